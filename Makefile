@@ -1,0 +1,35 @@
+# make run    builds and runs the example host program
+# make test   builds and runs all tests
+# make bench  builds and runs the benchmarks (ONLY=part of a name)
+# make memory builds and runs all tests under the address and undefined-behaviour sanitizers
+# make format formats the sources
+# Each installs first what is missing from packages.txt.
+
+.PHONY: run test bench memory format packages
+.NOTPARALLEL:
+
+run: packages
+	cmake --preset release
+	cmake --build --preset release --target host
+	cd build/release && ./host
+
+test: packages
+	cmake --preset release
+	cmake --build --preset release
+	ctest --preset release
+
+bench: packages
+	cmake --preset release -DKR_BENCHMARKS=ON
+	cmake --build --preset release --target benchmarks
+	for b in build/release/benchmarks/*$(ONLY)*_bench; do $$b || exit 1; done
+
+memory: packages
+	cmake --preset memory
+	cmake --build --preset memory
+	ctest --preset memory
+
+format:
+	git ls-files '*.h' '*.cpp' | xargs clang-format -i
+
+packages:
+	@sh tools/install-packages.sh

@@ -1,0 +1,113 @@
+// Trigonometry without the math library, inverse functions that clamp, and angles.
+//
+// Angles are radians unless a name says Deg or 360.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+#include <utility>
+
+#include "mathdef/krtpoint.h"
+
+namespace mathdef {
+
+inline constexpr double kPi = std::numbers::pi;
+inline constexpr double kDegToRad = 0.017453292519943295;
+inline constexpr double kRadToDeg = 57.29577951308232;
+
+// Plain multiplications and additions: the same bits on every machine.
+KR_EXPORT double FastSin(double x);
+KR_EXPORT double FastCos(double x);
+KR_EXPORT double FastTan(double x);
+inline void FastSinCos(double x, double& sine, double& cosine) {
+  sine = FastSin(x);
+  cosine = FastCos(x);
+}
+
+// Single precision, as the float tool meshes are made with.
+KR_EXPORT void SinCosPacked(float x, float& sine, float& cosine);
+float FastSin(float x);
+float FastCos(float x);
+float FastTan(float x);
+
+// Exactly 0 where the sine or cosine of an axis angle within one turn is 0.
+template <class T>
+T SinDeg(T degrees) {
+  if (degrees == -180 || degrees == 180 || degrees == -360 || degrees == 360) return 0;
+  return static_cast<T>(FastSin(static_cast<double>(degrees) * kDegToRad));
+}
+template <class T>
+T CosDeg(T degrees) {
+  if (degrees == -90 || degrees == 90 || degrees == -270 || degrees == 270) return 0;
+  return static_cast<T>(FastCos(static_cast<double>(degrees) * kDegToRad));
+}
+
+// Values beyond the range, less the tolerance, count as its ends.
+inline double SafeAcos(double x, double tolerance = 0) {
+  return x > 1 - tolerance ? 0 : x < tolerance - 1 ? kPi : std::acos(x);
+}
+inline double SafeAsin(double x, double tolerance = 0) {
+  return x > 1 - tolerance ? kPi / 2 : x < tolerance - 1 ? -kPi / 2 : std::asin(x);
+}
+KR_EXPORT double SafeAtan2(double y, double x);
+
+// Brings an angle into [0, 2 pi]; exactly 2 pi stays, and so do values that are not finite.
+KR_EXPORT void NormalizeAngle2Pi(double& angle);
+// Brings an angle into [0, 360).
+template <class T>
+void NormalizeAngle360(T& degrees) {
+  T rest = degrees - std::floor(degrees / 360) * 360;
+  if (rest >= 360) rest = 0;
+  if (rest < 0) {
+    rest += 360;
+    if (rest == 360) rest = 0;
+  }
+  degrees = rest;
+}
+
+inline bool IsSignBitSet(const double& x) {
+  return std::signbit(x);
+}
+inline bool IsNaN(double x) {
+  return std::isnan(x);
+}
+
+// Signed angle from a to b in [-pi, pi].
+KR_EXPORT double GetSignedAngle2d(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b);
+// Angle between a and b in [0, pi].
+KR_EXPORT double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b);
+// Angle between a and b in [0, pi], exactly 0 or pi where the cosine is within 1e-12 of 1 or -1.
+// A zero vector raises 2189.
+KR_EXPORT double GetAngleBetweenVectors(const cadcam::krTPoint3d<double>& a,
+                                        const cadcam::krTPoint3d<double>& b);
+// Clockwise angle from a to b in [0, 360).
+KR_EXPORT double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a,
+                                      const cadcam::krTPoint2d<double>& b);
+// Direction of p in [0, 360).
+KR_EXPORT double GetPolarAngleDeg(const cadcam::krTPoint2d<double>& p);
+
+// Rounds to the nearest multiple of the step, halves away from zero.
+KR_EXPORT double RoundToNearestMultiple(double x, double step);
+
+// Whether x lies between low and high. An included end reaches out by the slack, an excluded one shrinks by
+// it.
+inline bool is_within(double x, double low, double high, bool includeLow = true, bool includeHigh = true,
+                      double slack = 1e-12) {
+  return (includeLow ? x >= low - slack : x > low + slack) &&
+         (includeHigh ? x <= high + slack : x < high - slack);
+}
+
+// Map order of values that differ by more than a tolerance.
+template <class T>
+struct krLess {
+  T tolerance = T(1e-12);
+  bool operator()(const T& a, const T& b) const { return a < b - tolerance; }
+};
+
+}  // namespace mathdef
+
+// Signed angle from a to b about the normal n, in radians. Zero vectors and a normal parallel to a or b
+// raise.
+KR_EXPORT double GetAngInRad(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b,
+                             const cadcam::krTPoint3d<double>& n);
