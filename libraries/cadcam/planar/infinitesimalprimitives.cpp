@@ -85,7 +85,7 @@ int InfinitesimalPrimitives::GetConcurrencySign(const Segment (&segments)[3]) co
   struct End {
     Index index;
     int segment;
-    int sign;               // of its part in the line
+    int sign;                // of its part in the line
     const GridPoint* other;  // the end that stays
   };
   End ends[6];

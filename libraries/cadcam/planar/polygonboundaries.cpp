@@ -123,7 +123,8 @@ class BoxTouchesSegment {
         direction_(Point(vertices.points[vertices.next[edge]].x, vertices.points[vertices.next[edge]].y) -
                    start_) {}
   bool operator()(const Box& box) const {
-    if (box.min.x > box_.max.x || box.max.x < box_.min.x || box.min.y > box_.max.y || box.max.y < box_.min.y) {
+    if (box.min.x > box_.max.x || box.max.x < box_.min.x || box.min.y > box_.max.y ||
+        box.max.y < box_.min.y) {
       return false;
     }
     const bool isFalling = (direction_.x > 0) != (direction_.y > 0);
@@ -219,7 +220,8 @@ class Arrangement {
     };
     std::sort(stops_.begin() + firstStops_[edge] + 1, stops_.begin() + firstStops_[edge + 1],
               [&](const Stop& a, const Stop& b) {
-                return primitives_.CompareIntersections(vertices_.GetEdge(edge), getCrossing(a), getCrossing(b));
+                return primitives_.CompareIntersections(vertices_.GetEdge(edge), getCrossing(a),
+                                                        getCrossing(b));
               });
   }
 
@@ -275,13 +277,14 @@ class Arrangement {
     const Index previous = vertices_.previous[vertex], next = vertices_.next[vertex];
     const Point start(vertices_.points[vertex].x, vertices_.points[vertex].y);
     int winding = 0;
-    tree.Visit([&](const Box& box) { return box.min.y <= start.y && box.max.y >= start.y && box.max.x >= start.x; },
-               [&](Index edge) {
-                 if (edge != vertex && edge != previous) {
-                   winding += primitives_.RayCrosses(vertex, vertices_.GetEdge(edge));
-                 }
-                 return false;
-               });
+    tree.Visit(
+        [&](const Box& box) { return box.min.y <= start.y && box.max.y >= start.y && box.max.x >= start.x; },
+        [&](Index edge) {
+          if (edge != vertex && edge != previous) {
+            winding += primitives_.RayCrosses(vertex, vertices_.GetEdge(edge));
+          }
+          return false;
+        });
     const bool isNextAbove = primitives_.IsAbove(next, vertex);
     const bool isRayOnRight = primitives_.IsAbove(previous, vertex) != isNextAbove
                                   ? isNextAbove
