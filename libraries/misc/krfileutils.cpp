@@ -32,7 +32,7 @@ bool GetStatus(const std::string& path, struct stat& status) {
 
 // A folder in /tmp that belongs to the user alone: files are read back from it.
 std::string PrivateTempFolder() {
-  const std::string path = "/tmp/kr-" + std::to_string(geteuid());
+  const std::string path = P_tmpdir "/kr-" + std::to_string(geteuid());
   mkdir(path.c_str(), 0700);
   struct stat status;
   const bool isOurs = lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
