@@ -13,6 +13,7 @@
 #include "misc/krfilefinder.h"
 #include "misc/krfilename.h"
 #include "misc/krstdstream.h"
+#include "misc/tests/scratchfolder.h"
 
 namespace {
 
@@ -65,25 +66,8 @@ TEST(krFileUtils, JoinsPaths) {
   EXPECT_EQ(krFileUtils::JoinPath(L"dir", L"a:b"), L"dir\\a:b");
 }
 
-// Each test works in an empty folder of its own.
-class Files : public testing::Test {
+class Files : public testing::Test, protected ScratchFolder {
  protected:
-  Files() {
-    fs::remove_all(root_);
-    fs::create_directories(root_);
-  }
-  ~Files() override { fs::remove_all(root_); }
-
-  fs::path At(const std::string& name) const { return root_ / name; }
-  krstring Path(const std::string& name) const { return At(name).string(); }
-  void Store(const std::string& name, const std::string& bytes) const {
-    fs::create_directories(At(name).parent_path());
-    std::ofstream(At(name)) << bytes;
-  }
-  std::string Stored(const std::string& name) const {
-    std::ifstream file(At(name));
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
   mode_t Mode(const std::string& name) const {
     struct stat status {};
     stat(At(name).c_str(), &status);
@@ -93,14 +77,12 @@ class Files : public testing::Test {
   std::vector<std::string> Names(const std::vector<krstring>& paths) const {
     std::vector<std::string> names;
     for (const krstring& path : paths) {
-      std::string name = misc::ToNarrowString(path).substr(root_.string().size() + 1);
+      std::string name = misc::ToNarrowString(path).substr(At("").string().size());
       std::replace(name.begin(), name.end(), '\\', '/');
       names.push_back(name);
     }
     return names;
   }
-
-  const fs::path root_ = testing::TempDir() + "krfileutils";
 };
 
 TEST_F(Files, AnswersAboutFilesAndFolders) {
@@ -170,9 +152,9 @@ TEST_F(Files, MovesOverAFileAndKeepsItsPermissions) {
 }
 
 TEST_F(Files, MovesAcrossFileSystems) {
-  const fs::path other = "/dev/shm/krfileutils_test";
+  const fs::path other = "/dev/shm/krfileutils_test" + std::to_string(getpid());
   struct stat here, there;
-  if (stat("/dev/shm", &there) != 0 || stat(root_.c_str(), &here) != 0 || here.st_dev == there.st_dev)
+  if (stat("/dev/shm", &there) != 0 || stat(At("").c_str(), &here) != 0 || here.st_dev == there.st_dev)
     GTEST_SKIP() << "there is only one file system";
   std::ofstream(other) << "moved";
   Store("target", "old");
@@ -180,7 +162,7 @@ TEST_F(Files, MovesAcrossFileSystems) {
   EXPECT_TRUE(krFileUtils::MoveFile(other.string(), Path("target")));
   EXPECT_EQ(Stored("target"), "moved");
   EXPECT_FALSE(fs::exists(other));
-  EXPECT_EQ(std::distance(fs::directory_iterator(root_), {}), 1);
+  EXPECT_EQ(CountEntries(), 1u);
 }
 
 TEST_F(Files, ReplacementKeepsTheOldFileUntilCommitted) {
@@ -195,7 +177,7 @@ TEST_F(Files, ReplacementKeepsTheOldFileUntilCommitted) {
     if (commit) file.Commit();
   }
   EXPECT_EQ(Stored("job"), "new");
-  EXPECT_EQ(std::distance(fs::directory_iterator(root_), {}), 1);
+  EXPECT_EQ(CountEntries(), 1u);
   EXPECT_EQ(misc::krFileReplacement(L"/dev/null").GetPath(), L"\\dev\\null");
 }
 

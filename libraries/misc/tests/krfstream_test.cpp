@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <iterator>
 #include <locale>
 
 #include "misc/krexception.h"
+#include "misc/tests/scratchfolder.h"
 
 namespace {
 
@@ -15,25 +15,21 @@ using misc::krOFStream;
 using misc::krTextEncoding;
 using std::ios_base;
 
-const std::string kPath = testing::TempDir() + "krfstream.txt";
+class TextFile : public testing::Test, protected ScratchFolder {
+ protected:
+  std::wstring ReadAll(ios_base::openmode mode = ios_base::in) const {
+    krIFStream file(path_, mode);
+    return {std::istreambuf_iterator<wchar_t>(file), {}};
+  }
+  const misc::krstring path_ = Path("text.txt");
+};
 
-void StoreBytes(const std::string& bytes) {
-  std::ofstream(kPath, ios_base::binary) << bytes;
-}
-std::string StoredBytes() {
-  std::ifstream file(kPath, ios_base::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-std::wstring ReadAll(ios_base::openmode mode = ios_base::in) {
-  krIFStream file(kPath, mode);
-  return {std::istreambuf_iterator<wchar_t>(file), {}};
-}
 // Each character as a unit, low byte first.
 std::string Units(std::u16string_view text) {
   return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
 }
 
-TEST(krIFStream, DecodesWhatTheMarkSays) {
+TEST_F(TextFile, DecodesWhatTheMarkSays) {
   const struct {
     const char* name;
     std::string bytes;
@@ -58,19 +54,19 @@ TEST(krIFStream, DecodesWhatTheMarkSays) {
       {"empty", "", L""},
   };
   for (const auto& row : cases) {
-    StoreBytes(row.bytes);
+    Store("text.txt", row.bytes);
     EXPECT_EQ(ReadAll(), row.text) << row.name;
   }
-  StoreBytes("\xFF\xFE\r\n");
+  Store("text.txt", "\xFF\xFE\r\n");
   EXPECT_EQ(ReadAll(ios_base::binary), L"\u00FF\u00FE\r\n");
 }
 
-TEST(krIFStream, RefusesUtf8AndMissingFiles) {
-  StoreBytes(
-      "\xEF\xBB\xBF"
-      "A");
+TEST_F(TextFile, RefusesUtf8AndMissingFiles) {
+  Store("text.txt",
+        "\xEF\xBB\xBF"
+        "A");
   try {
-    krIFStream file(kPath);
+    krIFStream file(path_);
     FAIL();
   } catch (const krmiscException& error) {
     EXPECT_EQ(error.GetErrorCode(), 8007u);
@@ -88,20 +84,20 @@ TEST(krIFStream, RefusesUtf8AndMissingFiles) {
   }
 }
 
-TEST(krOFStream, WritesMarkLineEndsAndAppends) {
-  krOFStream(kPath) << L"x\n";
-  EXPECT_EQ(StoredBytes(), Units(u"\uFEFFx\r\n"));
-  krOFStream(kPath, ios_base::app) << L"y\U0001F600";
-  EXPECT_EQ(StoredBytes(), Units(u"\uFEFFx\r\ny\U0001F600"));
-  krOFStream(kPath, ios_base::out, krTextEncoding::Ascii) << L"\u00E9\n";
-  EXPECT_EQ(StoredBytes(), "\xE9\r\n");
-  krOFStream(kPath, ios_base::binary) << L"\u00E9\n";
-  EXPECT_EQ(StoredBytes(), "\xE9\n");
+TEST_F(TextFile, WritesMarkLineEndsAndAppends) {
+  krOFStream(path_) << L"x\n";
+  EXPECT_EQ(Stored("text.txt"), Units(u"\uFEFFx\r\n"));
+  krOFStream(path_, ios_base::app) << L"y\U0001F600";
+  EXPECT_EQ(Stored("text.txt"), Units(u"\uFEFFx\r\ny\U0001F600"));
+  krOFStream(path_, ios_base::out, krTextEncoding::Ascii) << L"\u00E9\n";
+  EXPECT_EQ(Stored("text.txt"), "\xE9\r\n");
+  krOFStream(path_, ios_base::binary) << L"\u00E9\n";
+  EXPECT_EQ(Stored("text.txt"), "\xE9\n");
 }
 
-TEST(krOFStream, FailsWhereTextWouldBeLost) {
-  EXPECT_TRUE((krOFStream(kPath) << L"\x1A").fail());
-  EXPECT_TRUE((krOFStream(kPath, ios_base::out, krTextEncoding::Ascii) << L"\u0100").fail());
+TEST_F(TextFile, FailsWhereTextWouldBeLost) {
+  EXPECT_TRUE((krOFStream(path_) << L"\x1A").fail());
+  EXPECT_TRUE((krOFStream(path_, ios_base::out, krTextEncoding::Ascii) << L"\u0100").fail());
   EXPECT_TRUE(krOFStream(L"\\no\\such.txt").fail());
   krOFStream full(L"/dev/full");
   full << L"text";
@@ -113,21 +109,21 @@ struct DecimalComma : std::numpunct<wchar_t> {
   wchar_t do_decimal_point() const override { return L','; }
 };
 
-TEST(krOFStream, NumbersIgnoreTheHostsLocale) {
+TEST_F(TextFile, NumbersIgnoreTheHostsLocale) {
   const std::locale before = std::locale::global(std::locale(std::locale::classic(), new DecimalComma));
-  krOFStream(kPath) << 2.5;
+  krOFStream(path_) << 2.5;
   double value = 0;
-  krIFStream(kPath) >> value;
+  krIFStream(path_) >> value;
   std::locale::global(before);
-  EXPECT_EQ(StoredBytes(), Units(u"\uFEFF2.5"));
+  EXPECT_EQ(Stored("text.txt"), Units(u"\uFEFF2.5"));
   EXPECT_EQ(value, 2.5);
 }
 
-TEST(TextStreams, LongTextsRoundTrip) {
+TEST_F(TextFile, LongTextsRoundTrip) {
   std::wstring text;
   for (int i = 0; i < 20000; ++i) text += i % 50 ? static_cast<wchar_t>(0x20 + i * 7) : L'\n';
   std::erase_if(text, [](wchar_t c) { return c >= 0xD800 && c <= 0xDFFF; });
-  krOFStream(kPath) << text;
+  krOFStream(path_) << text;
   EXPECT_EQ(ReadAll(), text);
 }
 
