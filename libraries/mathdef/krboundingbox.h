@@ -62,6 +62,14 @@ struct kr2dBoundingBox {
   }
 };
 
+// Whether two boxes come within the tolerance of each other along both axes; touching counts.
+template <class T>
+constexpr bool kr2dBoundingBoxesOverlap(const kr2dBoundingBox<T>& a, const kr2dBoundingBox<T>& b,
+                                        T tolerance = 0) {
+  return b.min.x - tolerance <= a.max.x && b.min.y - tolerance <= a.max.y && a.min.x - tolerance <= b.max.x &&
+         a.min.y - tolerance <= b.max.y;
+}
+
 template <class T>
 struct kr3dBoundingBox {
   krTPoint3d<T> min{kEmptyBoxLimit<T>, kEmptyBoxLimit<T>, kEmptyBoxLimit<T>};
