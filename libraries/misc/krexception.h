@@ -108,6 +108,22 @@ class KR_EXPORT krBaseRangeException : public krExceptionOf<krBaseRangeException
   uint32_t kind_;
 };
 
+template <class T>
+class KR_EXPORT krIdxRangeException : public krExceptionOf<krIdxRangeException<T>> {
+ public:
+  krIdxRangeException(const T& maxIndex, const T& index)
+      : krExceptionOf<krIdxRangeException>(0, L"Index out of bounds. Max index accepted: " +
+                                                  ToString(maxIndex) + L", index given: " + ToString(index) +
+                                                  L"."),
+        maxIndex_(maxIndex),
+        index_(index) {}
+  T GetMaxIndex() const { return maxIndex_; }
+  T GetIndex() const { return index_; }
+
+ private:
+  T maxIndex_, index_;
+};
+
 // An assertion that names its own place, or one given as literals where the text is part of an interface.
 [[noreturn]] KR_EXPORT void ThrowAssertion(const char* path, int line, const char* expression,
                                            const krstring& explanation = {});

@@ -1,0 +1,28 @@
+// The library's parallel loop.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "misc/krexport.h"
+
+namespace misc {
+
+enum class krParallelSchedule : uint32_t { Dynamic, Static, Guided };
+
+struct krParallelForSettings {
+  uint32_t chunkSize = 0;  // iterations that a thread takes at once; 0 chooses by their number
+  krParallelSchedule schedule = krParallelSchedule::Dynamic;
+  bool enabled = true;  // false runs the loop on the calling thread
+};
+
+// Calls body(i) for begin <= i < end. The body must be safe to run for several indices at once; it runs under
+// the caller's floating-point settings. Inside another parallel loop it runs on the calling thread.
+//
+// When iterations throw, the exception of the lowest index is raised after the loop, whatever the number of
+// threads; indices above a failed one are skipped as far as they haven't started. Exceptions outside the
+// krException family become krException with code 0 and their text.
+KR_EXPORT void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t end,
+                             const std::function<void(int32_t)>& body);
+
+}  // namespace misc

@@ -1,0 +1,99 @@
+#include "misc/krparallelfor.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <boost/exception/exception.hpp>
+#include <cfenv>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "misc/krexception.h"
+
+namespace misc {
+namespace {
+
+const krParallelForSettings kAllSettings[] = {
+    {1, krParallelSchedule::Dynamic, true}, {0, krParallelSchedule::Dynamic, true},
+    {7, krParallelSchedule::Static, true},  {0, krParallelSchedule::Static, true},
+    {3, krParallelSchedule::Guided, true},  {1, krParallelSchedule::Dynamic, false},
+};
+
+TEST(krParallelFor, RunsEachIndexOnce) {
+  for (const krParallelForSettings& settings : kAllSettings) {
+    std::vector<std::atomic<int>> runs(1000);
+    krParallelFor(settings, -10, 990, [&](int32_t i) { ++runs[i + 10]; });
+    for (const auto& count : runs) ASSERT_EQ(count, 1);
+    krParallelFor(settings, 5, 5, [](int32_t) { FAIL(); });
+    krParallelFor(settings, 5, -5, [](int32_t) { FAIL(); });
+  }
+}
+
+TEST(krParallelFor, RaisesTheFailureOfTheLowestIndexWithItsClass) {
+  for (const krParallelForSettings& settings : kAllSettings) {
+    for (int round = 0; round < 50; ++round) {
+      try {
+        krParallelFor(settings, 0, 200, [](int32_t i) {
+          if (i == 41) std::this_thread::yield();
+          if (i >= 41) throw krMemoryException(i);
+        });
+        FAIL();
+      } catch (const krMemoryException& exception) {
+        ASSERT_EQ(exception.GetSize(), 41u);
+      }
+    }
+  }
+}
+
+TEST(krParallelFor, SerialLoopStopsAtTheFailure) {
+  std::vector<int32_t> indices;
+  EXPECT_THROW(krParallelFor({.enabled = false}, 0, 10,
+                             [&](int32_t i) {
+                               indices.push_back(i);
+                               if (i == 3) throw std::runtime_error("x");
+                             }),
+               krException);
+  EXPECT_EQ(indices, (std::vector<int32_t>{0, 1, 2, 3}));
+}
+
+TEST(krParallelFor, NamesForeignExceptions) {
+  struct Foreign : boost::exception {};
+  const std::pair<std::function<void(int32_t)>, std::wstring> cases[] = {
+      {[](int32_t) { throw std::runtime_error("no paper"); }, L"STL exception: no paper caught in loop body"},
+      {[](int32_t) { throw Foreign(); }, L"boost exception: "},
+      {[](int32_t) { throw 5; }, L"Unknown exception in omp for each inside loop!"},
+  };
+  for (const auto& [body, text] : cases) {
+    try {
+      krParallelFor({}, 0, 1, body);
+      FAIL();
+    } catch (const krException& exception) {
+      EXPECT_EQ(exception.GetErrorCode(), 0u);
+      EXPECT_EQ(exception.GetMessage().Wide().substr(0, text.size()), text);
+    }
+  }
+}
+
+TEST(krParallelFor, RunsUnderTheCallersRounding) {
+  std::fesetround(FE_UPWARD);
+  std::atomic<int> others = 0;
+  krParallelFor({}, 0, 500, [&](int32_t) { others += std::fegetround() != FE_UPWARD; });
+  EXPECT_EQ(std::fegetround(), FE_UPWARD);
+  std::fesetround(FE_TONEAREST);
+  EXPECT_EQ(others, 0);
+  krParallelFor({}, 0, 500, [&](int32_t) { others += std::fegetround() != FE_TONEAREST; });
+  EXPECT_EQ(others, 0);
+}
+
+TEST(krParallelFor, InnerLoopStaysOnItsThread) {
+  krParallelFor({}, 0, 20, [](int32_t) {
+    std::set<std::thread::id> threads;
+    krParallelFor({}, 0, 20, [&](int32_t) { threads.insert(std::this_thread::get_id()); });
+    EXPECT_EQ(threads.size(), 1u);
+  });
+}
+
+}  // namespace
+}  // namespace misc
