@@ -94,6 +94,11 @@ struct kr3dBoundingBox {
     return {T(0.5) * (max.x + min.x), T(0.5) * (max.y + min.y), T(0.5) * (max.z + min.z)};
   }
 
+  // Corner 0 to 7: bit 0 chooses the larger x, bit 1 the larger y, bit 2 the larger z.
+  constexpr krTPoint3d<T> GetCorner(int corner) const {
+    return {corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y, corner & 4 ? max.z : min.z};
+  }
+
   void Extend(const krTPoint3d<T>& p) {
     min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
     max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
