@@ -62,7 +62,15 @@ class Vergleich {
       : element_(element), oracle_(oracle), onGrid_(onGrid), random_(seed) {}
 
   void RunCase() {
-    const Vektor a = MakePoint(), b = MakePoint(), c = MakePoint();
+    const Vektor a = MakePoint(), c = MakePoint();
+    Vektor b = MakePoint();
+    if (!onGrid_) {
+      // Every eighth edge is almost perpendicular to the axis, every eighth almost parallel to it.
+      const double nearly = std::pow(10, -std::uniform_real_distribution<double>(2, 14)(random_));
+      const unsigned kind = random_() % 8;
+      if (kind == 0) b.z = a.z + (b.z - a.z) * nearly;
+      if (kind == 1) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
+    }
     ComparePoint(a);
     CompareHeight(a);
     if (Distance(a, b) < 0.1 || (b - a).Cross(c - a).Length() < 0.1) return;
@@ -143,7 +151,7 @@ class Vergleich {
   }
 
   void CompareLine(const Vektor& p, const Vektor& d) {
-    const bool isSegment = std::abs(d.z) * 3e4 < vecLen2(d);
+    const bool isSegment = std::abs(d.z) * 1e6 < vecLen2(d);
     const Vektor end = d * (isSegment ? 1 : 1000 / d.Length());
     const double expected = oracle_.Strecke(isSegment ? p : p - end, p + end);
     const Kontakt kontakt = element_.AbstandGerade(p, d);
