@@ -31,7 +31,8 @@ class KR_EXPORT autoPtrData {
     delete this;
   }
   void Disown() noexcept { owns_.store(false, std::memory_order_relaxed); }
-  uint32_t GetCount() const noexcept { return count_.load(std::memory_order_relaxed); }
+  // Who finds itself the last owner also sees all that the others did before they let go.
+  uint32_t GetCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
  protected:
   virtual void Destroy() noexcept = 0;

@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "misc/krexception.h"
+#include "misc/krhelperthreads.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krthreadutils.h"
 
@@ -36,21 +37,23 @@ namespace {
   throw krException(0, text);
 }
 
+// Shares out a range in ascending order, and keeps the failure of its lowest failing index.
 class Loop {
  public:
-  explicit Loop(const std::function<void(int32_t)>& body) : body_(body) {}
+  Loop(const krParallelForSettings& settings, int32_t begin, int32_t end, int threads,
+       const std::function<void(int32_t)>& body)
+      : body_(body), next_(begin), end_(end), threads_(threads), settings_(settings) {
+    // Small shares even out uneven iterations; the smaller, the more often the threads meet at the counter.
+    const int64_t shares = settings.schedule == krParallelSchedule::Static ? threads : 32 * int64_t{threads};
+    const int64_t share = (int64_t{end} - begin + shares - 1) / shares;
+    chunkSize_ = std::max<int64_t>(1, settings.chunkSize != 0 ? settings.chunkSize : share);
+  }
 
-  // Never throws. The lowest failing index always runs, so the outcome doesn't depend on the threads.
-  void RunIteration(int32_t index) noexcept {
-    if (index > failedIndex_.load(std::memory_order_relaxed)) return;
-    try {
-      body_(index);
-    } catch (...) {
-      const std::lock_guard guard(lock_);
-      if (index > failedIndex_.load(std::memory_order_relaxed)) return;
-      exception_ = std::current_exception();
-      failedIndex_.store(index, std::memory_order_relaxed);
-    }
+  // Runs iterations until none is left. Any number of threads may do so at once.
+  void Work() noexcept {
+    int64_t first, last;
+    while (TakeChunk(first, last))
+      for (int64_t i = first; i < last; ++i) RunIteration(static_cast<int32_t>(i));
   }
 
   void RethrowFailure() const {
@@ -58,63 +61,77 @@ class Loop {
   }
 
  private:
+  bool TakeChunk(int64_t& first, int64_t& last) {
+    first = next_.load(std::memory_order_relaxed);
+    do {
+      if (first >= end_) return false;
+      int64_t size = chunkSize_;
+      if (settings_.schedule == krParallelSchedule::Guided) size = std::max(size, (end_ - first) / threads_);
+      last = std::min(first + size, end_);
+    } while (!next_.compare_exchange_weak(first, last, std::memory_order_relaxed));
+    return true;
+  }
+
+  // All indices below a failed one have been shared out by then and still run: whatever the number of
+  // threads, the same failure is kept.
+  void RunIteration(int32_t index) {
+    if (index > failedIndex_.load(std::memory_order_relaxed)) return;
+    try {
+      body_(index);
+    } catch (...) {
+      next_.store(end_, std::memory_order_relaxed);
+      const std::lock_guard guard(lock_);
+      if (index > failedIndex_.load(std::memory_order_relaxed)) return;
+      exception_ = std::current_exception();
+      failedIndex_.store(index, std::memory_order_relaxed);
+    }
+  }
+
   const std::function<void(int32_t)>& body_;
+  std::atomic<int64_t> next_;
+  const int64_t end_;
+  const int threads_;
+  const krParallelForSettings& settings_;
+  int64_t chunkSize_;
   std::atomic<int32_t> failedIndex_{std::numeric_limits<int32_t>::max()};
   std::mutex lock_;
   std::exception_ptr exception_;
 };
 
-int GetTeamSize(const krParallelForSettings& settings) {
-  if (!settings.enabled || omp_get_num_threads() != 1) return 1;
-  if (omp_in_parallel() && omp_get_active_level() >= omp_get_max_active_levels()) return 1;
-  return static_cast<int>(krOpenMPParams::GetThreadCount());
-}
-
-omp_sched_t ToOpenMP(krParallelSchedule schedule) {
-  switch (schedule) {
-    case krParallelSchedule::Dynamic:
-      return omp_sched_dynamic;
-    case krParallelSchedule::Static:
-      return omp_sched_static;
-    case krParallelSchedule::Guided:
-      return omp_sched_guided;
-  }
-  throw krException(0, L"Unknown OpenMP schedule type");
-}
-
-// Sets what schedule(runtime) means for the calling thread, and puts the host's own choice back.
-class ScheduleScope {
+// Keeps everything that runs inside a parallel loop, OpenMP regions too, on its own thread.
+class NoInnerLoops {
  public:
-  ScheduleScope(omp_sched_t kind, int chunkSize) {
-    omp_get_schedule(&oldKind_, &oldChunkSize_);
-    omp_set_schedule(kind, chunkSize);
-  }
-  ScheduleScope(const ScheduleScope&) = delete;
-  ~ScheduleScope() { omp_set_schedule(oldKind_, oldChunkSize_); }
+  NoInnerLoops() : levels_(omp_get_max_active_levels()) { omp_set_max_active_levels(0); }
+  NoInnerLoops(const NoInnerLoops&) = delete;
+  ~NoInnerLoops() { omp_set_max_active_levels(levels_); }
 
  private:
-  omp_sched_t oldKind_;
-  int oldChunkSize_;
+  int levels_;
 };
+
+int GetThreadCount(const krParallelForSettings& settings) {
+  const bool isInner = omp_get_num_threads() != 1 || omp_get_active_level() >= omp_get_max_active_levels();
+  return settings.enabled && !isInner ? static_cast<int>(krOpenMPParams::GetThreadCount()) : 1;
+}
 
 }  // namespace
 
 void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t end,
                    const std::function<void(int32_t)>& body) {
-  Loop loop(body);
-  const int teamSize = GetTeamSize(settings);
-  if (teamSize <= 1) {
-    for (int32_t i = begin; i < end; ++i) loop.RunIteration(i);
+  const int threads = GetThreadCount(settings);
+  if (threads > 1 && settings.schedule > krParallelSchedule::Guided)
+    throw krException(0, L"Unknown OpenMP schedule type");
+  Loop loop(settings, begin, end, threads, body);
+  const int64_t iterations = int64_t{end} - begin;
+  if (threads == 1 || iterations < 2) {
+    loop.Work();
   } else {
-    const ScheduleScope schedule(ToOpenMP(settings.schedule), static_cast<int>(settings.chunkSize));
+    const NoInnerLoops scope;
     const krFloatingPointState callerState;
-    const int64_t iterations = std::max<int64_t>(1, int64_t{end} - begin);
-#pragma omp parallel num_threads(static_cast <int>(std::min <int64_t>(teamSize, iterations)))
-    {
+    RunWithHelpers(static_cast<int>(std::min<int64_t>(threads, iterations)) - 1, [&] {
       const krParallelWorkerScope worker = PrepareParallelWorker(callerState);
-#pragma omp for schedule(runtime)
-      for (int32_t i = begin; i < end; ++i) loop.RunIteration(i);
-    }
+      loop.Work();
+    });
   }
   loop.RethrowFailure();
 }

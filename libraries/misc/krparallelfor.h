@@ -11,7 +11,7 @@ namespace misc {
 enum class krParallelSchedule : uint32_t { Dynamic, Static, Guided };
 
 struct krParallelForSettings {
-  uint32_t chunkSize = 1;  // iterations that a thread takes at once; 0 leaves it to the runtime
+  uint32_t chunkSize = 0;  // iterations that a thread takes at once; 0 chooses by their number
   krParallelSchedule schedule = krParallelSchedule::Dynamic;
   bool enabled = true;  // false runs the loop on the calling thread
 };

@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "misc/krexception.h"
-#include "misc/krupdatehandlermanager.h"
+#include "misc/krparallelfor.h"
+#include "misc/krupdatehandlerbase.h"
+#include "misc/krupdatehandlerexecutantcollector.h"
 
 namespace interact {
 namespace {
@@ -120,6 +122,57 @@ TEST(FakeRoot, DropsEverything) {
   child->SetFraction(0.5);
   child->CheckAbort();
   EXPECT_EQ(fake.GetCurrentStep(), 0u);
+}
+
+struct Callback : krUpdateHandlerBase {
+  void SetProgress(double fraction) override { progress.push_back(fraction); }
+  bool IsCancelled() override { return isCancelled; }
+  std::vector<double> progress;
+  bool isCancelled = false;
+};
+
+TEST(OldStyleCallback, TakesFractionsAndCancels) {
+  const auto callback = misc::MakeAutoPointer<Callback>();
+  ForwardToBase forward(callback);
+  ForwardToExecutant step(forward.GetExecutant()->CreateChild(L"step", 0, 0.5, 1.0));
+  step.SetProgress(0.5);
+  EXPECT_EQ(callback->progress, std::vector<double>{0.75});
+  EXPECT_FALSE(step.IsCancelled());
+  callback->isCancelled = true;
+  EXPECT_TRUE(step.IsCancelled());
+  EXPECT_EQ(CodeOf([&] { step.SetProgress(0.9); }), 6000u);
+  EXPECT_EQ(callback->progress.size(), 1u);
+}
+
+TEST_F(Progress, CollectorReportsTheAverage) {
+  const auto parent = root->CreateChild(L"parent", 11, 0.0, 1.0);
+  krUpdateHandlerExecutantCollector collector(4, parent);
+  EXPECT_EQ(parent->GetCurrentStep(), 1u);
+  std::vector<misc::krAutoPointer<krUpdateHandlerExecutant>> tasks;
+  for (int i = 0; i < 4; ++i) tasks.push_back(collector.CreateIndicator());
+  tasks[0]->SetFraction(1.0);
+  tasks[1]->CreateChild(L"half", 0, 0.0, 0.5)->SetFraction(1.0);
+  tasks[3]->SetFraction(0.5);
+  EXPECT_EQ(host->progress, (std::vector<double>{25, 37.5, 50}));
+  EXPECT_EQ(parent->GetCurrentStep(), 6u);
+  EXPECT_EQ(CodeOf([&] { collector.CreateIndicator(); }), 10011u);
+  host->abort = true;
+  EXPECT_EQ(CodeOf([&] { tasks[2]->SetFraction(0.1); }), 6000u);
+}
+
+TEST_F(Progress, CollectorOfNothingReportsZero) {
+  krUpdateHandlerExecutantCollector collector(0, root);
+  EXPECT_EQ(host->progress, std::vector<double>{0});
+  EXPECT_THROW(krUpdateHandlerExecutantCollector(1, nullptr), misc::krException);
+}
+
+TEST_F(Progress, ManyThreadsShareOneParent) {
+  krUpdateHandlerExecutantCollector collector(200, root);
+  misc::krParallelFor({}, 0, 200, [&](int32_t) {
+    const auto task = collector.CreateIndicator();
+    for (const double fraction : {0.25, 0.5, 0.75, 1.0}) task->SetFraction(fraction);
+  });
+  EXPECT_NEAR(host->progress.back(), 100, 1e-9);
 }
 
 }  // namespace

@@ -1,0 +1,24 @@
+#include "misc/krthreadpool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+namespace kr::Thread {
+namespace {
+
+TEST(ThreadPool, WaitLetsAllTasksFinish) {
+  std::atomic<int> done = 0;
+  const auto pool = CreateDefaultThreadPool();
+  for (int i = 0; i < 100; ++i)
+    pool->Post([&] {
+      ++done;
+      pool->Post([&] { ++done; });
+    });
+  pool->Wait();
+  EXPECT_EQ(done, 200);
+  EXPECT_GE(pool->GetThreadCount(), 1u);
+}
+
+}  // namespace
+}  // namespace kr::Thread
