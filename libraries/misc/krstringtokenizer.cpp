@@ -1,63 +1,65 @@
 #include "misc/krstringtokenizer.h"
 
-#include <algorithm>
+#include "misc/krexception.h"
 
 namespace misc {
 
+krStringTokenizer::krStringTokenizer(const krstring& delimiters, const krstring& quotes, bool atCharacters)
+    : delimiters_(delimiters.Wide()), quotes_(quotes.Wide()), atCharacters_(atCharacters) {}
+
 void krStringTokenizer::SetDelimiters(const krstring& characters) {
-  separator_ = characters;
-  characterMode_ = true;
+  delimiters_ = characters.Wide();
+  atCharacters_ = true;
 }
 
 void krStringTokenizer::SetSeparator(const krstring& text) {
-  separator_ = text;
-  characterMode_ = false;
+  delimiters_ = text.Wide();
+  atCharacters_ = false;
+}
+
+const krstring& krStringTokenizer::GetToken(size_t index) const {
+  if (index >= tokens_.size()) throw krmiscException(10011);
+  return tokens_[index];
 }
 
 void krStringTokenizer::Tokenize(const krstring& text) {
-  characterMode_ ? SplitAtCharacters(text.Wide()) : SplitAtSeparator(text.Wide());
+  atCharacters_ ? SplitAtCharacters(text.Wide()) : SplitAtSeparator(text.Wide());
 }
 
 void krStringTokenizer::SplitAtCharacters(std::wstring_view text) {
   tokens_.clear();
   std::wstring token;
   bool isQuoted = false;
-  const auto finish = [&] {
-    if (!token.empty()) tokens_.emplace_back(token);
-    token.clear();
-  };
-  for (const wchar_t character : text) {
-    if (!isQuoted && separator_.Wide().find(character) != std::wstring::npos)
-      finish();
-    else if (quotes_.Wide().find(character) != std::wstring::npos)
+  for (const wchar_t c : text) {
+    if (!isQuoted && delimiters_.find(c) != std::wstring::npos) {
+      if (!token.empty()) tokens_.push_back(token);
+      token.clear();
+    } else if (quotes_.find(c) != std::wstring::npos) {
       isQuoted = !isQuoted;
-    else
-      token += character;
+    } else {
+      token += c;
+    }
   }
-  finish();
+  if (!token.empty()) tokens_.push_back(token);
 }
 
 void krStringTokenizer::SplitAtSeparator(std::wstring_view text) {
-  const std::wstring_view separator = separator_.Wide(), quote = quotes_.Wide();
-  constexpr size_t kNone = std::wstring_view::npos;
-  const auto add = [&](std::wstring token) { tokens_.emplace_back(std::move(token)); };
+  constexpr size_t none = std::wstring_view::npos;
   while (!text.empty()) {
-    size_t end = separator.empty() ? kNone : text.find(separator);
-    if (end == kNone) return add(std::wstring(text));
-    const size_t open = text.substr(0, end).find(quote);
-    std::wstring token(text.substr(0, std::min(open, end)));
-    if (open != kNone) {
-      const size_t quoted = open + quote.size(), close = text.find(quote, quoted);
-      token += text.substr(quoted, close == kNone ? kNone : close - quoted);
-      if (close == kNone) return add(token);
-      const size_t behind = close + quote.size();
-      end = text.find(separator, behind);
-      token += text.substr(behind, end == kNone ? kNone : end - behind);
-      if (end == kNone) return add(token);
+    size_t end = delimiters_.empty() ? none : text.find(delimiters_);
+    std::wstring token;
+    const size_t quote = quotes_.empty() || end == none ? none : text.substr(0, end).find(quotes_);
+    if (quote != none) {
+      token = text.substr(0, quote);
+      text.remove_prefix(quote + quotes_.size());
+      const size_t close = text.find(quotes_);
+      token += text.substr(0, close);
+      text.remove_prefix(close == none ? text.size() : close + quotes_.size());
+      end = text.find(delimiters_);
     }
-    // Nothing stands between two separators, but a quoted nothing is a token.
-    if (end > 0) add(token);
-    text.remove_prefix(end + separator.size());
+    token += text.substr(0, end);
+    if (!token.empty()) tokens_.push_back(token);
+    text.remove_prefix(end == none ? text.size() : end + delimiters_.size());
   }
 }
 

@@ -1,39 +1,36 @@
-// Splits a text into tokens, minding quotes.
+// Splits text into tokens.
 #pragma once
 
 #include <string_view>
 #include <vector>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
 
 namespace misc {
 
-// In character mode any of a set of delimiters ends a token, and any of a set of quote characters opens or
-// closes a quoted part. In separator mode separator and quote are one text each. Quotes are dropped, and so
-// are empty tokens between delimiters.
+// Empty tokens are dropped. Quotes keep delimiters in a token and are dropped themselves; an open one reaches
+// to the end of the text.
 class KR_EXPORT krStringTokenizer {
  public:
-  // The first text is the delimiter set or the separator.
-  krStringTokenizer(const krstring& text, const krstring& quotes, bool characterMode)
-      : separator_(text), quotes_(quotes), characterMode_(characterMode) {}
+  // At characters: each character of the first text separates and each of the second quotes, and a call of
+  // Tokenize replaces the tokens. Otherwise both texts count as a whole, and tokens are added.
+  krStringTokenizer(const krstring& delimiters, const krstring& quotes, bool atCharacters);
   void SetDelimiters(const krstring& characters);
   void SetSeparator(const krstring& text);
 
-  // Character mode starts a new list; separator mode adds to the list that is there.
   void Tokenize(const krstring& text);
-  void ClearTokens() { tokens_.clear(); }
 
   size_t GetTokenCount() const { return tokens_.size(); }
-  const krstring& GetToken(size_t index) const { return tokens_[index]; }
+  const krstring& GetToken(size_t index) const;
   const std::vector<krstring>& GetTokens() const { return tokens_; }
+  void ClearTokens() { tokens_.clear(); }
 
  private:
   void SplitAtCharacters(std::wstring_view text);
   void SplitAtSeparator(std::wstring_view text);
 
-  krstring separator_, quotes_;
-  bool characterMode_;
+  std::wstring delimiters_, quotes_;
+  bool atCharacters_;
   std::vector<krstring> tokens_;
 };
 
