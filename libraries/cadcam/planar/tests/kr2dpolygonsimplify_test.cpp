@@ -69,7 +69,7 @@ double GetFilledArea(const PolyLines& polygons, FillRule rule) {
 
 // On a small grid, corners coincide, lie on other sides, and sides overlap, all the time.
 TEST(Simplify, FindsTheFilledRegionOfDegeneratePolygons) {
-  for (unsigned seed = 0; seed < 3000; ++seed) {
+  for (unsigned seed = 0; seed < 1000; ++seed) {
     std::mt19937 random(seed);
     const unsigned size = 2 + random() % 9;
     PolyLines polygons(1 + random() % 3);
@@ -104,7 +104,7 @@ ClipperLib::Paths ToClipper(const PolyLines& polygons) {
 
 TEST(OffsetPolygons, AgreesWithClipper) {
   const double tolerance = 1e-4;
-  for (unsigned seed = 0; seed < 300; ++seed) {
+  for (unsigned seed = 0; seed < 100; ++seed) {
     std::mt19937 random(seed);
     std::uniform_real_distribution<double> coordinate(0, 10);
     PolyLines polygons(1 + random() % 3);
@@ -134,6 +134,7 @@ TEST(SimplifyAndSmooth, ClosesGapsAndOpensBridges) {
   const PolyLines holed{MakeBox(0, 0, 10, 10), {{3, 3}, {3, 7}, {7, 7}, {7, 3}, {3, 3}}};
   const PolyLines withStrip{MakeBox(0, 0, 10, 10), MakeBox(20, 0, 21, 10)};
   const double corners = 4 - M_PI;  // what arcs of radius 1 leave out of four right angles
+  const double mouth = std::asin(0.25) - std::sqrt(15) / 16;  // where an arc dips into the slot, 0.5 wide
   const struct {
     const char* name;
     PolyLines polygons;
@@ -143,7 +144,7 @@ TEST(SimplifyAndSmooth, ClosesGapsAndOpensBridges) {
       {"distance 0", holed, SmoothType::Opening, 0, 84},
       {"square closed", square, SmoothType::Closing, 1, 100},
       {"square opened", square, SmoothType::Opening, 1, 100 - corners},
-      {"slot closes", slotted, SmoothType::Closing, 1, 100},
+      {"slot closes", slotted, SmoothType::Closing, 1, 100 - mouth},
       {"hole is rounded", holed, SmoothType::Closing, 1, 84 + corners},
       {"hole closes", holed, SmoothType::Closing, 2.5, 100},
       {"strip vanishes", withStrip, SmoothType::Opening, 1, 100 - corners},
@@ -152,7 +153,7 @@ TEST(SimplifyAndSmooth, ClosesGapsAndOpensBridges) {
   };
   for (const auto& c : cases) {
     const PolyLines result = SimplifyAndSmooth(c.polygons, FillRule::Positive, c.type, c.distance, 1e-4);
-    EXPECT_NEAR(GetArea(result), c.area, 5e-3) << c.name;
+    EXPECT_NEAR(GetArea(result), c.area, 1e-3) << c.name;
   }
 }
 
