@@ -1,6 +1,6 @@
 #include "mathdef/krangles.h"
 
-#include <algorithm>
+#include <limits>
 
 namespace mathdef {
 namespace {
@@ -204,6 +204,11 @@ double RoundToNearestMultiple(double x, double step) {
   const double rest = std::fmod(size, step);
   const double rounded = rest < step / 2 ? size - rest : size - rest + step;
   return x < 0 ? -rounded : rounded;
+}
+
+double RoundOffTolerance(double scale, double value) {
+  const double unit = std::numeric_limits<double>::epsilon() * scale;
+  return 4 * std::sqrt(unit * (std::abs(value) + unit));
 }
 
 }  // namespace mathdef

@@ -111,6 +111,9 @@ KR_EXPORT double GetPolarAngleDeg(const cadcam::krTPoint2d<double>& p);
 // Rounds to the nearest multiple of the step, halves away from zero.
 KR_EXPORT double RoundToNearestMultiple(double x, double step);
 
+// How far rounding may move a value that was computed from numbers up to the scale; 0 for a scale of 0.
+KR_EXPORT double RoundOffTolerance(double scale, double value);
+
 // Whether x lies between low and high. An included end reaches out by the slack, an excluded one shrinks by
 // it.
 inline bool is_within(double x, double low, double high, bool includeLow = true, bool includeHigh = true,

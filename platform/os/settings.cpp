@@ -155,4 +155,29 @@ std::vector<std::wstring> SettingsKey::GetSubkeyNames() const {
   return ListEntries(true);
 }
 
+// Everything is copied aside and renamed at the end: a process that ends half-way leaves no key behind that
+// would stop the next one from copying. Links are copied as links.
+void InheritSettings(std::wstring_view path, const std::vector<std::wstring>& olderPaths) {
+  const SettingsKey key(path);
+  if (key.Exists()) return;
+  fs::path aside;
+  for (const std::wstring& olderPath : olderPaths) {
+    std::error_code ignored;
+    const fs::path older = fs::canonical(SettingsKey(olderPath).folder_, ignored);
+    if (ignored) continue;
+    if (aside.empty()) {
+      std::string name = key.folder_.native() + ".XXXXXX";
+      if (!::mkdtemp(name.data())) return;
+      aside = name;
+    }
+    constexpr auto options =
+        fs::copy_options::recursive | fs::copy_options::overwrite_existing | fs::copy_options::copy_symlinks;
+    fs::copy(older, aside, options, ignored);
+  }
+  if (aside.empty()) return;
+  std::error_code error;
+  fs::rename(aside, key.folder_, error);
+  if (error) fs::remove_all(aside, error);  // another process was faster
+}
+
 }  // namespace os

@@ -32,9 +32,14 @@ class SettingsKey {
   std::vector<std::wstring> GetSubkeyNames() const;
 
  private:
+  friend void InheritSettings(std::wstring_view path, const std::vector<std::wstring>& olderPaths);
   std::vector<std::wstring> ListEntries(bool folders) const;
 
   std::filesystem::path folder_;
 };
+
+// Unless the key exists, fills it with all that older keys hold, so that a user keeps settings that were made
+// before it had its present name. Of values with one name the last key's counts. The older keys stay.
+void InheritSettings(std::wstring_view path, const std::vector<std::wstring>& olderPaths);
 
 }  // namespace os

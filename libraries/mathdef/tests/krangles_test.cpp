@@ -136,6 +136,11 @@ TEST(krAngles, RoundsHalvesAwayFromZero) {
   EXPECT_EQ(RoundToNearestMultiple(0, 5), 0);
 }
 
+TEST(krAngles, RoundOffGrowsWithScaleAndValue) {
+  EXPECT_EQ(RoundOffTolerance(0, 5), 0);
+  EXPECT_NEAR(RoundOffTolerance(4, 9), 4 * std::sqrt(4 * 9 * 2.220446049250313e-16), 1e-15);
+}
+
 TEST(krAngles, IntervalTestsTakeOrLeaveTheirEnds) {
   EXPECT_TRUE(is_within(1 - 1e-13, 1, 2));
   EXPECT_TRUE(is_within(2 + 1e-13, 1, 2));

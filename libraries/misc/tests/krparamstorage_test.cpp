@@ -4,30 +4,16 @@
 
 #include <boost/lexical_cast.hpp>
 #include <cmath>
-#include <filesystem>
 #include <fstream>
 #include <limits>
 
 #include "misc/krenvparamstorage.h"
 #include "misc/krwinregorcustomparamstorage.h"
 #include "misc/krwinregparamstorage.h"
+#include "misc/tests/settingsfixture.h"
 
 namespace misc {
 namespace {
-
-// Settings in a folder of their own.
-struct Settings : testing::Test {
-  Settings() {
-    setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
-    std::filesystem::remove_all(folder);
-  }
-  ~Settings() {
-    std::filesystem::remove_all(folder);
-    old.empty() ? unsetenv("XDG_CONFIG_HOME") : setenv("XDG_CONFIG_HOME", old.c_str(), 1);
-  }
-  std::string old = GetEnvironmentText("XDG_CONFIG_HOME");
-  std::filesystem::path folder = testing::TempDir() + "krsettings" + std::to_string(getpid());
-};
 
 template <class T>
 std::vector<T> InterestingValues() {
@@ -159,9 +145,10 @@ TEST_F(Settings, EnvironmentComesBeforeTheHostBeforeTheSettings) {
   SetCustomParamStorage(&own);
   EXPECT_TRUE(HasCustomParamStorage());
   write(4);
-  setenv("KR_USE_ENVIRONMENT_VARS", "1", 1);
-  write(5);
-  unsetenv("KR_USE_ENVIRONMENT_VARS");
+  {
+    const VariableScope scope("KR_USE_ENVIRONMENT_VARS", "1");
+    write(5);
+  }
   SetCustomParamStorage(nullptr);
   SetCustomParamStorageFactory(nullptr);
   EXPECT_FALSE(HasCustomParamStorage());
