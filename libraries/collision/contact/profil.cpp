@@ -95,13 +95,14 @@ double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
     const double s = std::sqrt((point.r * point.r - curve.r0 * curve.r0) / curve.k);
     end += moved.z0 > from.z ? -s : s;
   }
-  const double tolerance = kLaenge / std::sqrt(1 + curve.k);
+  // Where the curve all but touches the point, an error of the foot is one of the distance.
+  const double tolerance = 1e-12 / std::sqrt(1 + curve.k);
   const double slopeAtPoint = profileFootDerivative(from, moved, from.z), slopeAtEnd = end - from.z;
-  if (std::abs(slopeAtPoint) < 1e-10) return point.z;
+  if (std::abs(slopeAtPoint) < 1e-13) return point.z;
   if (std::abs(slopeAtEnd) <= tolerance) return origin + end;
   if (slopeAtPoint * slopeAtEnd > 0) reportNoBracket(point, curve, origin + end, slopeAtPoint, slopeAtEnd);
   return origin + pegasus([&](double z) { return profileFootDerivative(from, moved, z); }, from.z,
-                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-10);
+                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-13);
 }
 
 double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
@@ -146,11 +147,16 @@ bool isNearPosition(double distance, double sine, const Vektor& pointA, const Ve
 }
 
 Seitentest heightSideTest(Profilpunkt a, Profilpunkt b, Profilpunkt arriving, Profilpunkt leaving) {
-  const auto [arrivingA, arrivingB] = std::pair(a.Dot(arriving), b.Dot(arriving));
-  const auto [leavingA, leavingB] = std::pair(a.Dot(leaving), b.Dot(leaving));
-  return {!intersect(rangeBelow(kSeite, arrivingA, arrivingB), rangeBelow(kSeite, -leavingA, -leavingB))
-               .IsEmpty(),
-          sideOf(std::min(arrivingA, arrivingB), std::max(arrivingA, arrivingB)),
+  const double arrivingA = a.Dot(arriving), leavingA = a.Dot(leaving);
+  if (a == b) {
+    // Nearly always: not worth the search for a common normal.
+    const int arrivingSide = sideOf(arrivingA, arrivingA), leavingSide = sideOf(leavingA, leavingA);
+    return {arrivingSide <= 0 && leavingSide >= 0, arrivingSide, leavingSide};
+  }
+  const double arrivingB = b.Dot(arriving), leavingB = b.Dot(leaving);
+  const Range common =
+      intersect(rangeBelow(kSeite, arrivingA, arrivingB), rangeBelow(kSeite, -leavingA, -leavingB));
+  return {!common.IsEmpty(), sideOf(std::min(arrivingA, arrivingB), std::max(arrivingA, arrivingB)),
           sideOf(std::min(leavingA, leavingB), std::max(leavingA, leavingB))};
 }
 
