@@ -95,8 +95,8 @@ Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
       isTop = along > 0;
     } else {
       isInside = z >= unten_.z && z <= oben_.z;
-      if (isInside && parallel.r >= halbierende_unten_.GetRadius(z) &&
-          parallel.r >= halbierende_oben_.GetRadius(z)) {
+      if (isInside && halbierende_unten_.GetDistance(parallel) >= -kLaenge &&
+          halbierende_oben_.GetDistance(parallel) >= -kLaenge) {
         return answer(z);
       }
       isTop = z > z_mitte_;

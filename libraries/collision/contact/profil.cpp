@@ -29,10 +29,10 @@ std::string toText(double value) {
   throw WerkzeugFehler();
 }
 
-// The height from which to count in calculations with a curve. A flat curve passes an element within a hair's
-// breadth of height, which would drown in the rounding of z0; a steep one's vertex may lie far away.
-double originOf(const Profilkurve& curve) {
-  return curve.k > 1 ? curve.z0 : 0;
+// The height from which to count in calculations with a curve. A flat one passes an element within a hair's
+// breadth of height next to its vertex; that of a steep one may lie far away.
+double originOf(const Profilkurve& curve, double otherwise) {
+  return curve.k > 1 ? curve.z0 : otherwise;
 }
 
 // The nearest point of a line that the axis folds: on the arm that lies on the point's side.
@@ -87,7 +87,7 @@ double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double
 
 double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
   if (curve.r0 < kLaenge) return nearestOnFoldedLine(point, curve);
-  const double origin = originOf(curve);
+  const double origin = originOf(curve, 0);
   const Profilkurve moved{curve.k, curve.z0 - origin, curve.r0};
   const Profilpunkt from{point.z - origin, point.r};
   double end = moved.z0;
@@ -110,7 +110,8 @@ double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
 }
 
 int profileLineIntersect(const Profilkurve& curve, double slope, double intercept, double (&heights)[2]) {
-  const double origin = originOf(curve);
+  // Where the line meets the axis the two heights of a steep curve may fall together.
+  const double origin = originOf(curve, slope == 0 ? 0 : -intercept / slope);
   const double z0 = curve.z0 - origin, atOrigin = intercept + slope * origin;
   const double a = curve.k - slope * slope;
   const double b = -2 * (curve.k * z0 + slope * atOrigin);

@@ -13,6 +13,7 @@ Kontakt kontaktInWelt(const Tippunkt& tip, const Kontakt& kontakt) {
 std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tippunkt& tip,
                                                                       const Werkzeug& element,
                                                                       const Vektor& direction) {
+  constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
   const double length = direction.Length();
   if (!(length >= kLaenge)) throw WerkzeugFehler();
   const Vektor step = richtungInWelt(tip, direction);
@@ -26,11 +27,11 @@ std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tipp
   const auto approach = [&](double t, double sense) -> std::optional<double> {
     for (double before = t, distanceBefore = 0;;) {
       const Kontakt contact = contactAt(t);
-      if (contact.abstand < -kLaenge) {
+      if (contact.abstand < -kTouch) {
         return pegasus([&](double s) { return contactAt(s).abstand; }, before, distanceBefore, t,
                        contact.abstand, 1e-12, kLaenge);
       }
-      if (contact.abstand <= kLaenge) return t;
+      if (contact.abstand <= kTouch) return t;
       const double speed = sense * contact.normale.Dot(step);
       if (!(speed > 0)) return std::nullopt;
       before = t;
@@ -40,12 +41,12 @@ std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tipp
   };
   const auto leave = [&](double t, double sense) {
     double distance = element.GetHuellradius() / length;
-    while (contactAt(t + sense * distance).abstand <= kLaenge) distance *= 2;
+    while (contactAt(t + sense * distance).abstand <= kTouch) distance *= 2;
     return approach(t + sense * distance, -sense).value_or(t);
   };
 
   const Kontakt start = contactAt(0);
-  if (start.abstand <= kLaenge) return std::pair(leave(0, -1), leave(0, 1));
+  if (start.abstand <= kTouch) return std::pair(leave(0, -1), leave(0, 1));
   const double sense = start.normale.Dot(step) > 0 ? 1 : -1;
   const std::optional<double> near = approach(0, sense);
   if (!near) return std::nullopt;

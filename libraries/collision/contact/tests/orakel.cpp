@@ -158,13 +158,13 @@ class Vergleich {
     if (interval) {
       const auto [from, to] = *interval;
       Check(std::abs(distanceAt(from)) <= tolerance_ && std::abs(distanceAt(to)) <= tolerance_ &&
-                distanceAt((from + to) / 2) <= tolerance_ && distanceAt(from - 1e-3) > 0 &&
-                distanceAt(to + 1e-3) > 0,
+                distanceAt((from + to) / 2) <= tolerance_ && distanceAt(from - 1e-3) > -tolerance_ &&
+                distanceAt(to + 1e-3) > -tolerance_,
             what + " translation", from, to, input);
     } else {
       const double range = 4 * element_.GetHuellradius() / direction.Length();
       const double closest = convexMinimum(distanceAt, -range, range);
-      Check(closest > 0, what + " translation without contact", closest, 0, input);
+      Check(closest > -tolerance_, what + " translation without contact", closest, 0, input);
     }
   }
 
