@@ -41,6 +41,12 @@ class krTCylCoordSpace {
   // The largest distance of a corner of the box from the axis; an empty box raises.
   T GetMaxRadiusOfBox(const kr3dBoundingBox<T>& box) const;
 
+  // Gives all twelve numbers to an archive: cache keys change with every bit of them.
+  template <class Archive>
+  void serialize(Archive& archive, unsigned int) {
+    for (Point* p : {&origin_, &axis_, &zeroDegree_, &ninetyDegree_}) archive & p->x & p->y & p->z;
+  }
+
  private:
   Point origin_, axis_, zeroDegree_, ninetyDegree_;
 };

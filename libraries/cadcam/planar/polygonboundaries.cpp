@@ -157,7 +157,6 @@ class Arrangement {
   }
 
   const Vertices& GetVertices() const { return vertices_; }
-  const InfinitesimalPrimitives& GetPrimitives() const { return primitives_; }
   const std::vector<Stop>& GetStops() const { return stops_; }
   Index GetNext(Index stop) const {
     const Index edge = stops_[stop].edge;
@@ -304,13 +303,15 @@ class Tracer {
   Tracer(const Arrangement& arrangement, FillRule rule)
       : arrangement_(arrangement), rule_(rule), isTraced_(arrangement.GetStops().size()) {}
 
-  Boundaries Run() {
-    Boundaries boundaries;
+  std::vector<Ring> Run() {
+    std::vector<Ring> rings;
     for (Index piece = 0; piece < isTraced_.size(); ++piece) {
-      if (isTraced_[piece] || GetTurn(piece, true) * GetTurn(piece, false) != 0) continue;
-      TraceRing(piece, GetTurn(piece, true) == 0, boundaries);
+      if (isTraced_[piece]) continue;
+      for (const bool isForwards : {true, false}) {
+        if (GetTurn(piece, isForwards) == 0) TraceRing(piece, isForwards, rings);
+      }
     }
-    return boundaries;
+    return rings;
   }
 
  private:
@@ -323,53 +324,29 @@ class Tracer {
     return !isLeftFilled ? 1 : isRightFilled ? -1 : 0;
   }
 
-  bool IsRising(Index piece, bool isForwards) const {
-    const Segment edge = arrangement_.GetVertices().GetEdge(arrangement_.GetStops()[piece].edge);
-    return arrangement_.GetPrimitives().IsAbove(edge.to, edge.from) == isForwards;
-  }
-
-  // +1 or -1 when the ring's direction passes that of +x counter-clockwise or clockwise at a corner. The sum
-  // over a ring that doesn't cross itself is +1 or -1: its orientation, exact without a look at any point.
-  static int CountTurn(bool wasRising, bool isRising, int turn) {
-    return wasRising == isRising || (turn > 0) != isRising ? 0 : turn;
-  }
-
-  void TraceRing(const Index start, const bool isStartForwards, Boundaries& boundaries) {
+  void TraceRing(const Index start, bool isForwards, std::vector<Ring>& rings) {
     const std::vector<Stop>& stops = arrangement_.GetStops();
-    const Vertices& vertices = arrangement_.GetVertices();
     Ring ring;
-    int turns = 0;
     Index piece = start;
-    bool isForwards = isStartForwards;
     do {
       isTraced_[piece] = true;
-      const bool wasRising = IsRising(piece, isForwards);
       const Index stop = isForwards ? arrangement_.GetNext(piece) : piece;
-      const Index vertex = stops[stop].edge;
+      const Index partner = stops[stop].partner;
       piece = isForwards ? stop : arrangement_.GetPrevious(stop);
-      if (stops[stop].partner == kNone) {
-        const bool isRising = IsRising(piece, isForwards);
-        if (wasRising != isRising) {
-          const int turn = arrangement_.GetPrimitives().StableOrientFast(vertices.previous[vertex], vertex,
-                                                                         vertices.next[vertex]);
-          turns += CountTurn(wasRising, isRising, isForwards ? turn : -turn);
-        }
-        AddPoint(ring, vertices.GetPoint(vertex));
+      if (partner == kNone) {
+        AddPoint(ring, arrangement_.GetVertices().GetPoint(stops[stop].edge));
       } else if (const int turn = GetTurn(piece, isForwards)) {
         if (stops[stop].sign == turn) isForwards = !isForwards;
-        const Index partner = stops[stop].partner;
         piece = isForwards ? partner : arrangement_.GetPrevious(partner);
-        turns += CountTurn(wasRising, IsRising(piece, isForwards), turn);
-        AddPoint(ring, GetCrossingPoint(vertex, stops[partner].edge));
+        AddPoint(ring, GetCrossingPoint(stops[stop].edge, stops[partner].edge));
       }
       KR_ASSERT(piece == start || !isTraced_[piece]);
     } while (piece != start);
-    KR_ASSERT(isForwards == isStartForwards && std::abs(turns) == 1);
 
     while (ring.size() > 1 && ring.back() == ring.front()) ring.pop_back();
     if (ring.size() < 3) return;
-    ring.push_back(ring.front());
-    (turns > 0 ? boundaries.outer : boundaries.holes).push_back(std::move(ring));
+    ring.push_back(Point(ring.front()));
+    rings.push_back(std::move(ring));
   }
 
   static void AddPoint(Ring& ring, const Point& p) {
@@ -402,7 +379,7 @@ class Tracer {
 
 }  // namespace
 
-Boundaries TraceBoundaries(const std::vector<Ring>& rings, FillRule rule) {
+std::vector<Ring> TraceBoundaries(const std::vector<Ring>& rings, FillRule rule) {
   IsInside(rule, 0);  // raises for an unknown rule
   const Arrangement arrangement(rings);
   return Tracer(arrangement, rule).Run();
