@@ -3,7 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krquadraticequation.h"
+
 namespace cadcam::krContourArcFitterInternal {
+namespace {
+
+std::vector<double> GetAllOrNothing(bool all) {
+  return all ? std::vector{-kIntervalLimit, kIntervalLimit} : std::vector<double>();
+}
+
+}  // namespace
 
 void AddInterval(std::vector<double>& set, double low, double high, double tolerance) {
   if (low >= high) return;
@@ -32,12 +41,39 @@ void IntersectIntervals(std::vector<double>& set, const std::vector<double>& oth
 }
 
 std::vector<double> SolveLinearInequality(double a, double b) {
-  if (std::abs(a) <= 1e-12) {
-    return b >= 0 ? std::vector{-kIntervalLimit, kIntervalLimit} : std::vector<double>();
-  }
+  if (std::abs(a) <= 1e-12) return GetAllOrNothing(b >= 0);
   std::vector<double> set;
   AddInterval(set, a > 0 ? -b / a : -kIntervalLimit, a > 0 ? kIntervalLimit : -b / a);
   return set;
+}
+
+std::vector<double> SolveSquareInequality(double a, double b, double c) {
+  using enum mathdef::krQuadraticSolution;
+  mathdef::krQuadraticEquation equation{a, b, c};
+  equation.relativeError = 1e-12;
+  double low = 0, high = 0;
+  std::vector<double> set;
+  switch (mathdef::krSolveQuadraticEquation(equation, low, high)) {
+    case TwoRoots:
+      if (low > high) std::swap(low, high);
+      if (a < 0) {
+        AddInterval(set, low, high);
+      } else {
+        AddInterval(set, -kIntervalLimit, low);
+        AddInterval(set, high, kIntervalLimit);
+      }
+      return set;
+    case OneRoot:
+      if (std::abs(a) > 1e-12) return GetAllOrNothing(a > 0);
+      AddInterval(set, b > 0 ? low : -kIntervalLimit, b > 0 ? kIntervalLimit : low);
+      return set;
+    case AllNumbers:
+      return GetAllOrNothing(true);
+    case NoRoot:
+    case NoNumber:
+      break;
+  }
+  return GetAllOrNothing(c >= 0);
 }
 
 }  // namespace cadcam::krContourArcFitterInternal

@@ -21,5 +21,7 @@ KR_EXPORT void IntersectIntervals(std::vector<double>& set, const std::vector<do
 
 // Where a t + b >= 0.
 KR_EXPORT std::vector<double> SolveLinearInequality(double a, double b);
+// Where a t^2 + b t + c >= 0.
+KR_EXPORT std::vector<double> SolveSquareInequality(double a, double b, double c);
 
 }  // namespace cadcam::krContourArcFitterInternal

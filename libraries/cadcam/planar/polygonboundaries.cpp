@@ -155,9 +155,9 @@ class Arrangement {
     CutEdges(FindCrossings(tree));
     ComputeWindingNumbers(tree);
   }
+  Arrangement(const Arrangement&) = delete;  // the primitives look at the vertices
 
   const Vertices& GetVertices() const { return vertices_; }
-  const InfinitesimalPrimitives& GetPrimitives() const { return primitives_; }
   const std::vector<Stop>& GetStops() const { return stops_; }
   Index GetNext(Index stop) const {
     const Index edge = stops_[stop].edge;
@@ -304,13 +304,15 @@ class Tracer {
   Tracer(const Arrangement& arrangement, FillRule rule)
       : arrangement_(arrangement), rule_(rule), isTraced_(arrangement.GetStops().size()) {}
 
-  Boundaries Run() {
-    Boundaries boundaries;
+  std::vector<Ring> Run() {
+    std::vector<Ring> rings;
     for (Index piece = 0; piece < isTraced_.size(); ++piece) {
-      if (isTraced_[piece] || GetTurn(piece, true) * GetTurn(piece, false) != 0) continue;
-      TraceRing(piece, GetTurn(piece, true) == 0, boundaries);
+      if (isTraced_[piece]) continue;
+      for (const bool isForwards : {true, false}) {
+        if (GetTurn(piece, isForwards) == 0) TraceRing(piece, isForwards, rings);
+      }
     }
-    return boundaries;
+    return rings;
   }
 
  private:
@@ -323,73 +325,48 @@ class Tracer {
     return !isLeftFilled ? 1 : isRightFilled ? -1 : 0;
   }
 
-  bool IsRising(Index piece, bool isForwards) const {
-    const Segment edge = arrangement_.GetVertices().GetEdge(arrangement_.GetStops()[piece].edge);
-    return arrangement_.GetPrimitives().IsAbove(edge.to, edge.from) == isForwards;
-  }
-
-  // +1 or -1 when the ring's direction passes that of +x counter-clockwise or clockwise at a corner. The sum
-  // over a ring that doesn't cross itself is +1 or -1: its orientation, exact without a look at any point.
-  static int CountTurn(bool wasRising, bool isRising, int turn) {
-    return wasRising == isRising || (turn > 0) != isRising ? 0 : turn;
-  }
-
-  void TraceRing(const Index start, const bool isStartForwards, Boundaries& boundaries) {
+  void TraceRing(const Index start, bool isForwards, std::vector<Ring>& rings) {
     const std::vector<Stop>& stops = arrangement_.GetStops();
-    const Vertices& vertices = arrangement_.GetVertices();
     Ring ring;
-    int turns = 0;
     Index piece = start;
-    bool isForwards = isStartForwards;
     do {
       isTraced_[piece] = true;
-      const bool wasRising = IsRising(piece, isForwards);
       const Index stop = isForwards ? arrangement_.GetNext(piece) : piece;
-      const Index vertex = stops[stop].edge;
+      const Index partner = stops[stop].partner;
       piece = isForwards ? stop : arrangement_.GetPrevious(stop);
-      if (stops[stop].partner == kNone) {
-        const bool isRising = IsRising(piece, isForwards);
-        if (wasRising != isRising) {
-          const int turn = arrangement_.GetPrimitives().StableOrientFast(vertices.previous[vertex], vertex,
-                                                                         vertices.next[vertex]);
-          turns += CountTurn(wasRising, isRising, isForwards ? turn : -turn);
-        }
-        AddPoint(ring, vertices.GetPoint(vertex));
+      if (partner == kNone) {
+        AddPoint(ring, arrangement_.GetVertices().GetPoint(stops[stop].edge));
       } else if (const int turn = GetTurn(piece, isForwards)) {
         if (stops[stop].sign == turn) isForwards = !isForwards;
-        const Index partner = stops[stop].partner;
         piece = isForwards ? partner : arrangement_.GetPrevious(partner);
-        turns += CountTurn(wasRising, IsRising(piece, isForwards), turn);
-        AddPoint(ring, GetCrossingPoint(vertex, stops[partner].edge));
+        AddPoint(ring, GetCrossingPoint(stops[stop].edge, stops[partner].edge));
       }
       KR_ASSERT(piece == start || !isTraced_[piece]);
     } while (piece != start);
-    KR_ASSERT(isForwards == isStartForwards && std::abs(turns) == 1);
 
     while (ring.size() > 1 && ring.back() == ring.front()) ring.pop_back();
     if (ring.size() < 3) return;
-    ring.push_back(ring.front());
-    (turns > 0 ? boundaries.outer : boundaries.holes).push_back(std::move(ring));
+    ring.push_back(Point(ring.front()));
+    rings.push_back(std::move(ring));
   }
 
   static void AddPoint(Ring& ring, const Point& p) {
     if (ring.empty() || ring.back() != p) ring.push_back(p);
   }
 
-  // An end that lies on the other edge is the crossing itself.
+  // An end that lies on the other edge is the crossing itself. Along a common stretch there are several: the
+  // edges part at the one that moves least, the last.
   Point GetCrossingPoint(Index first, Index second) const {
     const Vertices& vertices = arrangement_.GetVertices();
     const Index ends[] = {first, vertices.next[first], second, vertices.next[second]};
     const GridPoint &a = vertices.points[ends[0]], &b = vertices.points[ends[1]];
     const GridPoint &c = vertices.points[ends[2]], &d = vertices.points[ends[3]];
     const bool isOnLine[] = {AreInLine(c, d, a), AreInLine(c, d, b), AreInLine(a, b, c), AreInLine(a, b, d)};
-    if (isOnLine[0] && isOnLine[1]) {
-      // Along a common stretch, the edges part where the end that moves the farthest doesn't matter any more.
-      return vertices.GetPoint(ends[(std::min_element(ends, ends + 4) - ends) ^ 1]);
-    }
+    Index shared = kNone;
     for (int i = 0; i < 4; ++i) {
-      if (isOnLine[i]) return vertices.GetPoint(ends[i]);
+      if (isOnLine[i] && (shared == kNone || ends[i] > shared)) shared = ends[i];
     }
+    if (shared != kNone) return vertices.GetPoint(shared);
     const Point u(b.x - a.x, b.y - a.y), v(d.x - c.x, d.y - c.y), gap(c.x - a.x, c.y - a.y);
     const double t = gap.Cross(v) / u.Cross(v);
     return (Point(a.x, a.y) + t * u) * vertices.step;
@@ -402,7 +379,7 @@ class Tracer {
 
 }  // namespace
 
-Boundaries TraceBoundaries(const std::vector<Ring>& rings, FillRule rule) {
+std::vector<Ring> TraceBoundaries(const std::vector<Ring>& rings, FillRule rule) {
   IsInside(rule, 0);  // raises for an unknown rule
   const Arrangement arrangement(rings);
   return Tracer(arrangement, rule).Run();

@@ -29,6 +29,12 @@ std::string toText(double value) {
   throw WerkzeugFehler();
 }
 
+// The height from which to count in calculations with a curve. A flat curve passes an element within a hair's
+// breadth of height, which would drown in the rounding of z0; a steep one's vertex may lie far away.
+double originOf(const Profilkurve& curve) {
+  return curve.k > 1 ? curve.z0 : 0;
+}
+
 // The nearest point of a line that the axis folds: on the arm that lies on the point's side.
 double nearestOnFoldedLine(Profilpunkt point, const Profilkurve& curve) {
   const double arm = point.z < curve.z0 ? -std::sqrt(curve.k) : std::sqrt(curve.k);
@@ -81,17 +87,21 @@ double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double
 
 double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
   if (curve.r0 < kLaenge) return nearestOnFoldedLine(point, curve);
-  double z1 = curve.z0;
+  const double origin = originOf(curve);
+  const Profilkurve moved{curve.k, curve.z0 - origin, curve.r0};
+  const Profilpunkt from{point.z - origin, point.r};
+  double end = moved.z0;
   if (curve.r0 < point.r) {
     const double s = std::sqrt((point.r * point.r - curve.r0 * curve.r0) / curve.k);
-    z1 += curve.z0 > point.z ? -s : s;
+    end += moved.z0 > from.z ? -s : s;
   }
-  const double f0 = profileFootDerivative(point, curve, point.z), f1 = z1 - point.z;
-  if (std::abs(f0) < 1e-10) return point.z;
-  if (std::abs(f1) <= kLaenge) return z1;
-  if (f0 * f1 > 0) reportNoBracket(point, curve, z1, f0, f1);
-  return pegasus([&](double z) { return profileFootDerivative(point, curve, z); }, point.z, f0, z1, f1,
-                 kLaenge, 1e-10);
+  const double tolerance = kLaenge / std::sqrt(1 + curve.k);
+  const double slopeAtPoint = profileFootDerivative(from, moved, from.z), slopeAtEnd = end - from.z;
+  if (std::abs(slopeAtPoint) < 1e-10) return point.z;
+  if (std::abs(slopeAtEnd) <= tolerance) return origin + end;
+  if (slopeAtPoint * slopeAtEnd > 0) reportNoBracket(point, curve, origin + end, slopeAtPoint, slopeAtEnd);
+  return origin + pegasus([&](double z) { return profileFootDerivative(from, moved, z); }, from.z,
+                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-10);
 }
 
 double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
@@ -99,9 +109,7 @@ double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
 }
 
 int profileLineIntersect(const Profilkurve& curve, double slope, double intercept, double (&heights)[2]) {
-  // Heights count from the curve's vertex where the curve is flat: its roots lie close together there and
-  // would drown in the rounding of z0 squared. A steep curve's vertex may lie far away.
-  const double origin = curve.k > 1 ? curve.z0 : 0;
+  const double origin = originOf(curve);
   const double z0 = curve.z0 - origin, atOrigin = intercept + slope * origin;
   const double a = curve.k - slope * slope;
   const double b = -2 * (curve.k * z0 + slope * atOrigin);

@@ -74,7 +74,7 @@ Werkzeug::Linienkontakt Werkzeug::AbstandGerade(const Vektor& point, const Vekto
   const Vektor nearestToAxis = point + direction * foot;
   const double radius = vecLen2(nearestToAxis);
   const double k = planLength * planLength / (direction.z * direction.z);
-  if (k <= 1e9) {
+  if (k <= 1e12) {
     const Tiefpunkt lowest = Tiefster({k, nearestToAxis.z, radius});
     return answer(point + direction * ((lowest.z - point.z) / direction.z), lowest.lage);
   }
@@ -90,11 +90,16 @@ Werkzeug::Linienkontakt Werkzeug::AbstandGerade(const Vektor& point, const Vekto
     lage = there;
   };
   tryAt(foot, true);
-  const double flat = FlacherRadius(nearestToAxis.z);
-  if (direction.z != 0 && flat > radius) {
-    const double reach = std::sqrt(flat * flat - radius * radius) / planLength;
-    tryAt(foot - reach, false);
-    tryAt(foot + reach, false);
+  if (direction.z != 0) {
+    for (const double side : {-1.0, 1.0}) {
+      double t = foot;
+      // The face's border depends a little on the height at which the line reaches it.
+      for (int round = 0; round < 2; ++round) {
+        const double flat = FlacherRadius(point.z + t * direction.z);
+        t = foot + side * std::sqrt(std::max(0.0, flat * flat - radius * radius)) / planLength;
+      }
+      tryAt(t, false);
+    }
   }
   return answer(nearest, lage);
 }

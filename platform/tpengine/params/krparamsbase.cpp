@@ -5,6 +5,11 @@
 #include "mathdef/krmatrix.h"
 #include "platform/tpengine/params/krparamstable.h"
 
+using Point2 = cadcam::krTPoint2d<double>;
+using Point3 = cadcam::krTPoint3d<double>;
+using Box2 = cadcam::kr2dBoundingBox<double>;
+using Matrix = cadcam::krMatrix<double, 4, 4>;
+
 namespace krtpengine {
 namespace {
 
@@ -16,6 +21,31 @@ void* GetNested(const void* address) {
 }
 
 }  // namespace
+
+size_t GetNumberOfDoubles(krValueKind kind) {
+  static_assert(std::is_trivially_copyable_v<krCoordinateSystem> && std::is_trivially_copyable_v<Matrix>);
+  switch (kind) {
+    case krValueKind::Length:
+    case krValueKind::Feed:
+    case krValueKind::Area:
+    case krValueKind::Angle:
+    case krValueKind::Number:
+      return 1;
+    case krValueKind::Point2:
+      return sizeof(Point2) / sizeof(double);
+    case krValueKind::Point3:
+    case krValueKind::Direction3:
+      return sizeof(Point3) / sizeof(double);
+    case krValueKind::Box2:
+      return sizeof(Box2) / sizeof(double);
+    case krValueKind::Matrix:
+      return sizeof(Matrix) / sizeof(double);
+    case krValueKind::Frame:
+      return sizeof(krCoordinateSystem) / sizeof(double);
+    default:
+      return 0;
+  }
+}
 
 const char* krParamsValue::GetEnumText(int value) const {
   for (const krEnumText& text : *static_cast<const krEnumTexts*>(type)) {
@@ -42,11 +72,6 @@ using krtpengine::krParamsValue;
 using krtpengine::krValueKind;
 
 namespace {
-
-using Point2 = cadcam::krTPoint2d<double>;
-using Point3 = cadcam::krTPoint3d<double>;
-using Box2 = cadcam::kr2dBoundingBox<double>;
-using Matrix = cadcam::krMatrix<double, 4, 4>;
 
 template <class T>
 T& As(void* address) {
@@ -102,7 +127,6 @@ bool Equal(const void* a, const void* b) {
 }
 
 bool AreRecordsEqual(const krtpengine::krParamsTable& table, const void* a, const void* b);
-
 bool AreListsEqual(const krtpengine::krParamsList& list, const void* a, const void* b);
 
 bool AreValuesEqual(const krParamsValue& value, const void* a, const void* b) {
@@ -117,23 +141,6 @@ bool AreValuesEqual(const krParamsValue& value, const void* a, const void* b) {
       return Equal<size_t>(a, b);
     case krValueKind::Text:
       return Equal<misc::krstring>(a, b);
-    case krValueKind::Length:
-    case krValueKind::Feed:
-    case krValueKind::Area:
-    case krValueKind::Angle:
-    case krValueKind::Number:
-      return Equal<double>(a, b);
-    case krValueKind::Point2:
-      return Equal<Point2>(a, b);
-    case krValueKind::Point3:
-    case krValueKind::Direction3:
-      return Equal<Point3>(a, b);
-    case krValueKind::Box2:
-      return Equal<Box2>(a, b);
-    case krValueKind::Matrix:
-      return Equal<Matrix>(a, b);
-    case krValueKind::Frame:
-      return Equal<krCoordinateSystem>(a, b);
     case krValueKind::Class:
       return Equal<krParamsBase>(a, b);
     case krValueKind::Record:
@@ -142,8 +149,11 @@ bool AreValuesEqual(const krParamsValue& value, const void* a, const void* b) {
       return a == b;
     case krValueKind::List:
       return AreListsEqual(value.GetList(), a, b);
+    default:
+      const auto* doubles = static_cast<const double*>(a);
+      return std::equal(doubles, doubles + krtpengine::GetNumberOfDoubles(value.kind),
+                        static_cast<const double*>(b));
   }
-  return false;
 }
 
 bool AreRecordsEqual(const krtpengine::krParamsTable& table, const void* a, const void* b) {

@@ -42,6 +42,9 @@ enum class krValueKind : uint8_t {
   List      // a std::vector
 };
 
+// How many doubles a value consists of, which lie one after the other; 0 for values of other types.
+KR_EXPORT size_t GetNumberOfDoubles(krValueKind kind);
+
 enum class krDumpForm : uint8_t {
   Value,
   KeyOnly,

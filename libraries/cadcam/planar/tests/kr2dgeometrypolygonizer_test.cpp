@@ -21,7 +21,7 @@ TEST(kr2dGeometryPolygonizer, KeepsChordsWithinTheToleranceOfTheArc) {
     double radius, start, sweep, tolerance;
     size_t points;
   } cases[] = {
-      {10, 0, 360, 0.01, 72},  {1, 0, 90, 1, 2},        {5, 0, 90, 0.001, 41},
+      {10, 0, 360, 0.01, 72},  {1, 0, 90, 1, 2},         {5, 0, 90, 0.001, 41},
       {5, 30, -90, 0.001, 41}, {2e5, 10, 0.1, 1e-5, 89},  // nearly straight
   };
   for (const auto& c : cases) {

@@ -13,8 +13,6 @@ namespace prof {
 
 namespace {
 
-constexpr double kTolerance = 1e-7;
-
 double cross(Profilpunkt a, Profilpunkt b) {
   return a.z * b.r - a.r * b.z;
 }
@@ -59,10 +57,22 @@ std::string toText(const Vektor& v) {
 class Vergleich {
  public:
   Vergleich(const Werkzeug& element, const Orakel& oracle, bool onGrid, unsigned seed)
-      : element_(element), oracle_(oracle), onGrid_(onGrid), random_(seed) {}
+      : element_(element),
+        oracle_(oracle),
+        onGrid_(onGrid),
+        tolerance_(1e-8 * std::max(10.0, element.GetHuellradius())),
+        random_(seed) {}
 
   void RunCase() {
-    const Vektor a = MakePoint(), b = MakePoint(), c = MakePoint();
+    const Vektor a = MakePoint(), c = MakePoint();
+    Vektor b = MakePoint();
+    if (!onGrid_) {
+      // Every eighth edge is almost perpendicular to the axis, every eighth almost parallel to it.
+      const double nearly = std::pow(10, -std::uniform_real_distribution<double>(2, 14)(random_));
+      const unsigned kind = random_() % 8;
+      if (kind == 0) b.z = a.z + (b.z - a.z) * nearly;
+      if (kind == 1) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
+    }
     ComparePoint(a);
     CompareHeight(a);
     if (Distance(a, b) < 0.1 || (b - a).Cross(c - a).Length() < 0.1) return;
@@ -100,18 +110,18 @@ class Vergleich {
   // distance from the other body that was reported.
   void CheckContact(const std::string& what, const Kontakt& kontakt, double expected, double pointToSimplex,
                     double endToSimplex, std::initializer_list<Vektor> input) {
-    Check(std::abs(kontakt.abstand - expected) <= kTolerance, what, kontakt.abstand, expected, input);
+    Check(std::abs(kontakt.abstand - expected) <= tolerance_, what, kontakt.abstand, expected, input);
     const double pointToElement = oracle_.Punkt(kontakt.punkt);
-    if (expected > kTolerance) {
-      Check(std::abs(pointToElement) <= kTolerance, what + " contact off the element", pointToElement, 0,
+    if (expected > tolerance_) {
+      Check(std::abs(pointToElement) <= tolerance_, what + " contact off the element", pointToElement, 0,
             input);
-      Check(std::abs(pointToSimplex - expected) <= kTolerance, what + " contact", pointToSimplex, expected,
+      Check(std::abs(pointToSimplex - expected) <= tolerance_, what + " contact", pointToSimplex, expected,
             input);
-      Check(std::abs(endToSimplex) <= kTolerance, what + " normal", endToSimplex, 0, input);
-    } else if (expected < -kTolerance) {
-      Check(std::abs(pointToElement - expected) <= kTolerance, what + " contact", pointToElement, expected,
+      Check(std::abs(endToSimplex) <= tolerance_, what + " normal", endToSimplex, 0, input);
+    } else if (expected < -tolerance_) {
+      Check(std::abs(pointToElement - expected) <= tolerance_, what + " contact", pointToElement, expected,
             input);
-      Check(std::abs(pointToSimplex) <= kTolerance, what + " contact off the simplex", pointToSimplex, 0,
+      Check(std::abs(pointToSimplex) <= tolerance_, what + " contact off the simplex", pointToSimplex, 0,
             input);
     }
   }
@@ -136,14 +146,14 @@ class Vergleich {
 
   void CompareHeight(const Vektor& p) {
     const double radius = element_.RadiusInHoehe(p.z), expected = oracle_.RadiusInHoehe(p.z);
-    Check(std::abs(radius - expected) <= kTolerance, "radius", radius, expected, {p});
+    Check(std::abs(radius - expected) <= tolerance_, "radius", radius, expected, {p});
     const Profilpunkt direction{p.z, std::abs(p.x)};
     const double reach = element_.Reichweite(direction), expectedReach = oracle_.Reichweite(direction);
-    Check(std::abs(reach - expectedReach) <= kTolerance, "reach", reach, expectedReach, {p});
+    Check(std::abs(reach - expectedReach) <= tolerance_, "reach", reach, expectedReach, {p});
   }
 
   void CompareLine(const Vektor& p, const Vektor& d) {
-    const bool isSegment = std::abs(d.z) * 3e4 < vecLen2(d);
+    const bool isSegment = std::abs(d.z) * 1e6 < vecLen2(d);
     const Vektor end = d * (isSegment ? 1 : 1000 / d.Length());
     const double expected = oracle_.Strecke(isSegment ? p : p - end, p + end);
     const Kontakt kontakt = element_.AbstandGerade(p, d);
@@ -165,6 +175,7 @@ class Vergleich {
   const Werkzeug& element_;
   const Orakel& oracle_;
   const bool onGrid_;
+  const double tolerance_;  // mm; the engine compares angles to 1e-8
   std::mt19937 random_;
   Pruefergebnis result_;
 };

@@ -39,9 +39,10 @@ class Orakel {
 double convexMinimum(const std::function<double(double)>& f, double low, double high);
 
 // Asks the element about random points, lines, planes, edges and triangles and compares with the oracle:
-// distances, normals and contact points, to 1e-7. On a grid all coordinates are multiples of half a
-// millimetre, so that points fall on borders and axes. Gives the number of wrong answers and describes the
-// first ones. The environment variable PROF_CASES replaces the number of cases, for long runs.
+// distances, normals and contact points, to 1e-7 for an element of 10 mm. On a grid all coordinates are
+// multiples of half a millimetre, so that points fall on borders and axes. Gives the number of wrong answers
+// and describes the first ones. The environment variable PROF_CASES replaces the number of cases, for long
+// runs.
 struct Pruefergebnis {
   int faults = 0;
   std::string text;
