@@ -1,9 +1,11 @@
 #include "mathdef/krangles.h"
 
-#include <algorithm>
+#include <limits>
 
 namespace mathdef {
 namespace {
+
+constexpr double kTurn = 6.283185307179586;
 
 // Odd polynomial of degree 19 for the sine of a reduced argument.
 double SinePolynomial(double d) {
@@ -28,6 +30,11 @@ double ReduceByQuarterTurns(double x, double q) {
 
 int32_t ToInt32(double q) {
   return q >= -2147483648.0 && q < 2147483648.0 ? static_cast<int32_t>(q) : 0;
+}
+
+// b moved by whole turns into [a, a + 2 pi], up to rounding.
+double ShiftByTurns(double a, double b) {
+  return b - std::floor((b - a) / kTurn) * kTurn;
 }
 
 }  // namespace
@@ -81,6 +88,18 @@ void SinCosPacked(float x, float& sine, float& cosine) {
   cosine = (~(j - 2) & 4) != 0 ? -k : k;
 }
 
+std::array<float, 4> SinPacked(const std::array<float, 4>& x) {
+  std::array<float, 4> sines, cosines;
+  for (int lane = 0; lane < 4; ++lane) SinCosPacked(x[lane], sines[lane], cosines[lane]);
+  return sines;
+}
+
+std::array<float, 4> CosPacked(const std::array<float, 4>& x) {
+  std::array<float, 4> sines, cosines;
+  for (int lane = 0; lane < 4; ++lane) SinCosPacked(x[lane], sines[lane], cosines[lane]);
+  return cosines;
+}
+
 float FastSin(float x) {
   float sine, cosine;
   SinCosPacked(x, sine, cosine);
@@ -111,12 +130,45 @@ double SafeAtan2(double y, double x) {
 }
 
 void NormalizeAngle2Pi(double& angle) {
-  constexpr double kTurn = 6.283185307179586;
   if (!std::isfinite(angle)) return;
   // Beyond some turns one remainder replaces the subtractions.
   if (std::abs(angle) > 16 * kTurn) angle = std::fmod(angle, kTurn);
   while (angle > kTurn) angle -= kTurn;
   while (angle < 0) angle += kTurn;
+}
+
+double WrapToNearest(double reference, double value, double period) {
+  return value - std::floor((period * 0.5 + (value - reference)) / period) * period;
+}
+
+double PositiveModulo(double value, double period) {
+  if (value >= 0 && value < period) return value;
+  const double turns = value / period;
+  const double rest = (turns - std::floor(turns)) * period;
+  return rest >= period ? 0 : rest;  // a value just below 0 rounds up to a whole period
+}
+
+double NormalizeAngleSigned(double angle) {
+  const double rest = PositiveModulo(angle, kTurn);
+  return rest <= kPi ? rest : rest - kTurn;
+}
+
+double WrapAngleFrom(double a, double b) {
+  const double shifted = ShiftByTurns(a, b);
+  return shifted < a || shifted >= a + kTurn ? a : shifted;  // only rounding leads outside
+}
+
+double AngleDifferenceCCW(double a, double b) {
+  return ShiftByTurns(a, b) - a;
+}
+
+double AngleDistance(double a, double b) {
+  const double rest = PositiveModulo(a - b, kTurn);
+  return rest < kPi ? rest : kTurn - rest;
+}
+
+bool IsAngleInRange(double angle, double start, double end) {
+  return ShiftByTurns(start, end) + 1e-12 >= ShiftByTurns(start, angle);
 }
 
 double GetSignedAngle2d(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b) {
@@ -135,8 +187,9 @@ double GetAngleBetweenVectors(const cadcam::krTPoint3d<double>& a, const cadcam:
 }
 
 double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b) {
-  const double angle = -GetSignedAngle2d(a, b) * kRadToDeg;
-  return angle < 0 ? angle + 360 : angle;
+  double angle = -GetSignedAngle2d(a, b) * kRadToDeg;
+  NormalizeAngle360(angle);
+  return angle;
 }
 
 double GetPolarAngleDeg(const cadcam::krTPoint2d<double>& p) {
@@ -151,6 +204,11 @@ double RoundToNearestMultiple(double x, double step) {
   const double rest = std::fmod(size, step);
   const double rounded = rest < step / 2 ? size - rest : size - rest + step;
   return x < 0 ? -rounded : rounded;
+}
+
+double RoundOffTolerance(double scale, double value) {
+  const double unit = std::numeric_limits<double>::epsilon() * scale;
+  return 4 * std::sqrt(unit * (std::abs(value) + unit));
 }
 
 }  // namespace mathdef

@@ -3,6 +3,7 @@
 // Angles are radians unless a name says Deg or 360.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -25,11 +26,13 @@ inline void FastSinCos(double x, double& sine, double& cosine) {
   cosine = FastCos(x);
 }
 
-// Single precision, as the float tool meshes are made with.
+// Single precision, as the float tool meshes are made with. The Packed forms treat four angles at once.
 KR_EXPORT void SinCosPacked(float x, float& sine, float& cosine);
-float FastSin(float x);
-float FastCos(float x);
-float FastTan(float x);
+KR_EXPORT std::array<float, 4> SinPacked(const std::array<float, 4>& x);
+KR_EXPORT std::array<float, 4> CosPacked(const std::array<float, 4>& x);
+KR_EXPORT float FastSin(float x);
+KR_EXPORT float FastCos(float x);
+KR_EXPORT float FastTan(float x);
 
 // Exactly 0 where the sine or cosine of an axis angle within one turn is 0.
 template <class T>
@@ -66,6 +69,24 @@ void NormalizeAngle360(T& degrees) {
   degrees = rest;
 }
 
+// Periodic values, brought into an interval that is closed below and open above where nothing else is said.
+// Periods must be positive.
+
+// The copy of the value in [reference - period / 2, reference + period / 2).
+KR_EXPORT double WrapToNearest(double reference, double value, double period);
+// The copy of the value in [0, period).
+KR_EXPORT double PositiveModulo(double value, double period);
+// The same angle in (-pi, pi].
+KR_EXPORT double NormalizeAngleSigned(double angle);
+// The same angle as b in [a, a + 2 pi).
+KR_EXPORT double WrapAngleFrom(double a, double b);
+// The counter-clockwise turn from a to b in [0, 2 pi), or 2 pi where b lies a rounding error below a.
+KR_EXPORT double AngleDifferenceCCW(double a, double b);
+// The smaller of the two turns between a and b, in [0, pi].
+KR_EXPORT double AngleDistance(double a, double b);
+// Whether the angle lies on the counter-clockwise range from start to end; the end reaches out by 1e-12.
+KR_EXPORT bool IsAngleInRange(double angle, double start, double end);
+
 inline bool IsSignBitSet(const double& x) {
   return std::signbit(x);
 }
@@ -90,12 +111,15 @@ KR_EXPORT double GetPolarAngleDeg(const cadcam::krTPoint2d<double>& p);
 // Rounds to the nearest multiple of the step, halves away from zero.
 KR_EXPORT double RoundToNearestMultiple(double x, double step);
 
+// How far rounding may move a value that was computed from numbers up to the scale; 0 for a scale of 0.
+KR_EXPORT double RoundOffTolerance(double scale, double value);
+
 // Whether x lies between low and high. An included end reaches out by the slack, an excluded one shrinks by
 // it.
 inline bool is_within(double x, double low, double high, bool includeLow = true, bool includeHigh = true,
                       double slack = 1e-12) {
-  return (includeLow ? x >= low - slack : x > low + slack) &&
-         (includeHigh ? x <= high + slack : x < high - slack);
+  return (includeLow ? x + slack >= low : x - slack > low) &&
+         (includeHigh ? high + slack >= x : high - slack > x);
 }
 
 // Map order of values that differ by more than a tolerance.

@@ -62,6 +62,14 @@ struct kr2dBoundingBox {
   }
 };
 
+// Whether two boxes come within the tolerance of each other along both axes; touching counts.
+template <class T>
+constexpr bool kr2dBoundingBoxesOverlap(const kr2dBoundingBox<T>& a, const kr2dBoundingBox<T>& b,
+                                        T tolerance = 0) {
+  return b.min.x - tolerance <= a.max.x && b.min.y - tolerance <= a.max.y && a.min.x - tolerance <= b.max.x &&
+         a.min.y - tolerance <= b.max.y;
+}
+
 template <class T>
 struct kr3dBoundingBox {
   krTPoint3d<T> min{kEmptyBoxLimit<T>, kEmptyBoxLimit<T>, kEmptyBoxLimit<T>};
@@ -84,6 +92,11 @@ struct kr3dBoundingBox {
   krTPoint3d<T> GetCenter() const {
     ThrowIfUninitialized();
     return {T(0.5) * (max.x + min.x), T(0.5) * (max.y + min.y), T(0.5) * (max.z + min.z)};
+  }
+
+  // Corner 0 to 7: bit 0 chooses the larger x, bit 1 the larger y, bit 2 the larger z.
+  constexpr krTPoint3d<T> GetCorner(int corner) const {
+    return {corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y, corner & 4 ? max.z : min.z};
   }
 
   void Extend(const krTPoint3d<T>& p) {

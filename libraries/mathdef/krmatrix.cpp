@@ -40,15 +40,6 @@ void WriteRotation(krMatrix<T, Size, Size>& m, const krTPoint3d<T>& a, double an
   m(2, 1) = a.y * a.z * t + s * a.x;
 }
 
-// A unit vector perpendicular to a direction.
-template <class T>
-krTPoint3d<T> Perpendicular(const krTPoint3d<T>& direction) {
-  const krTPoint3d<T> u = direction.Normalized();
-  krTPoint3d<T> k(u.z * u.z - u.y * u.x, u.x * u.x - u.z * u.y, u.y * u.y - u.z * u.x);
-  if (k == krTPoint3d<T>()) k = {u.z, 0, -u.x};
-  return k.Normalized();
-}
-
 }  // namespace
 
 template <class T, int Rows, int Columns>
@@ -105,7 +96,7 @@ void krMatrix<T, Rows, Columns>::SetRotationOnto(const krTPoint3d<T>& target, co
                                                  const krTPoint3d<T>& translation) requires(Rows == 4) {
   const T dot = source.y * target.y + source.x * target.x + source.z * target.z;
   const bool parallel = std::abs(dot - 1) <= 1e-12 || std::abs(dot + 1) <= 1e-12;
-  const krTPoint3d<T> k = (parallel ? Perpendicular(target) : source.Cross(target)).Normalized();
+  const krTPoint3d<T> k = (parallel ? GetPerpendicular(target) : source.Cross(target)).Normalized();
   krMatrix<T, 3, 3> cross;
   cross.SetColumn(0, {0, k.z, -k.y});
   cross.SetColumn(1, {-k.z, 0, k.x});
@@ -153,13 +144,44 @@ template struct krMatrix<float, 4, 4>;
 template struct krMatrix<double, 3, 3>;
 template struct krMatrix<double, 4, 4>;
 
+template <class T>
+bool IsIsometric(const krMatrix<T, 4, 4>& matrix) {
+  constexpr T kBottomLimit = std::is_same_v<T, float> ? T(1e-6) : T(1e-12);
+  for (int column = 0; column < 3; ++column) {
+    if (!(std::abs(matrix(3, column)) <= kBottomLimit)) return false;
+  }
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) {
+      T product = 0;
+      for (int column = 0; column < 3; ++column) product += matrix(i, column) * matrix(j, column);
+      if (!(std::abs(product - (i == j ? 1 : 0)) <= T(1e-5))) return false;
+    }
+  }
+  return true;
+}
+template KR_EXPORT bool IsIsometric(const krMatrix<float, 4, 4>&);
+template KR_EXPORT bool IsIsometric(const krMatrix<double, 4, 4>&);
+
+bool IsNotRigidMotion(const krMatrix<float, 4, 4>& matrix) {
+  return !IsIsometric(matrix) || Sarrus(matrix) < 0;
+}
+
+bool RotationsDiffer(const krMatrix<double, 4, 4>& a, const krMatrix<double, 4, 4>& b) {
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) {
+      if (!(std::abs(a(i, j) - b(i, j)) <= 1e-6)) return true;
+    }
+  }
+  return false;
+}
+
 std::vector<krMatrix<double, 4, 4>> InterpolateTransformations(const krMatrix<double, 4, 4>& start,
                                                                const krMatrix<double, 4, 4>& end,
                                                                unsigned int steps) {
   std::vector<krMatrix<double, 4, 4>> result;
   result.reserve(static_cast<size_t>(steps) + 1);
   for (unsigned int i = 0; i <= steps; ++i) {
-    const double t = static_cast<double>(i) / steps;
+    const double t = steps == 0 ? 0 : static_cast<double>(i) / steps;
     const auto between = [&](int column) {
       const krTPoint3d<double> from = start.GetColumn(column);
       return from + t * (end.GetColumn(column) - from);

@@ -92,11 +92,24 @@ kr3dBoundingBox<T> Transform(const kr3dBoundingBox<T>& box, const krMatrix<T, 4,
   kr3dBoundingBox<T> result;
   if (!box.IsInitialized()) return result;
   for (int corner = 0; corner < 8; ++corner) {
-    krTPoint3d<T> p(corner & 1 ? box.max.x : box.min.x, corner & 2 ? box.max.y : box.min.y,
-                    corner & 4 ? box.max.z : box.min.z);
-    result.Extend(p.Transform(matrix));
+    result.Extend(box.GetCorner(corner).Transform(matrix));
   }
   return result;
+}
+
+// Whether the matrix keeps all distances, within 1e-5; a reflection does.
+template <class T>
+bool IsIsometric(const krMatrix<T, 4, 4>& matrix);
+// True for everything else than a rotation with a translation, reflections included.
+KR_EXPORT bool IsNotRigidMotion(const krMatrix<float, 4, 4>& matrix);
+// Whether the upper left 3x3 blocks differ by more than 1e-6 in any value.
+KR_EXPORT bool RotationsDiffer(const krMatrix<double, 4, 4>& a, const krMatrix<double, 4, 4>& b);
+
+inline krTPoint3d<double> GetTranslationColumn(const krMatrix<double, 4, 4>& matrix) {
+  return matrix.GetColumn(3);
+}
+inline void SetTranslationColumn(krMatrix<double, 4, 4>& matrix, const krTPoint3d<double>& translation) {
+  matrix.SetColumn(3, translation);
 }
 
 // The placements at i / steps for i = 0 to steps. Where the interpolated z or y axis vanishes, none is given.

@@ -146,6 +146,15 @@ krTPoint3d<T> krTPoint3d<T>::Normalized() const {
   return detail_::NormalizePoint(*this, std::max({std::abs(x), std::abs(y), std::abs(z)}));
 }
 
+// A unit vector perpendicular to a direction, the same one for every length; a zero direction raises 2189.
+template <class T>
+krTPoint3d<T> GetPerpendicular(const krTPoint3d<T>& direction) {
+  const krTPoint3d<T> u = direction.Normalized();
+  const krTPoint3d<T> k(u.z * u.z - u.y * u.x, u.x * u.x - u.z * u.y, u.y * u.y - u.z * u.x);
+  // All three vanish for the diagonal of the axes.
+  return (k == krTPoint3d<T>() ? krTPoint3d<T>(u.z, 0, -u.x) : k).Normalized();
+}
+
 template <class Point>
 auto SquaredDistance(const Point& a, const Point& b) {
   return (b - a).SquaredLength();

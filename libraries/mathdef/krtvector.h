@@ -1,7 +1,9 @@
 // 2D and 3D vectors of the analytic geometry. A vector of length 1e-12 or less normalises to zero.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "mathdef/krtpoint.h"
 
@@ -26,9 +28,10 @@ struct krTVector2 {
   }
   friend constexpr krTVector2 operator*(const krTVector2& a, T s) { return {a.x * s, a.y * s}; }
   friend constexpr krTVector2 operator*(T s, const krTVector2& a) { return a * s; }
-  // Division by exactly 0 gives (1e308, 1e308).
+  // Division by exactly 0 gives (1e308, 1e308), in float the largest number.
   friend constexpr krTVector2 operator/(const krTVector2& a, T s) {
-    if (s == 0) return {static_cast<T>(1e308), static_cast<T>(1e308)};
+    constexpr T kHuge = static_cast<T>(std::min<double>(1e308, std::numeric_limits<T>::max()));
+    if (s == 0) return {kHuge, kHuge};
     return a * (1 / s);
   }
 

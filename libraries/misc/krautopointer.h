@@ -30,7 +30,8 @@ class KR_EXPORT autoPtrData {
     if (owns_.load(std::memory_order_relaxed)) Destroy();
     delete this;
   }
-  void Disown() noexcept { owns_.store(false, std::memory_order_relaxed); }
+  // The object outlives the block from now on.
+  virtual void Disown() { owns_.store(false, std::memory_order_relaxed); }
   // Who finds itself the last owner also sees all that the others did before they let go.
   uint32_t GetCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
@@ -43,6 +44,9 @@ class KR_EXPORT autoPtrData {
 };
 
 namespace detail_ {
+
+[[noreturn]] KR_EXPORT void ThrowNullAccess();
+[[noreturn]] KR_EXPORT void ThrowInseparable();
 
 template <class T>
 class pointerDeleter final : public autoPtrData {
@@ -74,13 +78,12 @@ class inplaceObject final : public autoPtrData {
     new (&storage_) T(std::forward<Args>(args)...);
   }
   T* Get() noexcept { return std::launder(reinterpret_cast<T*>(&storage_)); }
+  void Disown() override { ThrowInseparable(); }
 
  private:
   void Destroy() noexcept override { Get()->~T(); }
   alignas(T) unsigned char storage_[sizeof(T)];
 };
-
-[[noreturn]] KR_EXPORT void ThrowNullAccess();
 
 }  // namespace detail_
 
@@ -147,7 +150,7 @@ class krAutoPointer {
   // The object, or null.
   T* Get() const noexcept { return object_; }
 
-  // The object survives its last owner. An empty pointer raises.
+  // The object survives its last owner. Raises for an empty pointer, and for one from MakeAutoPointer.
   T* ResetOwnership() {
     GetChecked();
     data_->Disown();

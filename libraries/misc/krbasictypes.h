@@ -11,6 +11,7 @@
 
 #include "misc/krbinstream.h"
 #include "misc/krexport.h"
+#include "misc/krfile.h"
 #include "misc/krstring.h"
 
 namespace misc {
@@ -76,6 +77,8 @@ class KR_EXPORT krBOBasicTypes {
   krBinOutputStream& Write(const krstring& text);
   krBinOutputStream& Write(const std::wstring& text) { return Write(krstring(text)); }
   krBinOutputStream& Write(const wchar_t* text) { return Write(krstring(text)); }
+  // The file's size and bytes. A missing file raises.
+  krBinOutputStream& Write(const krFile& file);
 
   // The records' values in order, without a count: WriteArray<double>(points.data(), points.size()).
   template <krBinaryValue Value, krBinaryRecord<Value> Record>
@@ -132,6 +135,11 @@ class KR_EXPORT krBIBasicTypes {
     return *stream_;
   }
   krBinInputStream& Read(krstring& text);
+  // Creates or replaces the file; it appears only when it is complete.
+  krBinInputStream& Read(const krFile& file);
+
+  // All of them, or 2018.
+  void ReadBytes(void* buffer, size_t count);
 
   // A count of elements or bytes. It comes from outside: never allocate by it alone.
   uint64_t ReadSize() { return widths_.eightByteSizes ? Read<uint64_t>() : Read<uint32_t>(); }
@@ -152,18 +160,17 @@ class KR_EXPORT krBIBasicTypes {
 
  private:
   static double RestoreCompactDouble(float value);
-  void GetBytes(void* buffer, size_t count);
 
   template <class T>
   T Get() {
     T value;
-    GetBytes(&value, sizeof value);
+    ReadBytes(&value, sizeof value);
     return value;
   }
   template <class Value>
   void ReadValues(Value* values, size_t count) {
     if (!widths_.compact || !detail_::narrows<Value>)
-      GetBytes(values, count * sizeof(Value));
+      ReadBytes(values, count * sizeof(Value));
     else
       for (size_t i = 0; i < count; ++i) Read(values[i]);
   }

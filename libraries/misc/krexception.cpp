@@ -123,12 +123,7 @@ constexpr misc::krExceptionText kCoreTexts[] = {
     {10013, L"Conversion to ascii failed"},
 };
 
-const wchar_t* CoreText(unsigned int code) {
-  const wchar_t* text = misc::FindExceptionText(kCoreTexts, static_cast<int>(code));
-  return text ? text : L"Unknown error.";
-}
-
 }  // namespace
 
 krmiscException::krmiscException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, CoreText(code), earlier) {}
+    : krExceptionOf(code, misc::GetExceptionText(kCoreTexts, code), earlier) {}

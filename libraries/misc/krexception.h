@@ -68,6 +68,13 @@ const wchar_t* FindExceptionText(const krExceptionText (&table)[N], int code) {
   return low < N && table[low].code == code ? table[low].text : nullptr;
 }
 
+// The same, with the text that stands for every code without a row.
+template <size_t N>
+const wchar_t* GetExceptionText(const krExceptionText (&table)[N], unsigned int code) {
+  const wchar_t* text = FindExceptionText(table, static_cast<int>(code));
+  return text ? text : L"Unknown error.";
+}
+
 enum class krMathExceptionKind : uint32_t {
   DivisionByZero,
   MatrixNotSquare,

@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "misc/krthreadutils.h"
+
 namespace misc {
 
 namespace {
@@ -20,8 +22,19 @@ struct Job {
   std::condition_variable idle{};
 };
 
+// The configured level; settings that can't be read don't stop a calculation.
+int32_t GetPriority() {
+  try {
+    return krThreadUtils::GetCalculationThreadsPriority();
+  } catch (...) {
+    return 3;
+  }
+}
+
 class HelperThreads {
  public:
+  explicit HelperThreads(int32_t priority) : priority_(priority) {}
+
   void Run(int helpers, const std::function<void()>& work) {
     Job job{work, helpers};
     {
@@ -52,6 +65,7 @@ class HelperThreads {
   }
 
   [[noreturn]] void Help() {
+    krThreadUtils::TrySetThreadPriority(priority_);
     omp_set_max_active_levels(0);
     std::unique_lock guard(lock_);
     for (;;) {
@@ -68,6 +82,7 @@ class HelperThreads {
     }
   }
 
+  const int32_t priority_;
   std::mutex lock_;
   std::condition_variable jobAdded_;
   std::vector<Job*> jobs_;
@@ -78,7 +93,7 @@ class HelperThreads {
 
 void RunWithHelpers(int helpers, const std::function<void()>& work) {
   // Never destroyed: its threads sleep until the process ends.
-  static auto& threads = *new HelperThreads;
+  static auto& threads = *new HelperThreads(GetPriority());
   threads.Run(helpers, work);
 }
 

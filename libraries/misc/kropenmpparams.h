@@ -7,7 +7,7 @@
 
 class KR_EXPORT krOpenMPParams {
  public:
-  // At least 1; fixed for the life of the process.
+  // The configured number, at least 1; read once. The first process stores its number of processors.
   static uint32_t GetThreadCount();
   // The processors that this process may use, at least 1.
   static uint32_t GetProcessorCount();

@@ -11,9 +11,9 @@
 #include <mutex>
 
 #include "misc/krexception.h"
+#include "misc/krfloatingpointstate.h"
 #include "misc/krhelperthreads.h"
 #include "misc/kropenmpparams.h"
-#include "misc/krthreadutils.h"
 
 namespace misc {
 
@@ -129,7 +129,7 @@ void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t
     const NoInnerLoops scope;
     const krFloatingPointState callerState;
     RunWithHelpers(static_cast<int>(std::min<int64_t>(threads, iterations)) - 1, [&] {
-      const krParallelWorkerScope worker = PrepareParallelWorker(callerState);
+      const krFloatingPointState workerState(callerState);
       loop.Work();
     });
   }

@@ -1,9 +1,7 @@
 #include "misc/krstdstream.h"
 
-#include <filesystem>
-#include <fstream>
-
 #include "misc/krexception.h"
+#include "platform/os/files.h"
 #include "platform/os/paths.h"
 
 namespace misc {
@@ -23,10 +21,8 @@ size_t SizeOf(std::streambuf* buffer, std::ios_base::openmode side) {
 }  // namespace
 
 krStdInputStream::krStdInputStream(const krstring& path) {
-  const std::string native = os::ToNativePath(path.Wide());
-  std::error_code ignored;
-  auto file = std::make_unique<std::ifstream>(native, std::ios_base::in | std::ios_base::binary);
-  if (!file->good() || std::filesystem::is_directory(native, ignored)) throw krmiscException(3601);
+  auto file = std::make_unique<std::ifstream>();
+  if (!os::OpenInput(*file->rdbuf(), path.Wide())) throw krmiscException(3601);
   owned_ = std::move(file);
   stream_ = owned_.get();
 }
@@ -66,6 +62,11 @@ void krStdOutputStream::Flush() {
   } catch (const std::exception&) {
   }
   throw krmiscException(2149);
+}
+
+void krStdOutputStream::Close() {
+  Flush();
+  if (owned_ && !owned_->rdbuf()->close()) throw krmiscException(2149);
 }
 
 size_t krStdOutputStream::GetSize() {

@@ -1,6 +1,7 @@
 // Binary streams over the standard library's byte streams, and the reverse for memory.
 #pragma once
 
+#include <fstream>
 #include <istream>
 #include <memory>
 #include <ostream>
@@ -37,10 +38,13 @@ class KR_EXPORT krStdOutputStream : public krBinOutputStream {
 
   void Write(const void* data, size_t count) override;
   void Flush() override;
+  // Flushes, and closes a file that was opened by path. Call it before the file is put to use: the
+  // destructor can't report a full disk.
+  void Close();
   size_t GetSize() override;
 
  private:
-  std::unique_ptr<std::ostream> owned_;
+  std::unique_ptr<std::ofstream> owned_;
   std::ostream* stream_;
 };
 

@@ -1,9 +1,10 @@
 #include "misc/krstring.h"
 
 #include <charconv>
+#include <clocale>
+#include <cstdlib>
 #include <cstring>
 #include <cwctype>
-#include <optional>
 
 #include "misc/krexception.h"
 #include "platform/os/codepage.h"
@@ -41,6 +42,27 @@ void ReadInteger(const krstring& text, T& value) {
   const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), result);
   if (error != std::errc()) throw krmiscException(2579);
   value = negated ? static_cast<T>(0 - result) : result;
+}
+
+// The C library gives infinity or zero where from_chars only says "out of range".
+void ReadOutOfRange(const char* number, double& value, locale_t classic) {
+  value = strtod_l(number, nullptr, classic);
+}
+void ReadOutOfRange(const char* number, float& value, locale_t classic) {
+  value = strtof_l(number, nullptr, classic);
+}
+
+template <class T>
+void ReadReal(const krstring& text, T& value) {
+  const std::string number = NumberText(text);
+  T result = 0;
+  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), result);
+  if (error == std::errc::invalid_argument) throw krmiscException(2579);
+  if (error == std::errc::result_out_of_range) {
+    static const locale_t classic = newlocale(LC_ALL_MASK, "C", nullptr);
+    ReadOutOfRange(number.c_str(), result, classic);
+  }
+  value = result;
 }
 
 }  // namespace
@@ -119,21 +141,10 @@ void FromString(const krstring& text, unsigned long& value) {
 }
 
 void FromString(const krstring& text, double& value) {
-  const std::string number = NumberText(text);
-  double result = 0;
-  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), result);
-  if (error == std::errc::invalid_argument) throw krmiscException(2579);
-  if (error == std::errc::result_out_of_range) {
-    // Too large or too small: the value that the C library would give.
-    result = std::strtod(number.c_str(), nullptr);
-  }
-  value = result;
+  ReadReal(text, value);
 }
-
 void FromString(const krstring& text, float& value) {
-  double wide;
-  FromString(text, wide);
-  value = static_cast<float>(wide);
+  ReadReal(text, value);
 }
 
 krstring FormatByteSize(uint64_t bytes) {

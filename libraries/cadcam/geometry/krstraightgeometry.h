@@ -19,7 +19,7 @@ namespace cadcam {
 
 // A point geometry is a plain point too: it has its coordinates and arithmetic.
 template <class Geometry>
-class krPointBase : public Geometry, public Geometry::Point {
+class KR_EXPORT krPointBase : public Geometry, public Geometry::Point {
  public:
   using Point = typename Geometry::Point;
   using Box = typename Geometry::Box;
@@ -39,7 +39,7 @@ class krPointBase : public Geometry, public Geometry::Point {
 
 // A straight segment; it may have no length.
 template <class Geometry>
-class krLineBase : public Geometry {
+class KR_EXPORT krLineBase : public Geometry {
  public:
   using Point = typename Geometry::Point;
   using Box = typename Geometry::Box;
@@ -67,7 +67,7 @@ class krLineBase : public Geometry {
 
 // Walks a sequence of points as the lines between them: n points give n - 1 lines.
 template <class Point, class Line>
-class krLineContainerConstIteratorConvertor {
+class KR_EXPORT krLineContainerConstIteratorConvertor {
  public:
   using iterator_category = std::input_iterator_tag;
   using value_type = Line;
@@ -105,7 +105,7 @@ class krLineContainerConstIteratorConvertor {
 
 // Points joined by straight segments, in the order of travel.
 template <class Geometry, class Line>
-class krPolyLineBase : public Geometry {
+class KR_EXPORT krPolyLineBase : public Geometry {
  public:
   using Point = typename Geometry::Point;
   using Box = typename Geometry::Box;

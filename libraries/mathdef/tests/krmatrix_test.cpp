@@ -58,4 +58,71 @@ TEST(krMatrix, ReflectsInAPlane) {
   ExpectNear(p.Transform(m), {1, 2, 7});
 }
 
+TEST(krMatrix, TurnsInThePlane) {
+  cadcam::krMatrix<double, 3, 3> m;
+  m.SetRotationAroundPoint({1, 0}, 90);
+  Point p(2, 0, 1);
+  ExpectNear(p.Rotate(m), {1, 1, 1});
+  ExpectNear(p.Rotate(m.Inverse()), {2, 0, 1});
+}
+
+TEST(krMatrix, DividesPointsButNotDirections) {
+  Matrix m;
+  m(3, 3) = 2;
+  EXPECT_EQ(Point(1, 2, 3).Transform(m), Point(0.5, 1, 1.5));
+  EXPECT_EQ(Point(1, 2, 3).Transform(m, true), Point(1, 2, 3));
+}
+
+TEST(krMatrix, InterpolatesPlacements) {
+  Matrix start, end;
+  end.SetRotationAroundAxis({1, 0, 0}, 180);
+  end.SetColumn(3, {4, 0, 0});
+  EXPECT_EQ(cadcam::InterpolateTransformations(start, end, 2).size(), 2);  // z vanishes half-way
+  end.SetRotationAroundAxis({1, 0, 0}, 90);
+  end.SetColumn(3, {4, 0, 0});
+  const auto placements = cadcam::InterpolateTransformations(start, end, 2);
+  ASSERT_EQ(placements.size(), 3);
+  EXPECT_EQ(placements[0], start);
+  ExpectNear(placements[1].GetColumn(2), Point(0, -1, 1).Normalized());
+  ExpectNear(placements[1].GetColumn(3), {2, 0, 0});
+}
+
+template <class T>
+cadcam::krMatrix<T, 4, 4> Diagonal(T x, T y, T z) {
+  cadcam::krMatrix<T, 4, 4> m;
+  m(0, 0) = x, m(1, 1) = y, m(2, 2) = z;
+  return m;
+}
+
+TEST(krMatrix, TellsRigidFromOtherMotions) {
+  Matrix turn;
+  turn.SetRotationAroundAxis({0, 0, 1}, 30);
+  turn.SetColumn(3, {5, 6, 7});
+  EXPECT_TRUE(IsIsometric(turn));
+  turn(3, 2) = 1e-5;
+  EXPECT_FALSE(IsIsometric(turn));
+  const double large = 1 + 1e-5, small = 1 + 4e-6;
+  EXPECT_FALSE(IsIsometric(Diagonal(large, large, large)));
+  EXPECT_TRUE(IsIsometric(Diagonal(small, small, small)));
+
+  EXPECT_FALSE(IsNotRigidMotion(Diagonal<float>(1, 1, 1)));
+  EXPECT_TRUE(IsNotRigidMotion(Diagonal<float>(2, 1, 1)));
+  EXPECT_TRUE(IsNotRigidMotion(Diagonal<float>(1, 1, -1)));
+  // A reflection whose determinant misses -1 by more than a rounding error.
+  EXPECT_TRUE(IsNotRigidMotion(Diagonal<float>(1.000004f, 1.000004f, -1.000004f)));
+}
+
+TEST(krMatrix, ComparesRotationsOnly) {
+  Matrix a, b;
+  b.SetColumn(3, {1, 2, 3});
+  b(3, 0) = 4;
+  EXPECT_FALSE(RotationsDiffer(a, b));
+  b(0, 1) = 5e-7;
+  EXPECT_FALSE(RotationsDiffer(a, b));
+  b(0, 1) = 2e-6;
+  EXPECT_TRUE(RotationsDiffer(a, b));
+  b(0, 1) = std::nan("");
+  EXPECT_TRUE(RotationsDiffer(a, b));
+}
+
 }  // namespace

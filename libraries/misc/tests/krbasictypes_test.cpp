@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "misc/krexception.h"
+#include "misc/tests/scratchfolder.h"
 
 namespace {
 
@@ -126,6 +127,36 @@ TEST(BasicTypes, ShortDataRaises2018) {
         EXPECT_EQ(error.GetErrorCode(), 2018u);
       }
     }
+  }
+}
+
+TEST(BasicTypes, FilesTravelInsideTheStream) {
+  const ScratchFolder folder;
+  std::string bytes(2000000, '\0');
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 2654435761u >> 13);
+  folder.Store("machine", bytes);
+  folder.Store("empty", "");
+  folder.Store("target", "old");
+  Source source(Written([&](auto& w) {
+    w.Write(misc::krFile(folder.Path("machine")));
+    w.Write(misc::krFile(folder.Path("empty")));
+    w.Write(uint64_t{5});
+    w.Write('x');
+  }));
+  const misc::krFile target(folder.Path("target")), copy(folder.Path("copy"));
+  source.reader.Read(copy);
+  EXPECT_TRUE(folder.Stored("copy") == bytes);
+  source.reader.Read(copy);
+  EXPECT_EQ(folder.Stored("copy"), "");
+  EXPECT_THROW(source.reader.Read(target), krmiscException);
+  EXPECT_EQ(folder.Stored("target"), "old");
+  EXPECT_EQ(folder.CountEntries(), 4u);
+
+  try {
+    Written([](auto& w) { w.Write(misc::krFile(L"\\no\\such")); });
+    ADD_FAILURE();
+  } catch (const misc::krException& error) {
+    EXPECT_EQ(error.GetMessage(), L"File \\no\\such can not be open ");
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "misc/krexception.h"
 #include "misc/krstdstream.h"
+#include "misc/tests/scratchfolder.h"
 
 namespace {
 
@@ -85,7 +86,8 @@ TEST(StdStreams, ShortReadsAreCountedAndTheEndRaises) {
 }
 
 TEST(StdStreams, FilesRoundTripAndFailuresAreRaised) {
-  const misc::krstring path(testing::TempDir() + "krbinstream.bin");
+  const ScratchFolder folder;
+  const misc::krstring path = folder.Path("bytes");
   const std::string bytes("a\0\r\n\x1a\xff", 6);
   misc::krStdOutputStream(path).Write(bytes.data(), bytes.size());
   misc::krStdInputStream input(path);

@@ -1,0 +1,15 @@
+// The size of the coordinates that a planar curve reaches; tolerances are made relative to it.
+#pragma once
+
+#include "cadcam/geometry/kr2dgeometry.h"
+
+namespace cadcam {
+
+template <class T>
+struct krScaleCalculator {
+  // The largest absolute coordinate. For an arc it is that of the whole circle's center plus the radius; an
+  // empty polyline or contour gives 0.
+  KR_EXPORT static T GetScale(const kr2dGeometry<T>& geometry);
+};
+
+}  // namespace cadcam

@@ -1,0 +1,137 @@
+// A static tree of boxes over items that are all known when it is built.
+//
+// Every item is kept once, in an array whose order the build decides; a node owns one stretch of it. Item
+// may be an index into the caller's own data: nothing else of it is copied then.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "mathdef/krboundingbox.h"
+
+namespace cadcam {
+
+struct krBinarySpatialTreeSettings {
+  // True: all items are in the leaves. False: those that reach over a split stay in the node above it.
+  bool medianSplitOnly = true;
+  // Larger ranges are split; at least 1.
+  uint32_t maxLeafSize = 8;
+};
+
+namespace detail_ {
+
+// The axis along which the box is longest; the earlier one wins a tie.
+template <class T>
+int GetSplitAxis(const kr2dBoundingBox<T>& box) {
+  return box.GetSizeX() < box.GetSizeY() ? 1 : 0;
+}
+template <class T>
+int GetSplitAxis(const kr3dBoundingBox<T>& box) {
+  const krTPoint3d<T> size = box.GetSize();
+  if (size.x >= size.y && size.x >= size.z) return 0;
+  return size.y >= size.z ? 1 : 2;
+}
+template <class T>
+T GetCoordinate(const krTPoint2d<T>& p, int axis) {
+  return axis == 0 ? p.x : p.y;
+}
+template <class T>
+T GetCoordinate(const krTPoint3d<T>& p, int axis) {
+  return p[axis];
+}
+
+}  // namespace detail_
+
+template <class Item, class Box>
+class krBinarySpatialTree {
+ public:
+  krBinarySpatialTree() = default;
+
+  // boxOf(item) gives the box of an item; it is called often, and only while the tree is built.
+  template <class BoxOf>
+  krBinarySpatialTree(std::vector<Item> items, const BoxOf& boxOf,
+                      const krBinarySpatialTreeSettings& settings = {})
+      : items_(std::move(items)) {
+    KR_ASSERT(settings.maxLeafSize > 0 && items_.size() < kNone);
+    nodes_.reserve(items_.size() / settings.maxLeafSize * 4);
+    CreateNode(0, static_cast<uint32_t>(items_.size()), boxOf, settings);
+  }
+
+  bool IsEmpty() const { return nodes_.empty(); }
+  // The box of all items; the empty box without any.
+  Box GetBoundingBox() const { return nodes_.empty() ? Box() : nodes_[0].box; }
+
+  // Walks down the nodes whose box isWanted(box) accepts and hands over their items; visit(item) returns
+  // true to stop. Returns whether it was stopped.
+  template <class IsWanted, class Visitor>
+  bool Visit(const IsWanted& isWanted, Visitor&& visit) const {
+    return VisitNode(0, isWanted, visit);
+  }
+
+ private:
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+  struct Node {
+    Box box;
+    uint32_t child[2];
+    uint32_t first, last;  // its own items
+  };
+
+  // Halving keeps the recursion below 33 levels.
+  template <class BoxOf>
+  uint32_t CreateNode(uint32_t first, uint32_t last, const BoxOf& boxOf,
+                      const krBinarySpatialTreeSettings& settings) {
+    if (first == last) return kNone;
+    Box box;
+    for (uint32_t i = first; i < last; ++i) box.Extend(boxOf(items_[i]));
+    const auto number = static_cast<uint32_t>(nodes_.size());
+    if (last - first <= settings.maxLeafSize) {
+      nodes_.push_back({box, {kNone, kNone}, first, last});
+      return number;
+    }
+    const auto [ownFirst, ownLast] = SplitRange(first, last, box, boxOf, settings.medianSplitOnly);
+    nodes_.push_back({box, {kNone, kNone}, ownFirst, ownLast});
+    uint32_t lower = CreateNode(first, ownFirst, boxOf, settings);
+    uint32_t upper = CreateNode(ownLast, last, boxOf, settings);
+    if (lower == kNone) std::swap(lower, upper);
+    nodes_[number].child[0] = lower;
+    nodes_[number].child[1] = upper;
+    return number;
+  }
+
+  // Brings the items below the median in front of it and returns the range that the node itself keeps.
+  template <class BoxOf>
+  std::pair<uint32_t, uint32_t> SplitRange(uint32_t first, uint32_t last, const Box& box, const BoxOf& boxOf,
+                                           bool medianSplitOnly) {
+    const int axis = detail_::GetSplitAxis(box);
+    const auto low = [&](const Item& item) { return detail_::GetCoordinate(boxOf(item).min, axis); };
+    const uint32_t middle = first + ((last - first + 1) >> 1);
+    const auto begin = items_.begin();
+    std::nth_element(begin + first, begin + middle, begin + last,
+                     [&](const Item& a, const Item& b) { return low(a) < low(b); });
+    if (medianSplitOnly) return {middle, middle};
+    const auto split = low(items_[middle]);
+    const auto own = std::partition(begin + first, begin + middle, [&](const Item& item) {
+      return detail_::GetCoordinate(boxOf(item).max, axis) <= split;
+    });
+    return {static_cast<uint32_t>(own - begin), middle};
+  }
+
+  template <class IsWanted, class Visitor>
+  bool VisitNode(uint32_t number, const IsWanted& isWanted, Visitor& visit) const {
+    if (number >= nodes_.size()) return false;
+    const Node& node = nodes_[number];
+    if (!isWanted(node.box)) return false;
+    if (VisitNode(node.child[0], isWanted, visit)) return true;
+    for (uint32_t i = node.first; i < node.last; ++i) {
+      if (visit(items_[i])) return true;
+    }
+    return VisitNode(node.child[1], isWanted, visit);
+  }
+
+  std::vector<Node> nodes_;
+  std::vector<Item> items_;
+};
+
+}  // namespace cadcam

@@ -1,0 +1,38 @@
+#include "collision/contact/kugel.h"
+
+#include <algorithm>
+
+#include "collision/contact/fehler.h"
+
+namespace prof {
+
+Kugel::Kugel(double radius, double z_unten)
+    : Werkzeug(std::abs(radius + z_unten) + radius, radius + z_unten),
+      radius_(radius),
+      z_mitte_(radius + z_unten) {
+  if (!(radius >= kLaenge)) throw WerkzeugFehler();
+}
+
+double Kugel::RadiusInHoehe(double z) const {
+  const double height = z - z_mitte_;
+  return std::sqrt(std::max(0.0, radius_ * radius_ - height * height));
+}
+
+double Kugel::Reichweite(Profilpunkt direction) const {
+  return direction.z * z_mitte_ + radius_ * direction.Length();
+}
+
+Profillage Kugel::Lage(Profilpunkt point) const {
+  const Profilpunkt centre{z_mitte_, 0}, fromCentre = point - centre;
+  const double length = fromCentre.Length();
+  // At the centre the whole surface is equally near.
+  const Profilpunkt normal = length < kLaenge ? Profilpunkt{0, 1} : fromCentre * (1 / length);
+  return {length - radius_, length > radius_ ? centre + normal * radius_ : point, normal, normal};
+}
+
+Werkzeug::Tiefpunkt Kugel::Tiefster(const Profilkurve& curve) const {
+  const double z = nearestProfilePointOnAxis(curve, z_mitte_);
+  return {z, Lage({z, radiusOnEllipse(curve, z)})};
+}
+
+}  // namespace prof

@@ -1,0 +1,191 @@
+#include "collision/contact/profil.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <initializer_list>
+#include <string>
+
+#include "collision/contact/solvers.h"
+
+namespace prof {
+
+namespace {
+
+// Ten decimals in every locale.
+std::string toText(double value) {
+  char digits[400];
+  return {digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 10).ptr};
+}
+
+[[noreturn]] void reportNoBracket(Profilpunkt point, const Profilkurve& curve, double z1, double f0,
+                                  double f1) {
+  const std::string start = toText(point.z), end = toText(z1);
+  const std::string text = "z0=" + start + "  z1=" + end + "\nf0=" + toText(f0) + "  f1=" + toText(f1) +
+                           "\npara: " + toText(curve.k) + " " + toText(curve.z0) + " " + toText(curve.r0) +
+                           "\npunkt: " + start + " " + toText(point.r) + "\nz0: " + start + "  z1: " + end +
+                           "\n";
+  std::fputs(text.c_str(), stderr);
+  throw WerkzeugFehler();
+}
+
+// The height from which to count in calculations with a curve. A flat curve passes an element within a hair's
+// breadth of height, which would drown in the rounding of z0; a steep one's vertex may lie far away.
+double originOf(const Profilkurve& curve) {
+  return curve.k > 1 ? curve.z0 : 0;
+}
+
+// The nearest point of a line that the axis folds: on the arm that lies on the point's side.
+double nearestOnFoldedLine(Profilpunkt point, const Profilkurve& curve) {
+  const double arm = point.z < curve.z0 ? -std::sqrt(curve.k) : std::sqrt(curve.k);
+  return (point.z + arm * point.r + curve.k * curve.z0) / (1 + curve.k);
+}
+
+int sideOf(double smallest, double largest) {
+  return smallest > kSeite ? 1 : largest < -kSeite ? -1 : 0;
+}
+
+// The part of [0, 1] in which the linear function from f0 to f1 stays at or below the limit.
+struct Range {
+  double low = 0, high = 1;
+  bool IsEmpty() const { return low > high; }
+};
+Range rangeBelow(double limit, double f0, double f1) {
+  if (f0 <= limit && f1 <= limit) return {};
+  if (f0 > limit && f1 > limit) return {1, 0};
+  const double crossing = (limit - f0) / (f1 - f0);
+  return f0 <= limit ? Range{0, crossing} : Range{crossing, 1};
+}
+Range intersect(Range a, Range b) {
+  return {std::max(a.low, b.low), std::min(a.high, b.high)};
+}
+
+// Whether a disc of the given radius about the origin reaches into both half-planes p x <= c and q x <= d,
+// none of which it misses alone.
+bool reachesBoth(double radius, const Vektor& p, double c, const Vektor& q, double d) {
+  const auto nearest = [](const Vektor& normal, double offset) {
+    return offset < 0 ? normal * (offset / vecDot2(normal, normal)) : Vektor();
+  };
+  const Vektor onP = nearest(p, c), onQ = nearest(q, d);
+  if (vecDot2(q, onP) <= d || vecDot2(p, onQ) <= c) return true;
+  const double determinant = p.x * q.y - p.y * q.x;
+  return determinant != 0 &&
+         vecLen2({c * q.y - d * p.y, d * p.x - c * q.x, 0}) <= radius * std::abs(determinant);
+}
+
+}  // namespace
+
+double radiusOnEllipse(const Profilkurve& curve, double z) {
+  const double u = z - curve.z0;
+  return std::sqrt(curve.k * u * u + curve.r0 * curve.r0);
+}
+
+double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double z) {
+  const double r = radiusOnEllipse(curve, z);
+  return z - point.z + (r - point.r) * (curve.k * (z - curve.z0) / r);
+}
+
+double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
+  if (curve.r0 < kLaenge) return nearestOnFoldedLine(point, curve);
+  const double origin = originOf(curve);
+  const Profilkurve moved{curve.k, curve.z0 - origin, curve.r0};
+  const Profilpunkt from{point.z - origin, point.r};
+  double end = moved.z0;
+  if (curve.r0 < point.r) {
+    const double s = std::sqrt((point.r * point.r - curve.r0 * curve.r0) / curve.k);
+    end += moved.z0 > from.z ? -s : s;
+  }
+  const double tolerance = kLaenge / std::sqrt(1 + curve.k);
+  const double slopeAtPoint = profileFootDerivative(from, moved, from.z), slopeAtEnd = end - from.z;
+  if (std::abs(slopeAtPoint) < 1e-10) return point.z;
+  if (std::abs(slopeAtEnd) <= tolerance) return origin + end;
+  if (slopeAtPoint * slopeAtEnd > 0) reportNoBracket(point, curve, origin + end, slopeAtPoint, slopeAtEnd);
+  return origin + pegasus([&](double z) { return profileFootDerivative(from, moved, z); }, from.z,
+                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-10);
+}
+
+double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
+  return (curve.k * curve.z0 + z) / (curve.k + 1);
+}
+
+int profileLineIntersect(const Profilkurve& curve, double slope, double intercept, double (&heights)[2]) {
+  const double origin = originOf(curve);
+  const double z0 = curve.z0 - origin, atOrigin = intercept + slope * origin;
+  const double a = curve.k - slope * slope;
+  const double b = -2 * (curve.k * z0 + slope * atOrigin);
+  const double c = curve.k * z0 * z0 + curve.r0 * curve.r0 - atOrigin * atOrigin;
+
+  int count = 0;
+  const auto keep = [&](double z) {
+    if (slope * z + atOrigin >= -kLaenge) heights[count++] = origin + z;
+  };
+  if (std::abs(a) <= kLaenge) {
+    if (std::abs(b) <= kLaenge) throw WerkzeugFehler();
+    keep(-c / b);
+    return count;
+  }
+  const double middle = -b / (2 * a);
+  const double discriminant = middle * middle - c / a;
+  if (discriminant < -kLaenge) return 0;
+  const double s = std::sqrt(std::max(0.0, discriminant));
+  if (s < kLaenge) {
+    keep(middle);
+  } else {
+    // The root next to 0 follows from their product: the difference would lose its digits.
+    const double far = middle + std::copysign(s, middle), near = c / (a * far);
+    keep(std::min(near, far));
+    keep(std::max(near, far));
+  }
+  return count;
+}
+
+bool isNearPosition(double distance, double sine, const Vektor& pointA, const Vektor& axisA,
+                    const Vektor& pointB, const Vektor& axisB) {
+  const double cosine = axisA.Dot(axisB);
+  return SquaredDistance(pointA, pointB) < distance * distance && 1 - cosine * cosine < sine * sine;
+}
+
+Seitentest heightSideTest(Profilpunkt a, Profilpunkt b, Profilpunkt arriving, Profilpunkt leaving) {
+  const auto [arrivingA, arrivingB] = std::pair(a.Dot(arriving), b.Dot(arriving));
+  const auto [leavingA, leavingB] = std::pair(a.Dot(leaving), b.Dot(leaving));
+  return {!intersect(rangeBelow(kSeite, arrivingA, arrivingB), rangeBelow(kSeite, -leavingA, -leavingB))
+               .IsEmpty(),
+          sideOf(std::min(arrivingA, arrivingB), std::max(arrivingA, arrivingB)),
+          sideOf(std::min(leavingA, leavingB), std::max(leavingA, leavingB))};
+}
+
+Seitentest coneSideTest(Profilpunkt ring, const Vektor& arriving, const Vektor& leaving) {
+  const auto side = [&](const Vektor& v) {
+    const double axial = ring.z * v.z, radial = ring.r * vecLen2(v);
+    return sideOf(axial - radial, axial + radial);
+  };
+  Seitentest test{true, side(arriving), side(leaving)};
+  test.gilt =
+      test.ankommend <= 0 && test.abgehend >= 0 &&
+      reachesBoth(ring.r, arriving, kSeite - ring.z * arriving.z, -leaving, kSeite + ring.z * leaving.z);
+  return test;
+}
+
+bool sideAgainstAxis(Profilpunkt a, Profilpunkt b, Profilpunkt edge, Profilpunkt inward) {
+  // Only a normal across the edge counts. Along a horizontal edge all of them are.
+  constexpr double kAcross = 1e-12;
+  const double edgeA = a.Dot(edge), edgeB = b.Dot(edge);
+  Range across = intersect(rangeBelow(kAcross, edgeA, edgeB), rangeBelow(kAcross, -edgeA, -edgeB));
+  if (across.IsEmpty()) across.low = across.high = std::abs(edgeA) < std::abs(edgeB) ? 0 : 1;
+  const double inwardA = a.Dot(inward), inwardB = b.Dot(inward);
+  return std::max(inwardA + across.low * (inwardB - inwardA), inwardA + across.high * (inwardB - inwardA)) >=
+         -kSeite;
+}
+
+bool slopeSideTest(Profilpunkt ring, const Vektor& edge, const Vektor& inward) {
+  const double planLength = vecLen2(edge);
+  if (planLength < kLaenge) return true;
+  // The part of the normal along the edge's plan view is fixed, the part across it is free up to the ring.
+  const double along = -ring.z * edge.z / planLength;
+  const double across = std::sqrt(std::max(0.0, ring.r * ring.r - along * along));
+  const double inwardAlong = vecDot2(edge, inward) / planLength;
+  const double inwardAcross = (edge.x * inward.y - edge.y * inward.x) / planLength;
+  return along * inwardAlong + across * std::abs(inwardAcross) + ring.z * inward.z >= -kSeite;
+}
+
+}  // namespace prof

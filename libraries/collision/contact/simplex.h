@@ -1,0 +1,23 @@
+// The pieces of a triangle mesh: corner (punkt.h), edge (kante.h) and triangle (dreieck.h), in the world.
+#pragma once
+
+#include "collision/contact/tippunkt.h"
+#include "collision/contact/werkzeug.h"
+
+namespace prof {
+
+class KR_EXPORT Simplex {
+ public:
+  virtual ~Simplex() = default;
+
+  // Distance, normal and nearest point from the element at the given tool position, in the world. The normal
+  // is zero where the two touch or overlap. Not const: the next search starts where this one ended.
+  virtual Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) = 0;
+
+  virtual double AbstandPunkt(const Vektor& point) const = 0;
+};
+
+// An element's answer, turned into the world.
+Kontakt kontaktInWelt(const Tippunkt& tip, const Kontakt& kontakt);
+
+}  // namespace prof

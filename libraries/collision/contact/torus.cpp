@@ -1,0 +1,41 @@
+#include "collision/contact/torus.h"
+
+#include <algorithm>
+
+#include "collision/contact/fehler.h"
+
+namespace prof {
+
+Torus::Torus(double ringradius, double rohrradius, double z_unten)
+    : Werkzeug_irreg(std::hypot(ringradius, rohrradius + z_unten) + rohrradius, {z_unten, ringradius},
+                     {z_unten + 2 * rohrradius, ringradius}),
+      ring_{rohrradius + z_unten, ringradius},
+      rohrradius_(rohrradius) {
+  if (!(rohrradius >= kLaenge && ringradius >= 0)) throw WerkzeugFehler();
+}
+
+double Torus::RadiusInHoehe(double z) const {
+  if (z < unten_.z || z > oben_.z) return 0;
+  const double height = z - ring_.z;
+  return ring_.r + std::sqrt(std::max(0.0, rohrradius_ * rohrradius_ - height * height));
+}
+
+double Torus::Reichweite(Profilpunkt direction) const {
+  return direction.Dot(ring_) + rohrradius_ * direction.Length();
+}
+
+Profillage Torus::Lage(Profilpunkt point) const {
+  const Profilpunkt onDisc{ring_.z, std::min(point.r, ring_.r)}, fromDisc = point - onDisc;
+  const double length = fromDisc.Length();
+  if (length < kLaenge) return {-rohrradius_, point, kAufwaerts, kAbwaerts};
+  const Profilpunkt normal = fromDisc * (1 / length);
+  return {length - rohrradius_, length > rohrradius_ ? onDisc + normal * rohrradius_ : point, normal, normal};
+}
+
+Werkzeug::Tiefpunkt Torus::Tiefster(const Profilkurve& curve) const {
+  // Outside the disc a line is nearest to its rim.
+  const double z = radiusOnEllipse(curve, ring_.z) <= ring_.r ? ring_.z : contactDebugSolve(ring_, curve);
+  return {z, Lage({z, radiusOnEllipse(curve, z)})};
+}
+
+}  // namespace prof

@@ -1,0 +1,87 @@
+// The tool elements of the contact engine: convex solids of revolution about the z axis of their own frame.
+//
+// An element answers how far it is from a point, a line or a plane, where they touch, and whether the answer
+// holds for the piece of a mesh that the point, line or plane belongs to. It knows nothing of meshes, and a
+// simplex (simplex.h) knows nothing of shapes.
+//
+// A new element derives from Werkzeug and describes its profile; the questions in space are answered here.
+#pragma once
+
+#include "collision/contact/profil.h"
+#include "misc/krexport.h"
+
+namespace prof {
+
+// The nearest points of two bodies.
+struct Kontakt {
+  double abstand;  // mm; where they overlap, minus the largest depth that the mesh piece reaches
+  Vektor normale;  // unit, from the element towards the other body; zero where it is not unique
+  Vektor punkt;    // the element's nearest point; where they overlap, the deepest point of the other body
+};
+
+// How a point of the half-plane lies to an element.
+struct Profillage {
+  double abstand;       // negative inside
+  Profilpunkt punkt;    // the nearest boundary point; for a point inside that point itself
+  Profilpunkt normale;  // unit, outward, of the nearest piece of the boundary
+  Profilpunkt
+      normale2;  // the same of another piece that is equally near; equal to normale where there is none
+};
+
+class KR_EXPORT Werkzeug {
+ public:
+  virtual ~Werkzeug() = default;
+
+  // The largest distance of an element point from the frame's origin.
+  double GetHuellradius() const { return huellradius_; }
+
+  struct Punktkontakt : Kontakt {
+    Seitentest seiten;
+  };
+  // The arriving and the leaving edge are those of a corner of a mesh piece, zero where it has none.
+  Punktkontakt AbstandPunkt(const Vektor& point, const Vektor& arriving = {},
+                            const Vektor& leaving = {}) const;
+
+  struct Linienkontakt : Kontakt {
+    bool gilt;  // false: the triangle on the inward side of the line comes closer or reaches deeper
+  };
+  // The smallest distance over the whole line. One that is nearly perpendicular to the axis ends at the
+  // point and at point + direction: over a flat face all its points would be equally near.
+  Linienkontakt AbstandGerade(const Vektor& point, const Vektor& direction, const Vektor& inward = {}) const;
+
+  // The smallest distance over the whole plane; the normal is a unit vector.
+  Kontakt AbstandEbene(const Vektor& point, const Vektor& normal) const;
+
+  // The radius of the cross-section, 0 above and below the element.
+  virtual double RadiusInHoehe(double z) const = 0;
+
+  // How far the element reaches from the frame's origin in a direction of the half-plane: the largest
+  // dot product with one of its points.
+  virtual double Reichweite(Profilpunkt direction) const = 0;
+
+ protected:
+  // The middle height is where a line parallel to the axis is measured if all heights are equally near.
+  Werkzeug(double huellradius, double middleHeight)
+      : huellradius_(huellradius), middleHeight_(middleHeight) {}
+  Werkzeug(const Werkzeug&) = default;
+  Werkzeug& operator=(const Werkzeug&) = delete;
+
+  virtual Profillage Lage(Profilpunkt point) const = 0;
+
+  // The curve point with the smallest signed distance, and its place. Where the search has found a point
+  // on the border between two pieces it says so in the place: seen again, rounding could hide it.
+  struct Tiefpunkt {
+    double z;
+    Profillage lage;
+  };
+  virtual Tiefpunkt Tiefster(const Profilkurve& curve) const = 0;
+
+  // Points of this height within this radius are equally far from the element: those over, under or next to
+  // a flat face. 0 where there is none.
+  virtual double FlacherRadius(double z) const;
+
+ private:
+  double huellradius_, middleHeight_;
+};
+
+}  // namespace prof

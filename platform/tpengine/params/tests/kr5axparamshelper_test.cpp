@@ -1,0 +1,88 @@
+#include "platform/tpengine/params/kr5axparamshelper.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "misc/krexception.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlopparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
+
+namespace {
+
+using Helper = kr5axParamsHelper;
+using Method = krTpCalcMethodsParams::Method;
+
+kr5axParams MakeParams(Method method) {
+  kr5axParams params(measures::krUnitsFactory::Metric);
+  params.GetTpCalculationMethodsParams().SetMethod(method);
+  return params;
+}
+
+TEST(kr5axParamsHelper, ThreadTappingIsNoDrilling) {
+  // Otherwise loading a job would replace its thread tap by a drill.
+  const kr5axParams tapping = MakeParams(Method::TcmHoleMakingBased);
+  EXPECT_TRUE(Helper::IsHoleMakingThreadTappingStrategy(tapping));
+  EXPECT_FALSE(Helper::IsDrillingBased(tapping));
+  EXPECT_TRUE(Helper::IsDrillingBased(MakeParams(Method::TcmDrillingBased)));
+}
+
+TEST(kr5axParamsHelper, PatternsCountOnlyForTheirMethod) {
+  kr5axParams params = MakeParams(Method::TcmTriangleMeshBased);
+  EXPECT_TRUE(Helper::IsTmb3AxisPatterns(params));
+  params.GetTpCalculationMethodsParams().GetTriangleMeshBasedTpCalcParams().SetPattern(
+      krTriangleMeshBasedTpCalcParams::Pattern::TcTmbConstantZ);
+  EXPECT_TRUE(Helper::IsTMBConstantZ(params));
+  params.GetTpCalculationMethodsParams().SetMethod(Method::TcmWireframeBased);
+  EXPECT_FALSE(Helper::IsTMBConstantZ(params));
+  EXPECT_TRUE(Helper::IsWFB5AxisProfile(params));
+  EXPECT_FALSE(Helper::IsWfb3AxisPatterns(params));
+}
+
+TEST(kr5axParamsHelper, OneStandardDirectionIsEnough) {
+  kr5axParams params = MakeParams(Method::TcmTriangleMeshBased);
+  auto& directions = params.GetTpCalculationMethodsParams()
+                         .GetTriangleMeshBasedTpCalcParams()
+                         .GetMachiningDirectionsForMesh();
+  directions.front() = {0, 1, 0};
+  EXPECT_TRUE(Helper::IsValidMachiningDirection(params));
+  params.SetWorkingCoordinateSystem({{}, {0, 0, 1}, {0, 1, 0}, {-1, 0, 0}});
+  EXPECT_FALSE(Helper::IsValidMachiningDirection(params));
+  directions.front() = {0, 0, 5};
+  EXPECT_TRUE(Helper::IsValidMachiningDirection(params));
+}
+
+TEST(kr5axParamsHelper, AutomaticTiltingNeedsAnActiveOperation) {
+  kr5axParams params = MakeParams(Method::TcmSurfaceBased);
+  krCollCtrlOpParams& operation = params.GetCollControl().GetCollCtrlOperations()[2];
+  operation.SetStrategy(collStrategy::CsTiltToolAway);
+  operation.SetAvoidTiltDir(collAvoidTiltDir::AvoidAutomatic);
+  EXPECT_FALSE(Helper::IsAutomaticTiltTool(params));
+  operation.SetStatus(true);
+  EXPECT_TRUE(Helper::IsAutomaticTiltTool(params));
+}
+
+TEST(krResearchProject, ReadsOneSwitchALine) {
+  kr5axParams params(measures::krUnitsFactory::Metric);
+  EXPECT_EQ(krResearchProject::GetDoubleParam(params, L"Gap", 0.5), 0.5);
+  params.SetResearchProjectSettings(
+      L"Gap = 2.5\r\nCount=-3\nOn=1\nOff=False\nFile=%KR_TEST_FOLDER%/a=b.txt "
+      L"%KR_TEST_MISSING%\nWrong=x\nGap2=7");
+  EXPECT_EQ(krResearchProject::GetDoubleParam(params, L"Gap", 0.5), 2.5);
+  EXPECT_EQ(krResearchProject::GetIntParam(params, L"Count", 1), -3);
+  EXPECT_TRUE(krResearchProject::GetBoolParam(params, L"On", false));
+  EXPECT_FALSE(krResearchProject::GetBoolParam(params, L"Off", true));
+  EXPECT_EQ(krResearchProject::GetIntParam(params, L"ount", 4), 4);
+  EXPECT_THROW(krResearchProject::GetDoubleParam(params, L"Wrong", 0), misc::krException);
+  setenv("KR_TEST_FOLDER", "/tmp", 1);
+  EXPECT_EQ(krResearchProject::GetStringParam(params, L"File", L""),
+            misc::krstring(L"%KR_TEST_FOLDER%/a=b.txt %KR_TEST_MISSING%"));
+  EXPECT_EQ(krResearchProject::GetStringParamExp(params, L"File", L""),
+            misc::krstring(L"/tmp/a=b.txt %KR_TEST_MISSING%"));
+}
+
+}  // namespace
