@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/geometry/krvisitwith.h"
 
 namespace cadcam::krGeometryUtils {
@@ -13,10 +14,6 @@ template <class Kind>
 bool Is(const Geometry& geometry) {
   return VisitWith(geometry,
                    krOverloaded{[](const Kind&) { return true; }, [](const Geometry&) { return false; }});
-}
-
-double GetLargestCoordinate(const kr2dBoundingBox<double>& box) {
-  return std::max({std::abs(box.min.x), std::abs(box.min.y), std::abs(box.max.x), std::abs(box.max.y)});
 }
 
 }  // namespace
