@@ -39,13 +39,16 @@ class SegmentCutter {
     locator_.GetTree().Traverse(box.Inflate(tolerance), [&](size_t i) {
       const Point &c = points_[i], &d = points_[std::min(i + 1, points_.size() - 1)];
       if (SegmentsIntersect(a, b, c, d)) parameters_.push_back(GetSegmentParameter(a, b, c, d));
-      // Where the segment runs along the polyline it meets more than one point.
-      for (const Point& p : {c, d}) {
-        double t;
+      // Rounding may hide that an end of one touches the other.
+      const auto touches = [&](const Point& end, const Point& from, const Point& to, double& t) {
         Point nearest;
-        const double distance = krMinSquaredDistance::PointToSegment2d(p, a, b, t, nearest);
-        if (distance <= tolerance * tolerance) parameters_.push_back(t);
-      }
+        return krMinSquaredDistance::PointToSegment2d(end, from, to, t, nearest) <= tolerance * tolerance;
+      };
+      double t;
+      if (touches(a, c, d, t)) parameters_.push_back(0);
+      if (touches(b, c, d, t)) parameters_.push_back(1);
+      if (touches(c, a, b, t)) parameters_.push_back(t);
+      if (touches(d, a, b, t)) parameters_.push_back(t);
     });
     std::sort(parameters_.begin(), parameters_.end());
     return parameters_;

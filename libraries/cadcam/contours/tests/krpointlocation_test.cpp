@@ -138,9 +138,18 @@ TEST(PolygonInsidePolygon, TouchingIsAllowed) {
       {"apart", {{5, 5}, {6, 5}, {6, 6}, {5, 5}}, false},
       {"outside, touching", {{4, 1}, {5, 1}, {5, 2}, {4, 1}}, false},
       {"around it", {{-1, -1}, {9, -1}, {9, 9}, {-1, 9}, {-1, -1}}, false},
+      {"leaves where its corner touches a side", {{1, 1}, {1, 2.5}, {1, 4}, {0.5, 1}, {1, 1}}, false},
       {"a point", {{1, 1}}, true},
   };
-  for (const auto& c : cases) EXPECT_EQ(IsPolygonInsidePolygon(outer, c.inner), c.isInside) << c.name;
+  for (const auto& c : cases) {
+    // Rounding blurs all contacts of the turned ones.
+    for (const double angle : {0.0, 17.3, 200.1}) {
+      PolyLine turnedOuter = outer, turnedInner = c.inner;
+      turnedOuter.Rotate(angle);
+      turnedInner.Rotate(angle);
+      EXPECT_EQ(IsPolygonInsidePolygon(turnedOuter, turnedInner), c.isInside) << c.name << ' ' << angle;
+    }
+  }
   EXPECT_FALSE(IsPolygonInsidePolygon(PolyLine(), outer));
   EXPECT_THROW(IsPolygonInsidePolygon(outer, PolyLine()), misc::krException);
   EXPECT_THROW(IsPolygonInsidePolygon(PolyLine{{0, 0}, {1, 0}}, outer), misc::krException);
