@@ -23,7 +23,8 @@ void ExpectShape(int32_t type, std::initializer_list<T> values, bool hasFaces, d
   EXPECT_EQ(stream.GetReadPosition(), stream.GetSize());
   EXPECT_NEAR(shape->GetVolume(), volume, 1e-3);
   EXPECT_NEAR(shape->GetBoundingBox().max.z, top, 1e-4);
-  if (const auto line = shape.template DynamicCast<krCenterlineShape<T>>()) EXPECT_EQ(line->GetFaces(), 3);
+  const auto line = shape.template DynamicCast<krCenterlineShape<T>>();
+  EXPECT_EQ(line.IsSet() ? line->GetFaces() : 3, 3);
 }
 
 template <class T>
