@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cadcam/geometry/kr2dgeometryvisitorparam.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/geometry/krvisitwith.h"
 
 namespace cadcam::krGeometryUtils {
@@ -15,10 +17,6 @@ bool Is(const Geometry& geometry) {
                    krOverloaded{[](const Kind&) { return true; }, [](const Geometry&) { return false; }});
 }
 
-double GetLargestCoordinate(const kr2dBoundingBox<double>& box) {
-  return std::max({std::abs(box.min.x), std::abs(box.min.y), std::abs(box.max.x), std::abs(box.max.y)});
-}
-
 }  // namespace
 
 bool IsArc(const Geometry& geometry) {
@@ -29,6 +27,12 @@ bool IsLine(const Geometry& geometry) {
 }
 bool IsContour(const Geometry& geometry) {
   return Is<kr2dContour<double>>(geometry);
+}
+
+const kr2dArc<double>* FindArc(const Geometry& geometry) {
+  kr2dArcOrLineConstVisitor<double> visitor;
+  geometry.AcceptVisitor(visitor);
+  return visitor.arc;
 }
 
 bool ContainsArc(const kr2dContour<double>& contour) {

@@ -16,7 +16,7 @@ struct Crossing {
 };
 
 // Each distance is measured from both ends of q. Common ends give exact zeros.
-Crossing Cross(const Point& p0, const Point& p1, const Point& q0, const Point& q1) {
+Crossing GetCrossingNumerators(const Point& p0, const Point& p1, const Point& q0, const Point& q1) {
   const Point d = q1 - q0;
   const double difference = d.Cross(p1 - p0);
   const Crossing endsOnLine{difference, difference, 0}, startsOnLine{difference, 0, -difference};
@@ -36,7 +36,7 @@ Crossing Cross(const Point& p0, const Point& p1, const Point& q0, const Point& q
 
 // Whether the segment q reaches the line through p.
 bool CrossesLine(const Point& p0, const Point& p1, const Point& q0, const Point& q1) {
-  const auto [difference, atStart, atEnd] = Cross(q0, q1, p0, p1);
+  const auto [difference, atStart, atEnd] = GetCrossingNumerators(q0, q1, p0, p1);
   const double low = std::min(difference, 0.0), high = std::max(difference, 0.0);
   return low <= atStart && atStart <= high && low <= -atEnd && -atEnd <= high;
 }
@@ -72,7 +72,7 @@ double GetSegmentParameter(const Point& p0, const Point& p1, const Point& q0, co
   const double at0 = krGeometryEvaluator::GetProjectionParameter(p0, p1, q0);
   const double at1 = krGeometryEvaluator::GetProjectionParameter(p0, p1, q1);
   const double low = std::max(0.0, std::min(at0, at1)), high = std::min(1.0, std::max(at0, at1));
-  const auto [difference, atStart, atEnd] = Cross(p0, p1, q0, q1);
+  const auto [difference, atStart, atEnd] = GetCrossingNumerators(p0, p1, q0, q1);
   if (difference == 0) return (low + high) / 2;
   // The mean of the estimates from both ends.
   const double t = (atStart + difference + atEnd) / (2 * difference);

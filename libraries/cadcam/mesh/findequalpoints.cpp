@@ -1,11 +1,10 @@
 #include "cadcam/mesh/findequalpoints.h"
 
-#include <bit>
 #include <cmath>
-#include <memory>
 #include <stdexcept>
 
 #include "cadcam/mesh/krindextable.h"
+#include "cadcam/mesh/pointbits.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
 
@@ -30,21 +29,6 @@ krTPoint3d<T> Round(const krTPoint3d<T>& p, T step) {
   return {RoundCoordinate(p.x, step), RoundCoordinate(p.y, step), RoundCoordinate(p.z, step)};
 }
 
-// Equal for equal numbers. Not-a-numbers with the same bits are equal too, lest many of them slow the search.
-uint64_t GetBits(double value) {
-  return value == 0 ? 0 : std::bit_cast<uint64_t>(value);
-}
-
-template <class T>
-bool HaveEqualBits(const krTPoint3d<T>& a, const krTPoint3d<T>& b) {
-  return GetBits(a.x) == GetBits(b.x) && GetBits(a.y) == GetBits(b.y) && GetBits(a.z) == GetBits(b.z);
-}
-
-template <class T>
-uint32_t Hash(const krTPoint3d<T>& p) {
-  return krIndexTable::Hash({GetBits(p.x), GetBits(p.y), GetBits(p.z)});
-}
-
 // Sets first for the points whose indices are given, in ascending order. Each thread looks after the hashes
 // of one range, in a table that nobody else touches.
 template <class T>
@@ -52,7 +36,7 @@ void FindEqualPointsAmong(const std::vector<uint32_t>& indices, const std::vecto
                           T step, std::vector<uint32_t>& first) {
   std::vector<uint32_t> hashes(indices.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(indices.size()),
-                      [&](int32_t i) { hashes[i] = Hash(Round(points[indices[i]], step)); });
+                      [&](int32_t i) { hashes[i] = HashPoint(Round(points[indices[i]], step)); });
   const uint64_t tables = indices.size() < 10'000 ? 1 : krOpenMPParams::GetThreadCount();
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tables), [&](int32_t part) {
     krIndexTable table(indices.size() / tables);
@@ -88,7 +72,7 @@ std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, 
     krIndexTable table(kBlockSize / 4);
     const int32_t begin = block * kBlockSize, end = std::min(count - begin, kBlockSize) + begin;
     for (int32_t i = begin; i < end; ++i) {
-      first[i] = table.FindOrInsert(Hash(points[i]), i,
+      first[i] = table.FindOrInsert(HashPoint(points[i]), i,
                                     [&](uint32_t other) { return HaveEqualBits(points[other], points[i]); });
     }
   });
