@@ -1,4 +1,4 @@
-// Gives contours their arcs back after they went through an operation on polygons.
+// Gives contours of short lines the arcs back that they were made from.
 #pragma once
 
 #include <vector>
@@ -7,10 +7,10 @@
 
 namespace cadcam::kr2dContourUtils {
 
-// Elements that follow each other along an arc of the reference contours become that piece of the arc; the
-// first fitting arc counts. They start and end on it and leave it by no more than the tolerance with which it
-// was made a polygon. All others, and a single chord, stay as they are. The contours consist of lines and
-// arcs; arcs of contours among the references' elements are not found.
+// Replaces each run of two or more elements that follow an arc of the references by a part of that arc. To
+// follow is to end on the arc and to leave it by no more than the tolerance. The elements of the result join
+// exactly. Elements must be lines and arcs; others raise "Not implemented", but in the references they are
+// passed over.
 KR_EXPORT std::vector<kr2dContour<double>> RestoreArcs(const std::vector<kr2dContour<double>>& contours,
                                                        const std::vector<kr2dContour<double>>& references,
                                                        double tolerance);

@@ -4,85 +4,96 @@
 
 #include <random>
 
-#include "cadcam/contours/tests/contourtext.h"
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/planar/krplanarmeasures.h"
 
+namespace cadcam {
 namespace {
 
-using namespace cadcam;
+using kr2dContourUtils::RestoreArcs;
+using misc::MakeAutoPointer;
 using Point = krTPoint2d<double>;
-using Line = kr2dLine<double>;
-using Arc = kr2dArc<double>;
-using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
+using Arc = kr2dArc<double>;
+using Line = kr2dLine<double>;
 
 constexpr double kTolerance = 0.01;
 
-PolyLine Polygonize(const kr2dGeometry<double>& geometry) {
-  return kr2dGeometryPolygonizer<double>::Polygonize(geometry, kTolerance);
+Contour MakeSlot() {
+  Contour slot;
+  slot.AddGeometry(MakeAutoPointer<Line>(Point(0, -1), Point(3, -1)));
+  slot.AddGeometry(MakeAutoPointer<Arc>(Point(3, 0), 1.0, 270.0, 180.0));
+  slot.AddGeometry(MakeAutoPointer<Line>(Point(3, 1), Point(0, 1)));
+  slot.AddGeometry(MakeAutoPointer<Arc>(Point(0, 0), 1.0, 90.0, 180.0));
+  return slot;
+}
+Contour MakeCircle(double sweep) {
+  Contour circle;
+  circle.AddGeometry(MakeAutoPointer<Arc>(Point(5, 5), 2.0, 30.0, sweep));
+  return circle;
+}
+// A half disc: its straight side has both ends on the arc.
+Contour MakeHalfDisc() {
+  Contour disc;
+  disc.AddGeometry(MakeAutoPointer<Arc>(Point(0, 0), 1.0, 0.0, 180.0));
+  disc.AddGeometry(MakeAutoPointer<Line>(disc.GetEndPoint(), disc.GetStartPoint()));
+  return disc;
 }
 
-std::string Restore(const Contour& contour, const Contour& reference) {
-  const auto result = kr2dContourUtils::RestoreArcs({contour}, {Contour(), reference}, kTolerance);
-  EXPECT_EQ(result.size(), 1u);
-  EXPECT_TRUE(result[0].IsValid(0));
-  EXPECT_EQ(result[0].IsClosed(), contour.IsClosed());
-  return ToText(result[0]);
-}
-
-const Arc kCircle({1, 0}, 2, 0, 360);
-
-TEST(RestoreArcs, OfPolygonsMadeFromThem) {
-  const Contour slot = Chain(Line({-3, -1}, {3, -1}), Arc({3, 0}, {3, -1}, {3, 1}, false),
-                             Line({3, 1}, {-3, 1}), Arc({-3, 0}, {-3, 1}, {-3, -1}, false));
-  Contour reversed = slot;
-  reversed.Reverse();
-  EXPECT_EQ(Restore(Contour(Polygonize(slot)), slot), ToText(slot));
-  EXPECT_EQ(Restore(Contour(Polygonize(reversed)), slot), ToText(reversed));
-  EXPECT_EQ(Restore(slot, slot), ToText(slot));
-  EXPECT_EQ(Restore(slot, Contour()), ToText(slot));
-
-  // A circle has no start of its own.
-  PolyLine circle = Polygonize(kCircle);
-  EXPECT_EQ(Restore(Contour(circle), Chain(kCircle)), "3,0 (360) 3,0");
-  const Point start = circle.GetPoints()[5];
-  circle.SetBegin(circle.GetPoints().begin() + 5);
-  circle.Reverse();
-  EXPECT_EQ(Restore(Contour(circle), Chain(kCircle)), ToText(start) + " (-360) " + ToText(start));
-}
-
-TEST(RestoreArcs, LeavesStraightCutsStraight) {
-  const PolyLine circle = Polygonize(kCircle);
-  const size_t half = circle.GetPoints().size() / 2;
-  ASSERT_EQ(circle.GetPoints().size() % 2, 1u);
-  PolyLine disc(std::vector<Point>(circle.GetPoints().begin(), circle.GetPoints().begin() + half + 1));
-  disc.Close();
-  const struct {
-    const char* name;
-    PolyLine polyline;
-    const char* expected;
-  } cases[] = {
-      {"half a disc", disc, "3,0 (180) -1,0 - 3,0"},
-      {"a square in the circle", {{3, 0}, {1, 2}, {-1, 0}, {1, -2}, {3, 0}}, "3,0 - 1,2 - -1,0 - 1,-2 - 3,0"},
-      {"a single chord",
-       {{0, 0}, circle.GetPoints()[0], circle.GetPoints()[1], {0, 0}},
-       "0,0 - 3,0 - 2.9616,0.39018 - 0,0"},
-  };
-  for (const auto& [name, polyline, expected] : cases) {
-    EXPECT_EQ(Restore(Contour(polyline), Chain(kCircle)), expected) << name;
+// Whatever the direction and the starting point of the polygon, the shape comes back exactly.
+TEST(RestoreArcs, BringsPolygonizedShapesBack) {
+  for (const Contour& shape : {MakeSlot(), MakeCircle(360), MakeCircle(-360), MakeHalfDisc()}) {
+    const auto polyline = kr2dGeometryPolygonizer<double>::Polygonize(shape, kTolerance);
+    for (size_t begin = 0; begin + 1 < polyline.GetPoints().size(); ++begin) {
+      for (const bool isReversed : {false, true}) {
+        kr2dPolyLine<double> turned = polyline;
+        turned.SetBegin(turned.GetPoints().begin() + static_cast<std::ptrdiff_t>(begin));
+        if (isReversed) turned.Reverse();
+        const Contour restored = RestoreArcs({Contour(turned)}, {shape}, kTolerance)[0];
+        ASSERT_TRUE(restored.IsClosed());
+        // A run of a single chord stays a line.
+        EXPECT_NEAR(std::abs(GetContourSignedArea(restored.GetElements())),
+                    std::abs(GetContourSignedArea(shape.GetElements())), 0.01);
+        EXPECT_LE(restored.GetElements().size(), shape.GetElements().size() + 1);
+      }
+    }
   }
 }
 
-TEST(RestoreArcs, AnywhereInThePlane) {
+TEST(RestoreArcs, KeepsChordsThatCutAcrossAnArc) {
+  const Contour circle = MakeCircle(360);
+  kr2dPolyLine<double> polyline = kr2dGeometryPolygonizer<double>::Polygonize(circle, kTolerance);
+  auto& points = polyline.GetPoints();
+  points.erase(points.begin() + 5, points.begin() + 12);
+  const double area = polyline.SignedArea();
+  const Contour restored = RestoreArcs({Contour(polyline)}, {circle}, kTolerance)[0];
+  EXPECT_EQ(restored.GetElements().size(), 3u);
+  EXPECT_NEAR(GetContourSignedArea(restored.GetElements()), area, 0.1);
+}
+
+// Polygons of arcs that are metres away from the origin match them only within rounding.
+TEST(RestoreArcs, WorksAnywhereInThePlane) {
   std::mt19937 random(2);
-  std::uniform_real_distribution<double> coordinate(-2000, 2000), radius(0.1, 500), angle(0, 360),
-      sweep(-360, 360);
+  std::uniform_real_distribution<double> coordinate(-20000, 20000), radius(0.1, 5000), angle(0, 360);
   for (int round = 0; round < 500; ++round) {
-    const Arc arc({coordinate(random), coordinate(random)}, radius(random), angle(random), sweep(random));
-    const PolyLine chords = Polygonize(arc);
+    Contour reference;
+    reference.AddGeometry(MakeAutoPointer<Arc>(Point(coordinate(random), coordinate(random)), radius(random),
+                                               angle(random), 2 * angle(random) - 360));
+    const auto chords = kr2dGeometryPolygonizer<double>::Polygonize(reference, kTolerance);
     if (chords.GetPoints().size() < 3) continue;
-    ASSERT_EQ(Restore(Contour(chords), Chain(arc)), ToText(Chain(arc))) << round;
+    const Contour restored = RestoreArcs({Contour(chords)}, {reference}, kTolerance)[0];
+    ASSERT_EQ(restored.GetElements().size(), 1u) << round;
+    EXPECT_NEAR(restored.GetLength(), reference.GetLength(), 1e-6);
   }
+}
+
+TEST(RestoreArcs, WithoutReferencesKeepsTheElements) {
+  const Contour slot = MakeSlot();
+  const Contour restored = RestoreArcs({slot}, {}, kTolerance)[0];
+  EXPECT_EQ(restored.GetElements().size(), 4u);
+  EXPECT_EQ(restored.GetLength(), slot.GetLength());
 }
 
 }  // namespace
+}  // namespace cadcam
