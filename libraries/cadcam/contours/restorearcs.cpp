@@ -7,6 +7,7 @@
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "mathdef/krangles.h"
 
@@ -19,6 +20,7 @@ using Geometry = kr2dGeometry<double>;
 using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using Contour = kr2dContour<double>;
+using krMinSquaredDistance::IsPointOnGeometry;
 
 constexpr double kTolerance = 1e-12, kSquaredTolerance = 1e-24;
 
@@ -74,7 +76,10 @@ class Restorer {
   }
   static std::vector<Box> GetBoxes(const std::vector<const Arc*>& arcs) {
     std::vector<Box> boxes;
-    for (const Arc* arc : arcs) boxes.push_back(arc->GetBoundingBox().Inflate(kTolerance));
+    for (const Arc* arc : arcs) {
+      const double scale = std::max(1.0, krScaleCalculator<double>::GetScale(*arc));
+      boxes.push_back(arc->GetBoundingBox().Inflate(2 * kTolerance * scale));
+    }
     return boxes;
   }
 
@@ -90,8 +95,8 @@ class Restorer {
     if (element.GetLength() == 0) return found;
     tree_.Traverse(Box(start, start), [&](size_t i) {
       const Arc& arc = *arcs_[i];
-      if (krMinSquaredDistance::CalculateToArc(start, arc) > kSquaredTolerance ||
-          krMinSquaredDistance::CalculateToArc(end, arc) > kSquaredTolerance || !IsNear(element, arc)) {
+      if (!IsPointOnGeometry(arc, start, kTolerance) || !IsPointOnGeometry(arc, end, kTolerance) ||
+          !IsNear(element, arc)) {
         return false;
       }
       found = Direct(arc, start, end);
@@ -103,7 +108,7 @@ class Restorer {
   // Whether the next element goes on along the arc. Back at its start, only a circle has come round.
   bool Continues(const Geometry& element, const Arc& arc) const {
     const Point end = element.GetEndPoint();
-    return element.GetLength() != 0 && krMinSquaredDistance::IsPointOnGeometry(arc, end, kTolerance) &&
+    return element.GetLength() != 0 && IsPointOnGeometry(arc, end, kTolerance) &&
            (end != arc.GetStartPoint() || IsFullCircle(arc)) && IsNear(element, arc);
   }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krplanarmeasures.h"
@@ -68,6 +70,22 @@ TEST(RestoreArcs, KeepsChordsThatCutAcrossAnArc) {
   const Contour restored = RestoreArcs({Contour(polyline)}, {circle}, kTolerance)[0];
   EXPECT_EQ(restored.GetElements().size(), 3u);
   EXPECT_NEAR(GetContourSignedArea(restored.GetElements()), area, 0.1);
+}
+
+// Polygons of arcs that are metres away from the origin match them only within rounding.
+TEST(RestoreArcs, WorksAnywhereInThePlane) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> coordinate(-20000, 20000), radius(0.1, 5000), angle(0, 360);
+  for (int round = 0; round < 500; ++round) {
+    Contour reference;
+    reference.AddGeometry(MakeAutoPointer<Arc>(Point(coordinate(random), coordinate(random)), radius(random),
+                                               angle(random), 2 * angle(random) - 360));
+    const auto chords = kr2dGeometryPolygonizer<double>::Polygonize(reference, kTolerance);
+    if (chords.GetPoints().size() < 3) continue;
+    const Contour restored = RestoreArcs({Contour(chords)}, {reference}, kTolerance)[0];
+    ASSERT_EQ(restored.GetElements().size(), 1u) << round;
+    EXPECT_NEAR(restored.GetLength(), reference.GetLength(), 1e-6);
+  }
 }
 
 TEST(RestoreArcs, WithoutReferencesKeepsTheElements) {
