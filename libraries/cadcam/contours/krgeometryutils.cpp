@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/geometry/krvisitwith.h"
 
@@ -26,6 +27,12 @@ bool IsLine(const Geometry& geometry) {
 }
 bool IsContour(const Geometry& geometry) {
   return Is<kr2dContour<double>>(geometry);
+}
+
+const kr2dArc<double>* FindArc(const Geometry& geometry) {
+  kr2dArcOrLineConstVisitor<double> visitor;
+  geometry.AcceptVisitor(visitor);
+  return visitor.arc;
 }
 
 bool ContainsArc(const kr2dContour<double>& contour) {

@@ -10,6 +10,8 @@ namespace cadcam::krGeometryUtils {
 KR_EXPORT bool IsArc(const kr2dGeometry<double>& geometry);
 KR_EXPORT bool IsLine(const kr2dGeometry<double>& geometry);
 KR_EXPORT bool IsContour(const kr2dGeometry<double>& geometry);
+// The curve itself when it is an arc, null for a line. Others raise "Not implemented".
+KR_EXPORT const kr2dArc<double>* FindArc(const kr2dGeometry<double>& geometry);
 // Whether an element of the contour is an arc; contours among the elements are not searched.
 KR_EXPORT bool ContainsArc(const kr2dContour<double>& contour);
 

@@ -1,7 +1,6 @@
 #include "cadcam/mesh/findequalpoints.h"
 
 #include <cmath>
-#include <memory>
 #include <stdexcept>
 
 #include "cadcam/mesh/krindextable.h"

@@ -76,4 +76,23 @@ TEST(kr3dShape, EqualCentresAndZeroAxesRaise) {
   EXPECT_THROW(krBox<double>(o, {1, 1, 1}, o, 10).GetBoundingBox(), krcadcamException);
 }
 
+class NamingVisitor : public cadcam::kr3dShapeVisitor<double> {
+ public:
+  void Visit(const krBox<double>&) override { name = "box"; }
+  void Visit(const krCylinder<double>&) override { name = "cylinder"; }
+  void Visit(const krCone<double>&) override { name = "cone"; }
+  void Visit(const krClosedTorus<double>&) override { name = "closed torus"; }
+  void Visit(const krTruncatedCone<double>&) override { name = "truncated cone"; }
+  void Visit(const krSphere<double>&) override { name = "sphere"; }
+  std::string name;
+};
+
+TEST(kr3dShape, VisitorsTellAConeFromATruncatedOne) {
+  NamingVisitor visitor;
+  krCone<double>().AcceptShapeVisitor(visitor);
+  EXPECT_EQ(visitor.name, "cone");
+  krTruncatedCone<double>().AcceptShapeVisitor(visitor);
+  EXPECT_EQ(visitor.name, "truncated cone");
+}
+
 }  // namespace
