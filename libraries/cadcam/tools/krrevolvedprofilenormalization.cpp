@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "cadcam/contours/buildcontours.h"
 #include "cadcam/contours/kr2dcontourutils.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/krgeometryutils.h"
