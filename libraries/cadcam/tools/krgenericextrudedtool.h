@@ -1,0 +1,28 @@
+// A turning-style tool whose cutting part has any solid.
+#pragma once
+
+#include "cadcam/tools/krrevolvedtool.h"
+
+namespace cadcam {
+
+class KR_EXPORT krGenericExtrudedTool : public krExtrudedTool {
+ public:
+  krGenericExtrudedTool();
+  krGenericExtrudedTool(const krCuttingPartDefinition& cuttingPart, const krHolderDefinition& holder,
+                        Units units);
+
+  const krCuttingPartDefinition& GetCuttingPart() const { return cuttingPart_; }
+
+  // Cutting part and holder, each in its own frame.
+  Box GetBoundingBox(int parts) const override;
+  // Of an extruded holder, or of an extruded cutting part without a holder; else 0.
+  double GetOverallLength() const override;
+  void Scale(Units units, const double& factor) override;
+  using krExtrudedTool::Accept;
+  void Accept(krToolVisitor& visitor) const override { visitor.Visit(*this); }
+
+ private:
+  krCuttingPartDefinition cuttingPart_;
+};
+
+}  // namespace cadcam
