@@ -19,7 +19,7 @@ krGenericExtrudedTool::krGenericExtrudedTool()
 
 krGenericExtrudedTool::krGenericExtrudedTool(const krCuttingPartDefinition& cuttingPart,
                                              const krHolderDefinition& holder, Units units)
-    : krExtrudedTool(holder, CreateCylindricalArbor(0, 0, kMetric), units), cuttingPart_(cuttingPart) {}
+    : krToolOf(holder, CreateCylindricalArbor(0, 0, kMetric), units), cuttingPart_(cuttingPart) {}
 
 krTool::Box krGenericExtrudedTool::GetBoundingBox(int parts) const {
   Box box;

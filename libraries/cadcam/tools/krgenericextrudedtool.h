@@ -5,7 +5,7 @@
 
 namespace cadcam {
 
-class KR_EXPORT krGenericExtrudedTool : public krExtrudedTool {
+class KR_EXPORT krGenericExtrudedTool : public krToolOf<krGenericExtrudedTool, krExtrudedTool> {
  public:
   krGenericExtrudedTool();
   krGenericExtrudedTool(const krCuttingPartDefinition& cuttingPart, const krHolderDefinition& holder,
@@ -18,8 +18,6 @@ class KR_EXPORT krGenericExtrudedTool : public krExtrudedTool {
   // Of an extruded holder, or of an extruded cutting part without a holder; else 0.
   double GetOverallLength() const override;
   void Scale(Units units, const double& factor) override;
-  using krExtrudedTool::Accept;
-  void Accept(krToolVisitor& visitor) const override { visitor.Visit(*this); }
 
  private:
   krCuttingPartDefinition cuttingPart_;

@@ -16,15 +16,14 @@ Parts WithArborAndHolder(Parts parts, const krArborDefinition& arbor, const krHo
 }  // namespace
 
 krGenericRevolvedTool::krGenericRevolvedTool()
-    : krRevolvedTool(CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1.0, 0.5, kMetric),
-                     kMetric) {}
+    : krToolOf(CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1.0, 0.5, kMetric), kMetric) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const Parts& parts, Units units)
-    : krRevolvedTool(krHolderDefinition(units), krArborDefinition(units), units), parts_(parts) {}
+    : krToolOf(krHolderDefinition(units), krArborDefinition(units), units), parts_(parts) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
                                              const Parts& parts, Units units)
-    : krRevolvedTool(holder, arbor, units), parts_(WithArborAndHolder(parts, arbor, holder)) {}
+    : krToolOf(holder, arbor, units), parts_(WithArborAndHolder(parts, arbor, holder)) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
                                              const krNonCuttingPartDefinition& nonCuttingPart,

@@ -8,7 +8,7 @@
 namespace cadcam {
 
 // Its shape is that of the parts alone; arbor and holder of the base are what a host asks for by name.
-class KR_EXPORT krGenericRevolvedTool : public krRevolvedTool {
+class KR_EXPORT krGenericRevolvedTool : public krToolOf<krGenericRevolvedTool, krRevolvedTool> {
  public:
   using Parts = std::vector<krToolPartsContainer::Part>;
 
@@ -30,8 +30,6 @@ class KR_EXPORT krGenericRevolvedTool : public krRevolvedTool {
   double GetToolDiameter() const override { return parts_.Measure().maxCuttingDiameter; }
   Box GetBoundingBox(int parts) const override;
   void Scale(Units units, const double& factor) override;
-  using krRevolvedTool::Accept;
-  void Accept(krToolVisitor& visitor) const override { visitor.Visit(*this); }
 
  private:
   krToolPartsContainer parts_;

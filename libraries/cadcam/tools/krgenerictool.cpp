@@ -54,7 +54,7 @@ krGenericTool::krGenericTool(const PlacedParts<krHolderDefinition>& holders,
                              const PlacedParts<krArborDefinition>& arbors,
                              const PlacedParts<krNonCuttingPartDefinition>& nonCuttingParts,
                              const PlacedParts<krCuttingPartDefinition>& cuttingParts, Units units)
-    : krTool(units),
+    : krToolOf(units),
       holders_(holders),
       arbors_(arbors),
       nonCuttingParts_(nonCuttingParts),

@@ -8,7 +8,7 @@
 
 namespace cadcam {
 
-class KR_EXPORT krGenericTool : public krTool {
+class KR_EXPORT krGenericTool : public krToolOf<krGenericTool, krTool> {
  public:
   using Matrix = krMatrix<double, 4, 4>;
 
@@ -16,7 +16,7 @@ class KR_EXPORT krGenericTool : public krTool {
   template <class Part>
   using PlacedParts = std::vector<std::pair<misc::krAutoPointer<Part>, misc::krAutoPointer<Matrix>>>;
 
-  krGenericTool() : krTool(measures::krUnitsFactory::Metric) {}
+  krGenericTool() : krToolOf(measures::krUnitsFactory::Metric) {}
   // A placement that is no rigid motion raises "Non isometric matrix passed to krGenericTool".
   krGenericTool(const PlacedParts<krHolderDefinition>& holders, const PlacedParts<krArborDefinition>& arbors,
                 const PlacedParts<krNonCuttingPartDefinition>& nonCuttingParts,
@@ -35,8 +35,6 @@ class KR_EXPORT krGenericTool : public krTool {
   const krArborDefinition& GetArbor() const override;
   Box GetBoundingBox(int parts) const override;
   void Scale(Units units, const double& factor) override;
-  void Accept(krToolBranchVisitor& visitor) const override { visitor.Visit(*this); }
-  void Accept(krToolVisitor& visitor) const override { visitor.Visit(*this); }
 
  private:
   PlacedParts<krHolderDefinition> holders_;

@@ -25,7 +25,6 @@ class KR_EXPORT krToolWithHolder : public krTool {
 class KR_EXPORT krRevolvedTool : public krToolWithHolder {
  public:
   virtual double GetToolDiameter() const = 0;
-  void Accept(krToolBranchVisitor& visitor) const override { visitor.Visit(*this); }
 
  protected:
   // A wrong profile of holder or arbor raises 2106 on top of the cause.
@@ -35,8 +34,6 @@ class KR_EXPORT krRevolvedTool : public krToolWithHolder {
 // Turning tools and other bodies that are swept along a line.
 class KR_EXPORT krExtrudedTool : public krToolWithHolder {
  public:
-  void Accept(krToolBranchVisitor& visitor) const override { visitor.Visit(*this); }
-
  protected:
   using krToolWithHolder::krToolWithHolder;
 };

@@ -37,6 +37,7 @@ class KR_EXPORT krTool : public measures::krMeasurable {
   virtual Box GetBoundingBox(int parts) const = 0;
   virtual void Accept(krToolBranchVisitor& visitor) const = 0;
   virtual void Accept(krToolVisitor& visitor) const = 0;
+  virtual misc::krAutoPointer<krTool> Clone() const = 0;
 
   // Heights of the cutting part, with the non-cutting part, and with the arbor too.
   virtual double GetShoulderLength() const { return GetPartsLength(ShoulderParts); }
@@ -58,6 +59,20 @@ class KR_EXPORT krTool : public measures::krMeasurable {
     int parts_;
     Box all_, result_;
   };
+};
+
+// Gives a concrete tool its places among the visitors' operations, and its clone.
+template <class Tool, class Base>
+class krToolOf : public Base {
+ public:
+  void Accept(krToolBranchVisitor& visitor) const override { visitor.Visit(static_cast<const Tool&>(*this)); }
+  void Accept(krToolVisitor& visitor) const override { visitor.Visit(static_cast<const Tool&>(*this)); }
+  misc::krAutoPointer<krTool> Clone() const override {
+    return misc::MakeAutoPointer<Tool>(static_cast<const Tool&>(*this));
+  }
+
+ protected:
+  using Base::Base;
 };
 
 }  // namespace cadcam

@@ -4,6 +4,7 @@
 
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
 
 namespace cadcam {
 
@@ -110,6 +111,12 @@ void ValidateToolPartProfile(const kr2dContour<double>& profile, const krToolPar
   if (box.min.x < -kSlack) Report(rules.negativeRadius);
   if (points.size() > 2) CheckCrossing(profile, points, rules.crossing);
   if (IsPointOrderClockwise(points)) Report(rules.clockwise);
+}
+
+void ValidateRevolvedPart(const krToolPartDefinition& part, const krToolPartProfileRules& rules) {
+  if (const auto* solid = dynamic_cast<const krRevolvedSolidDefinition*>(&part.GetSolidDefinition())) {
+    ValidateToolPartProfile(solid->GetProfile(), rules);
+  }
 }
 
 }  // namespace cadcam

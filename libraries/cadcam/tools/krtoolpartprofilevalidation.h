@@ -2,6 +2,7 @@
 #pragma once
 
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/tools/krtoolpartdefinition.h"
 
 namespace cadcam {
 
@@ -21,5 +22,8 @@ inline constexpr krToolPartProfileRules kNonCuttingPartProfileRules{0, 2245, 0, 
 // Profiles of at most one point pass.
 KR_EXPORT void ValidateToolPartProfile(const kr2dContour<double>& profile,
                                        const krToolPartProfileRules& rules = {});
+
+// Checks the profile of a part that is a solid of revolution; other solids pass.
+void ValidateRevolvedPart(const krToolPartDefinition& part, const krToolPartProfileRules& rules);
 
 }  // namespace cadcam
