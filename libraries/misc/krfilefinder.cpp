@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cwctype>
 #include <filesystem>
 #include <functional>
 

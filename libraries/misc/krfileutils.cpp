@@ -130,7 +130,7 @@ krstring krFileUtils::GetUniqueTempFileName(const krstring& folder, const krstri
                                             const krstring& prefix) {
   using namespace std::chrono;
   constexpr sys_days kEpoch = 1400y / January / 1;
-  const auto now = duration_cast<milliseconds>(system_clock::now() - kEpoch).count();
+  const auto now = (floor<milliseconds>(system_clock::now()) - kEpoch).count();
   const krstring base = krFileName::NormalizeFolder(folder) + prefix + ToString(now) + L"_" +
                         ToString(getpid()) + L"_" + ToString(gettid()) + L"_" +
                         ToString(omp_get_thread_num());

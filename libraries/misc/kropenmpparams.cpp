@@ -26,9 +26,9 @@ uint32_t ReadThreadCount() {
     ReadOrStore(storage, L"DebugThreadCount", 1);
     return std::max(1u, count);
   } catch (const misc::krException& exception) {
-    os::WriteDebugOutput(L"krOpenMPParams::initialize: " + exception.GetMessage().Wide() + L"\n");
+    os::WriteDebugOutput(L"krOpenMPParams: " + exception.GetMessage().Wide() + L"\n");
   } catch (const std::exception& exception) {
-    os::WriteDebugOutput(L"krOpenMPParams::initialize: " + misc::krstring(exception.what()).Wide() + L"\n");
+    os::WriteDebugOutput(L"krOpenMPParams: " + misc::krstring(exception.what()).Wide() + L"\n");
   }
   return processors;
 }

@@ -54,9 +54,9 @@ kr2dArc<T>::kr2dArc(const Point& center, const Point& start, const Point& end, b
 
 template <class T>
 kr2dArc<T>::kr2dArc(const Point& center, T radius, T startAngle, T sweepAngle, const Point& start,
-                    const Point& end) {
+                    const Point& end, T slack) {
   Set(center, radius, startAngle, sweepAngle);
-  const T tolerance = GetEndTolerance(*this, start, end);
+  const T tolerance = slack * GetEndTolerance(*this, start, end);
   if (!(Distance(start_, start) <= tolerance && Distance(end_, end) <= tolerance)) {
     const misc::krstring type = std::is_same_v<T, float> ? L"<float>" : L"<double>";
     throw misc::krException(

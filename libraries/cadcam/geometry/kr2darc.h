@@ -17,8 +17,10 @@ class KR_EXPORT kr2dArc : public kr2dGeometry<T> {
   // The arc between two points, which it then has exactly as its ends. Equal points give a full circle when
   // clockwise and a sweep of 0 otherwise. Points at different distances from the center raise.
   kr2dArc(const Point& center, const Point& start, const Point& end, bool clockwise);
-  // An arc that must connect two points, which it then has exactly as its ends. Raises when it misses them.
-  kr2dArc(const Point& center, T radius, T startAngle, T sweepAngle, const Point& start, const Point& end);
+  // An arc that must connect two points, which it then has exactly as its ends. Raises when it misses them by
+  // more than rounding; the slack says how many times as far they may be off.
+  kr2dArc(const Point& center, T radius, T startAngle, T sweepAngle, const Point& start, const Point& end,
+          T slack = 1);
 
   // Changes nothing when a value is refused.
   void Set(const Point& center, T radius, T startAngle, T sweepAngle);

@@ -3,20 +3,12 @@
 #include "cadcam/geometry/krvisitwith.h"
 
 namespace cadcam {
-namespace {
-
-template <class T>
-T GetLargest(const krTPoint2d<T>& p) {
-  return std::max(std::abs(p.x), std::abs(p.y));
-}
-
-}  // namespace
 
 template <class T>
 T krScaleCalculator<T>::GetScale(const kr2dGeometry<T>& geometry) {
   const auto ofPoints = [](const kr2dPolyLine<T>& polyline) {
     T scale = 0;
-    for (const krTPoint2d<T>& point : polyline.GetPoints()) scale = std::max(scale, GetLargest(point));
+    for (const krTPoint2d<T>& p : polyline.GetPoints()) scale = std::max(scale, GetLargestCoordinate(p));
     return scale;
   };
   const auto ofElements = [](const kr2dContour<T>& contour) {
@@ -26,11 +18,11 @@ T krScaleCalculator<T>::GetScale(const kr2dGeometry<T>& geometry) {
   };
   return VisitWith(geometry, krOverloaded{ofPoints, ofElements,
                                           [](const kr2dArc<T>& arc) {
-                                            return GetLargest(arc.GetCenter()) + arc.GetRadius();
+                                            return GetLargestCoordinate(arc.GetCenter()) + arc.GetRadius();
                                           },
                                           [](const kr2dGeometry<T>& straight) {
-                                            return std::max(GetLargest(straight.GetStartPoint()),
-                                                            GetLargest(straight.GetEndPoint()));
+                                            return std::max(GetLargestCoordinate(straight.GetStartPoint()),
+                                                            GetLargestCoordinate(straight.GetEndPoint()));
                                           }});
 }
 

@@ -5,6 +5,16 @@
 
 namespace cadcam {
 
+// Without its sign.
+template <class T>
+T GetLargestCoordinate(const krTPoint2d<T>& p) {
+  return std::max(std::abs(p.x), std::abs(p.y));
+}
+template <class T>
+T GetLargestCoordinate(const kr2dBoundingBox<T>& box) {
+  return std::max(GetLargestCoordinate(box.min), GetLargestCoordinate(box.max));
+}
+
 template <class T>
 struct krScaleCalculator {
   // The largest absolute coordinate. For an arc it is that of the whole circle's center plus the radius; an

@@ -15,13 +15,9 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/geometry/kroverloaded.h"
 
 namespace cadcam {
-
-template <class... Functions>
-struct krOverloaded : Functions... {
-  using Functions::operator()...;
-};
 
 namespace detail_ {
 

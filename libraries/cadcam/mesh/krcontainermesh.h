@@ -16,6 +16,9 @@
 
 namespace cadcam {
 
+template <class T>
+class krTriangleCollector;
+
 // The normal index of a corner without a normal.
 inline constexpr uint32_t kNoNormal = 0xFFFFFFFF;
 
@@ -111,6 +114,16 @@ class krContainerMesh : public measures::krMeasurable {
     change(triangles_.Change());
   }
 
+  // Takes other points. All triangles must find their corners among them.
+  void SetPoints(Points points) {
+    box_.Reset();
+    points_.StartAnew() = std::move(points);
+  }
+  void SetArrays(Points points, Triangles triangles, Points normals) {
+    SetPoints(std::move(points));
+    triangles_.StartAnew() = std::move(triangles);
+    normals_.StartAnew() = std::move(normals);
+  }
   // Takes other points and triangles, shared with their other owners. Corner normals, units and precision
   // stay.
   void SetData(const misc::krAutoPointer<Points>& points, const misc::krAutoPointer<Triangles>& triangles);
@@ -123,6 +136,22 @@ class krContainerMesh : public measures::krMeasurable {
   void Clear();
   // Multiplies the points. Normals and precision stay.
   void Scale(Units units, const double& factor) override;
+
+  // Becomes the mesh of all collected triangles, with its points welded and sorted by x, y and z within the
+  // collector's precision. Without triangles the mesh is cleared and keeps its precision.
+  void Assign(const krTriangleCollector<T>& collector);
+  // Joins a mesh. Points that both have become one as far as both stand in the order that Assign gives them.
+  // Other units raise 3512 and another precision 3515; this mesh stays as it was then.
+  void Merge(const krContainerMesh& other);
+  // Joins a mesh as it is, without making points one, and computes its face normals anew. Raises as Merge
+  // does.
+  void Append(const krContainerMesh& other);
+
+  // Becomes the join of several meshes, as Merge joins two; this one may be among them. The triangles stand
+  // in the order of the meshes, or else in the order in which the meshes run out of points.
+  void JoinSorted(const std::vector<const krContainerMesh*>& meshes, bool inOrderOfMeshes);
+  // Raises 3512 or 3515 for meshes that can't be joined.
+  void CheckCanJoin(const krContainerMesh& other) const;
 
   // Whether triangles keep the 16-bit attribute of an STL facet. Here they don't, and setting one raises.
   virtual bool HasTriangleAdditionalData() const { return false; }

@@ -46,13 +46,11 @@ class krSharedVector {
     access_ = Access::HandedOut;
     return elements;
   }
-  // Removes all elements, for owners outside too.
-  void Clear() {
-    if (IsPrivate() && data_.GetRefCount() > 1) {
-      *this = krSharedVector();
-    } else {
-      data_->clear();
-    }
+  // An empty vector to fill with new elements; owners outside see them.
+  Vector& StartAnew() {
+    if (IsPrivate() && data_.GetRefCount() > 1) *this = krSharedVector();
+    data_->clear();
+    return *data_;
   }
 
  private:

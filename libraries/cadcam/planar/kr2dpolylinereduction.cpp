@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "cadcam/contours/krminsquareddistance.h"
+
 namespace cadcam::kr2dPolyLineUtils {
 namespace {
 
@@ -99,11 +101,9 @@ PolyLine Simplify(const PolyLine& polyline, double tolerance) {
 }
 
 double DistanceToSegment(const Point& point, const Point& start, const Point& end) {
-  const Point direction = end - start, toPoint = point - start;
-  const double along = direction.Dot(toPoint), squaredLength = direction.SquaredLength();
-  if (along < 0) return toPoint.Length();
-  if (along >= squaredLength) return Distance(point, end);
-  return (toPoint - along / squaredLength * direction).Length();
+  double t;
+  Point nearest;
+  return std::sqrt(krMinSquaredDistance::PointToSegment2d(point, start, end, t, nearest));
 }
 
 }  // namespace cadcam::kr2dPolyLineUtils

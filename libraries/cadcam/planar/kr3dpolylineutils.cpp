@@ -1,8 +1,8 @@
 #include "cadcam/planar/kr3dpolylineutils.h"
 
-#include <algorithm>
 #include <cmath>
-#include <limits>
+
+#include "cadcam/contours/krminsquareddistance.h"
 
 namespace cadcam::kr3dPolyLineUtils {
 namespace {
@@ -33,20 +33,12 @@ double GetLengthAtParameter(const PolyLine& polyline, double t) {
 }
 
 double GetClosestParameter(const PolyLine& polyline, const Point& point) {
-  const auto& points = polyline.GetPoints();
-  double closest = 0, smallest = std::numeric_limits<double>::infinity();
-  for (size_t i = 0; i + 1 < points.size(); ++i) {
-    const Point direction = points[i + 1] - points[i];
-    const double squaredLength = direction.SquaredLength();
-    const double fraction =
-        squaredLength > 0 ? std::clamp((point - points[i]).Dot(direction) / squaredLength, 0.0, 1.0) : 0;
-    const double distance = SquaredDistance(point, points[i] + fraction * direction);
-    if (distance < smallest) {
-      smallest = distance;
-      closest = static_cast<double>(i) + fraction;
-    }
-  }
-  return closest;
+  if (polyline.GetPoints().empty()) return 0;
+  size_t segment;
+  double t;
+  Point nearest;
+  krMinSquaredDistance::CalculateToGeometry(point, polyline, segment, t, nearest);
+  return static_cast<double>(segment) + t;
 }
 
 PolyLine::Iterator InsertPoint(PolyLine& polyline, PolyLine::Iterator position, const Point& point) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dpolylinereduction.h"
 #include "mathdef/krangles.h"
 
@@ -11,10 +12,6 @@ namespace cadcam {
 namespace {
 
 using Point = krTPoint2d<double>;
-
-double GetLargestCoordinate(const kr2dBoundingBox<double>& box) {
-  return std::max({std::abs(box.min.x), std::abs(box.min.y), std::abs(box.max.x), std::abs(box.max.y)});
-}
 
 // The corners of the convex hull, counter-clockwise, the leftmost one first.
 std::vector<Point> GetConvexHull(std::vector<Point> points) {

@@ -13,12 +13,15 @@ namespace cadcam {
 template <class Point>
 bool GetCircleThroughPoints(const Point& p1, const Point& p2, const Point& p3, Point& center,
                             double& radius) {
-  const Point u = p1 - p3, v = p3 - p2, toSecond = p2 - p1;
-  const double uu = u.SquaredLength(), vv = v.SquaredLength(), uv = u.Dot(v);
-  const double denominator = -2 * (uu * vv - uv * uv);
-  if (denominator == 0) return false;
-  const double w1 = toSecond.Dot(u) * vv / denominator, w2 = toSecond.Dot(v) * uu / denominator;
-  center = w1 * p1 + w2 * p2 + (1 - w1 - w2) * p3;
+  // Differences and cross products keep the center of a flat arc as exact as its points.
+  const Point u = p1 - p3, v = p2 - p3, w = v * u.SquaredLength() - u * v.SquaredLength();
+  const auto normal = u.Cross(v);
+  if (normal == decltype(normal)()) return false;
+  if constexpr (std::is_same_v<Point, krTPoint2d<double>>) {
+    center = p3 + Point(w.y, -w.x) / (2 * normal);
+  } else {
+    center = p3 + w.Cross(normal) / (2 * normal.SquaredLength());
+  }
   radius = Distance(p1, center);
   return true;
 }

@@ -155,6 +155,7 @@ class Arrangement {
     CutEdges(FindCrossings(tree));
     ComputeWindingNumbers(tree);
   }
+  Arrangement(const Arrangement&) = delete;  // the primitives look at the vertices
 
   const Vertices& GetVertices() const { return vertices_; }
   const std::vector<Stop>& GetStops() const { return stops_; }
@@ -353,20 +354,19 @@ class Tracer {
     if (ring.empty() || ring.back() != p) ring.push_back(p);
   }
 
-  // An end that lies on the other edge is the crossing itself.
+  // An end that lies on the other edge is the crossing itself. Along a common stretch there are several: the
+  // edges part at the one that moves least, the last.
   Point GetCrossingPoint(Index first, Index second) const {
     const Vertices& vertices = arrangement_.GetVertices();
     const Index ends[] = {first, vertices.next[first], second, vertices.next[second]};
     const GridPoint &a = vertices.points[ends[0]], &b = vertices.points[ends[1]];
     const GridPoint &c = vertices.points[ends[2]], &d = vertices.points[ends[3]];
     const bool isOnLine[] = {AreInLine(c, d, a), AreInLine(c, d, b), AreInLine(a, b, c), AreInLine(a, b, d)};
-    if (isOnLine[0] && isOnLine[1]) {
-      // Along a common stretch, the edges part where the end that moves the farthest doesn't matter any more.
-      return vertices.GetPoint(ends[(std::min_element(ends, ends + 4) - ends) ^ 1]);
-    }
+    Index shared = kNone;
     for (int i = 0; i < 4; ++i) {
-      if (isOnLine[i]) return vertices.GetPoint(ends[i]);
+      if (isOnLine[i] && (shared == kNone || ends[i] > shared)) shared = ends[i];
     }
+    if (shared != kNone) return vertices.GetPoint(shared);
     const Point u(b.x - a.x, b.y - a.y), v(d.x - c.x, d.y - c.y), gap(c.x - a.x, c.y - a.y);
     const double t = gap.Cross(v) / u.Cross(v);
     return (Point(a.x, a.y) + t * u) * vertices.step;

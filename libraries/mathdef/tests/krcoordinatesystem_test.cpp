@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/archive/binary_iarchive.hpp>
+#include <boost/archive/binary_oarchive.hpp>
+#include <sstream>
+
 #include "mathdef/krframe3d.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "mathdef/krunits.h"
@@ -84,6 +88,17 @@ TEST(krTCylCoordSpace, ConvertsThereAndBack) {
   const auto onAxis = space.ToCylindrical(space.GetOrigin() + 5 * space.GetRotationAxis());
   EXPECT_EQ(onAxis.angle, 0);
   EXPECT_NEAR(onAxis.height, 5, 1e-14);
+}
+
+TEST(krTCylCoordSpace, SurvivesAnArchive) {
+  using Space = cadcam::krTCylCoordSpace<double>;
+  const Space space({1, 2, 3}, {0.1, -2, 7});
+  std::stringstream bytes;
+  boost::archive::binary_oarchive(bytes) << space;
+  Space copy;
+  boost::archive::binary_iarchive(bytes) >> copy;
+  EXPECT_EQ(copy.ToCartesian({4, 5, 6}), space.ToCartesian({4, 5, 6}));
+  EXPECT_EQ(copy.GetRotationAxis(), space.GetRotationAxis());
 }
 
 TEST(krTCylCoordSpace, MeasuresBoxesAndRefusesBadAxes) {

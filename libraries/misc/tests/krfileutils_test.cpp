@@ -126,6 +126,17 @@ TEST_F(Files, TemporaryFilesArePrivateAndUnique) {
   EXPECT_EQ(folder, "\\tmp\\kr-" + std::to_string(geteuid()) + "\\");
 }
 
+TEST_F(Files, TemporaryNamesAreFree) {
+  const krstring name = krFileUtils::GetUniqueTempFileName(Path(""), L"bin", L"x");
+  const std::wstring start = krFileName::NormalizeFolder(Path("")).Wide() + L"x";
+  ASSERT_TRUE(name.Wide().starts_with(start));
+  // Milliseconds since the year 1400.
+  double time = 0;
+  misc::FromString(name.Wide().substr(start.size()), time);
+  const double year = 365.2425 * 86400;
+  EXPECT_NEAR(1400 + time / 1000 / year, 1970 + static_cast<double>(std::time(nullptr)) / year, 0.1);
+}
+
 TEST_F(Files, MovesOverAFileAndKeepsItsPermissions) {
   Store("new", "new");
   Store("old", "old");

@@ -277,7 +277,7 @@ const krParamsTable pair_{name} = {{"Pair", rows_{name}}};
             yield f'.offset = offsetof({cls.name}, m_{(name if word in AXIS_PARTS else word) or v.key})'
         if word in AXIS_PARTS:
             yield f'.nested = {value_in("krAxisDefinition", AXIS_PARTS[word][0])}'
-        elif word in (other.key for other in all_values(cls)):
+        elif word and word not in ('function', 'constant', 'count'):
             holder = next(other for other in all_values(cls) if other.key == word)
             yield f'.nested = {value_in(holder.type, v.key)}'
         for mark in v.marks.items():

@@ -4,6 +4,9 @@ from dataclasses import dataclass, field
 
 PLAIN = 'bool int uint size text length feed area angle number point2 point3 dir3 box2 matrix frame'.split()
 
+USUAL_DEFAULTS = {'bool': 'false', 'point2': '0 0', 'point3': '0 0 0', 'dir3': '0 0 0'} | \
+    dict.fromkeys('int uint size length feed area angle number'.split(), '0')
+
 
 @dataclass
 class Value:
@@ -52,7 +55,7 @@ def parse_value(line):
     if words[:1] == ['=']:
         value.source = ' '.join(words[1:])
     else:
-        value.default = ' '.join(words)
+        value.default = ' '.join(words) or USUAL_DEFAULTS.get(value.kind, '')
     return value
 
 
@@ -61,7 +64,7 @@ def parse_texts(line):
 
 
 def resolve(value, inside, classes, enums):
-    """Replaces a name by the full one, as C++ finds it inside a class."""
+    """Replaces a name by the full one, as C++ finds it inside a class, and fills in the usual default."""
     if value.element:
         resolve(value.element, inside, classes, enums)
     if not value.type:
@@ -72,6 +75,8 @@ def resolve(value, inside, classes, enums):
     value.type = f'{inside}::{value.type}' if inside else value.type
     if value.type not in known:
         raise SystemExit(f'parameters.schema: {value.key or "a list"} has the unknown type {value.type}')
+    if value.kind == 'enum':
+        value.default = value.default or str(enums[value.type][0][0])
 
 
 def parse(path):

@@ -8,6 +8,7 @@
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/planar/kr2dgeometryutils.h"
 #include "cadcam/planar/kr2dtranslator.h"
+#include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -93,6 +94,15 @@ TEST(kr2dTranslator, MovesAllKindsOfElements) {
   EXPECT_NEAR(GetContourSignedArea(slot->GetElements()), 6 + mathdef::kPi, 1e-11);
   EXPECT_EQ(slot->GetBoundingBox().max, Point(14, 21));
   EXPECT_THROW(kr2dTranslator::Translate(kr2dPoint<double>(0, 0), {1, 1}), misc::krException);
+}
+
+TEST(ToContours, KeepsOneContourForEachPolyline) {
+  const auto contours = kr2dContourUtils::ToContours({{{0, 0}, {1, 0}, {1, 1}, {0, 0}}, {{5, 5}}, {}});
+  ASSERT_EQ(contours.size(), 3);
+  EXPECT_TRUE(contours[0].IsClosed());
+  EXPECT_EQ(contours[0].GetElements().size(), 3);
+  EXPECT_EQ(contours[1].GetStartPoint(), Point(5, 5));
+  EXPECT_TRUE(contours[2].GetElements().empty());
 }
 
 TEST(kr2dGeometryUtils, AddsUpShortElements) {

@@ -1,0 +1,40 @@
+// Reads planar curves that krBO2dGeometry wrote, of either precision and any version.
+#pragma once
+
+#include "cadcam/binary/krbinaryformat.h"
+#include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dpolyline.h"
+
+namespace cadcam {
+
+template <class T>
+class KR_EXPORT krBI2dGeometry {
+ public:
+  krBI2dGeometry(misc::krBinInputStream& stream, const krBinaryFormat& format);
+
+  // Any curve. Wrong records raise code 0, among them contours that nest more than 100 deep.
+  misc::krAutoPointer<kr2dGeometry<T>> Read();
+  // A record of another kind raises "Geometry type is differs from expected geometry type".
+  kr2dContour<T> ReadContour();
+  kr2dPolyLine<T> ReadPolyLine();
+  // Two coordinates without a type code.
+  krTPoint2d<T> ReadRawPoint();
+  // Any two opposite corners.
+  kr2dBoundingBox<T> ReadBoundingBox();
+
+ private:
+  misc::krAutoPointer<kr2dGeometry<T>> ReadBody(int32_t code);
+  krTPoint2d<T> ReadPoint();
+  misc::krAutoPointer<kr2dGeometry<T>> ReadArcBody();
+  kr2dContour<T> ReadContourBody();
+  kr2dPolyLine<T> ReadPolyLineBody();
+
+  misc::krBIBasicTypes basic_;
+  krBinaryFormat format_;
+  int depth_ = 0;
+};
+
+extern template class KR_EXPORT krBI2dGeometry<double>;
+extern template class KR_EXPORT krBI2dGeometry<float>;
+
+}  // namespace cadcam

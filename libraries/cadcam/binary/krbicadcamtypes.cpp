@@ -1,0 +1,108 @@
+#include "cadcam/binary/krbicadcamtypes.h"
+
+namespace cadcam {
+
+void krBICadcamTypes2::CheckVersion(uint32_t version) {
+  constexpr uint32_t kNewest = misc::krBinaryVersion::Current;
+  if (version >= kOldestVersion && version <= kNewest) return;
+  krcadcamException exception(2335);
+  exception.SetMessage(L"binary log file version doesn't match logger supported versions.\nVersion read: " +
+                       misc::ToString(version) + L", version known: " + misc::ToString(kOldestVersion) +
+                       L" to " + misc::ToString(kNewest) + L". Cannot process this file.");
+  throw exception;
+}
+
+krBICadcamTypes2::krBICadcamTypes2(misc::krBinInputStream& stream, const krBinaryFormat& format,
+                                   std::vector<misc::krBILostData>& lostData)
+    : basic_(stream, format.widths), helper_(stream, format), lostData_(lostData) {
+  CheckVersion(format.version);
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(int32_t& value) {
+  basic_.Read(value);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krTPoint2d<double>& point) {
+  basic_.Read(point.x);
+  basic_.Read(point.y);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krTPoint3d<double>& point) {
+  helper_ >> point;
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krControlPoint& point) {
+  for (double* value : {&point.x, &point.y, &point.z, &point.weight}) basic_.Read(*value);
+  return *this;
+}
+
+// The counts come from outside: rows grow as their elements arrive.
+template <class Net, class Element>
+krBICadcamTypes2& krBICadcamTypes2::ReadNet(Net& net) {
+  const uint64_t rows = basic_.ReadSize(), columns = basic_.ReadSize();
+  if (rows == 0 || columns == 0) throw krcadcamException(2350);
+  std::vector<std::vector<Element>> read;
+  while (read.size() < rows) basic_.ReadArray<double>(read.emplace_back(), columns);
+  net.Resize(rows, columns);
+  for (size_t row = 0; row < rows; ++row) net[row] = std::move(read[row]);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(kr2dControlMatrix& matrix) {
+  return ReadNet<kr2dControlMatrix, krControlPoint>(matrix);
+}
+krBICadcamTypes2& krBICadcamTypes2::operator>>(kr2dWeightMatrix& matrix) {
+  return ReadNet<kr2dWeightMatrix, double>(matrix);
+}
+krBICadcamTypes2& krBICadcamTypes2::operator>>(kr2dPoint3dMatrix& matrix) {
+  return ReadNet<kr2dPoint3dMatrix, krTPoint3d<double>>(matrix);
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krUVKnotVectors& knots) {
+  const uint64_t uCount = basic_.ReadSize(), vCount = basic_.ReadSize();
+  if (uCount == 0 || vCount == 0) throw krcadcamException(2252);
+  std::vector<double> u, v;
+  basic_.ReadArray<double>(u, uCount);
+  basic_.ReadArray<double>(v, vCount);
+  knots.Resize(uCount, vCount);
+  for (size_t i = 0; i < uCount; ++i) knots.SetUKnot(i, u[i]);
+  for (size_t i = 0; i < vCount; ++i) knots.SetVKnot(i, v[i]);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(kr3dBoundingBox<double>& box) {
+  krTPoint3d<double> corner, opposite;
+  helper_ >> corner >> opposite;
+  box = {corner, corner};
+  box.Extend(opposite);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(std::vector<krTPoint3d<double>>& points) {
+  std::vector<krTPoint3d<double>> read;
+  helper_ >> read;
+  points.clear();
+  for (const krTPoint3d<double>& point : read) {
+    if (points.empty() || !(SquaredDistance(points.back(), point) <= 1e-24)) points.push_back(point);
+  }
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krCoordinateSystem& frame) {
+  krTPoint3d<double> origin, x, y, z;
+  helper_ >> origin >> x >> y >> z;
+  frame = {origin, x, y, z};
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(measures::krUnitsFactory::Units& units) {
+  int32_t stored;
+  helper_ >> stored;
+  units = static_cast<measures::krUnitsFactory::Units>(stored);
+  return *this;
+}
+
+}  // namespace cadcam

@@ -1,0 +1,48 @@
+// Reads the values of the geometry model from a binary file of any version.
+#pragma once
+
+#include "cadcam/binary/krbihelper.h"
+#include "cadcam/geometry/krcontrolnet.h"
+#include "mathdef/krcoordinatesystem.h"
+
+namespace cadcam {
+
+// Every operation raises 2018 when the data ends early.
+class KR_EXPORT krBICadcamTypes2 {
+ public:
+  static constexpr uint32_t kOldestVersion = 3;
+
+  // Values that an old file lacks are added to the list, which must outlive the reader. A version outside
+  // 3 to the current one raises 2335.
+  krBICadcamTypes2(misc::krBinInputStream& stream, const krBinaryFormat& format,
+                   std::vector<misc::krBILostData>& lostData);
+  // Raises 2335 with both versions in its text.
+  static void CheckVersion(uint32_t version);
+
+  krBIHelper& GetHelper() { return helper_; }
+
+  krBICadcamTypes2& operator>>(int32_t& value);
+  krBICadcamTypes2& operator>>(krTPoint2d<double>& point);
+  krBICadcamTypes2& operator>>(krTPoint3d<double>& point);
+  krBICadcamTypes2& operator>>(krControlPoint& point);
+  krBICadcamTypes2& operator>>(kr2dControlMatrix& matrix);
+  krBICadcamTypes2& operator>>(kr2dWeightMatrix& matrix);
+  krBICadcamTypes2& operator>>(kr2dPoint3dMatrix& matrix);
+  krBICadcamTypes2& operator>>(krUVKnotVectors& knots);
+  // Any two opposite corners.
+  krBICadcamTypes2& operator>>(kr3dBoundingBox<double>& box);
+  // Points that repeat the one before are dropped.
+  krBICadcamTypes2& operator>>(std::vector<krTPoint3d<double>>& points);
+  krBICadcamTypes2& operator>>(krCoordinateSystem& frame);
+  krBICadcamTypes2& operator>>(measures::krUnitsFactory::Units& units);
+
+ protected:
+  template <class Net, class Element>
+  krBICadcamTypes2& ReadNet(Net& net);
+
+  misc::krBIBasicTypes basic_;
+  krBIHelper helper_;
+  std::vector<misc::krBILostData>& lostData_;
+};
+
+}  // namespace cadcam

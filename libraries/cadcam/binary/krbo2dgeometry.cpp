@@ -1,0 +1,48 @@
+#include "cadcam/binary/krbo2dgeometry.h"
+
+#include "cadcam/binary/krgeometrycodes.h"
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dpoint.h"
+#include "cadcam/geometry/krvisitwith.h"
+
+namespace cadcam {
+
+krBO2dGeometry& krBO2dGeometry::operator<<(const krTPoint2d<double>& point) {
+  basic_.Write(static_cast<uint32_t>(krGeometryCode::Point));
+  basic_.Write(point.x);
+  basic_.Write(point.y);
+  return *this;
+}
+
+krBO2dGeometry& krBO2dGeometry::operator<<(const kr2dGeometry<double>& geometry) {
+  const auto writeCode = [&](krGeometryCode code) { basic_.Write(static_cast<uint32_t>(code)); };
+  VisitWith(
+      geometry,
+      krOverloaded{[&](const kr2dPoint<double>& point) { *this << krTPoint2d<double>(point.x, point.y); },
+                   [&](const kr2dLine<double>& line) {
+                     writeCode(krGeometryCode::Line);
+                     *this << line.GetStartPoint() << line.GetEndPoint();
+                   },
+                   [&](const kr2dArc<double>& arc) {
+                     writeCode(krGeometryCode::Arc);
+                     *this << arc.GetCenter();
+                     for (const double value : {arc.GetRadius(), arc.GetStartAngle(), arc.GetSweepAngle()}) {
+                       basic_.Write(value);
+                     }
+                     *this << arc.GetStartPoint() << arc.GetEndPoint();
+                   },
+                   [&](const kr2dPolyLine<double>& polyline) {
+                     writeCode(krGeometryCode::PolyLine);
+                     basic_.Write<uint64_t>(polyline.GetPoints().size());
+                     for (const auto& point : polyline.GetPoints()) *this << point;
+                   },
+                   [&](const kr2dContour<double>& contour) {
+                     writeCode(krGeometryCode::Contour);
+                     basic_.Write<uint64_t>(contour.GetElements().size());
+                     for (const auto& element : contour.GetElements()) *this << *element;
+                   }});
+  return *this;
+}
+
+}  // namespace cadcam

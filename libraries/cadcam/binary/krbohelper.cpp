@@ -1,0 +1,94 @@
+#include "cadcam/binary/krbohelper.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace cadcam {
+
+namespace {
+
+// Exactly the same arrays; not-a-numbers never match.
+bool AreSame(const krTMesh<double>& a, const krTMesh<double>& b) {
+  return a.GetNumberOfTriangles() == b.GetNumberOfTriangles() &&
+         a.GetPoints().size() == b.GetPoints().size() && a.GetUnits() == b.GetUnits() &&
+         a.GetPrecision() == b.GetPrecision() && a.GetPoints() == b.GetPoints() &&
+         a.GetTriangles() == b.GetTriangles() && a.GetNormals() == b.GetNormals();
+}
+
+// A triangle as it stands in the file.
+constexpr size_t kTriangleSize = 3 * 8 + 3 * 8 + 3 * 4;
+
+char* Pack(const krTTriangle<double>& triangle, char* position) {
+  const auto put = [&](const auto& value) {
+    std::memcpy(position, &value, sizeof value);
+    position += sizeof value;
+  };
+  for (const uint32_t vertex : triangle.vertices) put(uint64_t{vertex});
+  put(triangle.normal);
+  put(triangle.cornerNormals);
+  return position;
+}
+
+}  // namespace
+
+krBOHelper::krBOHelper(misc::krBinOutputStream& stream, bool compact)
+    : basic_(stream, compact), geometry_(stream), compact_(compact) {}
+
+krBOHelper& krBOHelper::operator<<(uint32_t value) {
+  basic_.Write(value);
+  return *this;
+}
+
+krBOHelper& krBOHelper::operator<<(const krTPoint3d<double>& point) {
+  basic_.WriteTPoint3d(point);
+  return *this;
+}
+
+krBOHelper& krBOHelper::operator<<(const std::vector<krTPoint3d<double>>& points) {
+  basic_.Write<uint64_t>(points.size());
+  basic_.WriteArray<double>(points.data(), points.size());
+  return *this;
+}
+
+krBOHelper& krBOHelper::operator<<(const kr2dGeometry<double>& geometry) {
+  geometry_ << geometry;
+  return *this;
+}
+
+krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<krTMesh<double>>& mesh) {
+  if (!mesh) {
+    basic_.Write<uint64_t>(0);
+    return *this;
+  }
+  const krTMesh<double>& source = *mesh;
+  const auto same = std::find_if(written_.begin(), written_.end(),
+                                 [&](const krTMesh<double>& other) { return AreSame(source, other); });
+  basic_.Write<uint64_t>(same - written_.begin() + 1);
+  if (same != written_.end()) return *this;
+  written_.push_back(source);
+  *this << static_cast<uint32_t>(source.GetUnits()) << source.GetPoints();
+  WriteTriangles(source.GetTriangles());
+  return *this << source.GetNormals();
+}
+
+void krBOHelper::WriteTriangles(const std::vector<krTTriangle<double>>& triangles) {
+  constexpr size_t kBlock = 1024;
+  basic_.Write<uint64_t>(triangles.size());
+  if (compact_) {
+    for (const auto& triangle : triangles) {
+      for (const uint32_t vertex : triangle.vertices) basic_.Write<uint64_t>(vertex);
+      basic_.WriteTPoint3d(triangle.normal);
+      for (const uint32_t normal : triangle.cornerNormals) basic_.Write(normal);
+    }
+    return;
+  }
+  std::vector<char> block(std::min(triangles.size(), kBlock) * kTriangleSize);
+  for (size_t start = 0; start < triangles.size(); start += kBlock) {
+    const size_t end = std::min(start + kBlock, triangles.size());
+    char* position = block.data();
+    for (size_t i = start; i < end; ++i) position = Pack(triangles[i], position);
+    basic_.GetStream().Write(block.data(), static_cast<size_t>(position - block.data()));
+  }
+}
+
+}  // namespace cadcam

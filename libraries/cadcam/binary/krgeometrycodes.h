@@ -1,0 +1,20 @@
+// The type codes of planar curves in binary files.
+#pragma once
+
+#include <cstdint>
+
+namespace cadcam {
+
+enum class krGeometryCode : int32_t {
+  Point = 0,
+  Line = 1,
+  Arc = 2,
+  Spline = 3,
+  Contour = 4,
+  PolyLine = 5,
+  ClosedContour = 6,
+  Ellipse = 8,
+  Bezier = 9
+};
+
+}  // namespace cadcam

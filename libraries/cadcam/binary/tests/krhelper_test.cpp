@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "cadcam/binary/krbihelper.h"
+#include "cadcam/binary/krbohelper.h"
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/geometry/kr2dpoint.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+
+namespace {
+
+using namespace cadcam;
+using misc::MakeAutoPointer;
+using Geometry = misc::krAutoPointer<kr2dGeometry<double>>;
+using Mesh = misc::krAutoPointer<krTMesh<double>>;
+
+unsigned int CodeOf(const std::function<void()>& action, std::wstring* text = nullptr) {
+  try {
+    action();
+  } catch (const misc::krException& exception) {
+    if (text) *text = exception.GetMessage().Wide();
+    return exception.GetErrorCode();
+  }
+  return 0xFFFFFFFF;
+}
+
+std::string BytesOf(const std::function<void(krBOHelper&)>& write, bool compact = false) {
+  misc::krMemoryIOStream stream;
+  krBOHelper writer(stream, compact);
+  write(writer);
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+// A reader over bytes of its own.
+struct Reader {
+  explicit Reader(std::string text, const krBinaryFormat& format = {})
+      : bytes(std::move(text)), helper(stream, format) {
+    stream.Write(bytes.data(), bytes.size());
+    stream.SetReadPosition(0);
+  }
+  std::string bytes;
+  misc::krMemoryIOStream stream;
+  krBIHelper helper;
+};
+
+kr2dContour<double> MakeContour() {
+  kr2dContour<double> inner, contour;
+  inner.AddGeometry(Geometry(new kr2dLine<double>({1, 2}, {3, 4})));
+  auto reversed = MakeAutoPointer<kr2dArc<double>>(krTPoint2d<double>(3, 0), krTPoint2d<double>(3, 4),
+                                                   krTPoint2d<double>(-1, 0), false);
+  reversed->Reverse();
+  contour.AddGeometry(reversed);
+  contour.AddGeometry(MakeAutoPointer<kr2dContour<double>>(inner));
+  contour.AddGeometry(
+      MakeAutoPointer<kr2dPolyLine<double>>(std::vector<krTPoint2d<double>>{{5, 6}, {7, 8}, {9, 1}}));
+  contour.AddGeometry(MakeAutoPointer<kr2dPoint<double>>(2.5, 3.5));
+  return contour;
+}
+
+TEST(krBinaryGeometry, RoundTripKeepsBytesAndValues) {
+  const kr2dContour<double> contour = MakeContour();
+  const std::string bytes = BytesOf([&](krBOHelper& out) { out << contour; });
+  Reader reader(bytes);
+  kr2dContour<double> read;
+  reader.helper >> read;
+  ASSERT_EQ(read.GetElements().size(), 4);
+  const auto& arc = dynamic_cast<const kr2dArc<double>&>(*read.GetElements()[0]);
+  EXPECT_EQ(arc.GetStartPoint(), krTPoint2d<double>(-1, 0));
+  EXPECT_EQ(arc.GetEndPoint(), krTPoint2d<double>(3, 4));
+  EXPECT_TRUE(arc.IsClockwise());
+  EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << read; }), bytes);
+  // 44 bytes for a line, 88 for an arc.
+  EXPECT_EQ(BytesOf([](krBOHelper& out) { out << kr2dLine<double>({1, 2}, {3, 4}); }).size(), 44);
+  EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << *contour.GetElements()[0]; }).size(), 88);
+  // Curves keep their full width in compact files.
+  EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << contour; }, true), bytes);
+}
+
+TEST(krBinaryGeometry, DamagedRecordsRaise) {
+  const std::string bytes = BytesOf([](krBOHelper& out) { out << MakeContour(); });
+  for (size_t size = 0; size < bytes.size(); ++size) {
+    EXPECT_THROW(
+        {
+          Reader reader(bytes.substr(0, size));
+          Geometry geometry;
+          reader.helper >> geometry;
+        },
+        misc::krException)
+        << size;
+  }
+  const auto read = [](const std::string& damaged) {
+    Reader reader(damaged);
+    Geometry geometry;
+    reader.helper >> geometry;
+  };
+  std::wstring text;
+  const std::string contourHead = bytes.substr(0, 4);
+  const std::string one("\1\0\0\0\0\0\0\0", 8);
+  std::string nested;
+  for (int i = 0; i < 50000; ++i) nested += contourHead + one;
+  EXPECT_EQ(CodeOf([&] { read(nested); }, &text), 0u);
+  EXPECT_EQ(CodeOf([&] { read(std::string("\7\0\0\0", 4)); }, &text), 0u);
+  EXPECT_EQ(text, L"Unknown geometric type");
+  EXPECT_EQ(CodeOf([&] { read(std::string("\5\0\0\0\xff\xff\xff\xff\xff\xff\xff\xff", 12)); }), 2018u);
+}
+
+// Some arcs lie as far from their end points as their constructor accepts.
+TEST(krBinaryGeometry, ArcsThatCouldBeBuiltCanBeRead) {
+  for (int i = 0; i < 2000; ++i) {
+    const double off = 2e-10 * i / 2000, angle = 0.37 * i;
+    const krTPoint2d<double> center(20, 30);
+    std::optional<kr2dArc<double>> arc;
+    try {
+      const auto at = [&](double a, double r) {
+        return center + krTPoint2d<double>(std::cos(a), std::sin(a)) * r;
+      };
+      arc.emplace(center, at(angle, 50), at(angle + 1, 50 + off), false);
+    } catch (const misc::krException&) {
+      break;
+    }
+    Reader reader(BytesOf([&](krBOHelper& out) { out << *arc; }));
+    Geometry read;
+    ASSERT_NO_THROW(reader.helper >> read) << i;
+    EXPECT_EQ(read->GetEndPoint(), arc->GetEndPoint());
+  }
+}
+
+TEST(krBinaryMesh, EqualMeshesAreWrittenOnce) {
+  const Mesh torus = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
+  const Mesh equal = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
+  const Mesh other = MakeAutoPointer<krTMesh<double>>(*torus);
+  other->ChangeNormals([](auto& normals) { normals = {{0, 0, 1}}; });
+  other->ChangeTriangles([](auto& triangles) { triangles[3].cornerNormals[1] = 0; });
+  std::string bytes = BytesOf([&](krBOHelper& out) { out << torus << Mesh() << equal << other << torus; });
+  bytes += "end";
+  Reader reader(bytes);
+  Mesh read[5];
+  for (Mesh& mesh : read) reader.helper >> mesh;
+  EXPECT_EQ(read[0]->GetPoints(), torus->GetPoints());
+  EXPECT_EQ(read[0]->GetTriangles(), torus->GetTriangles());
+  EXPECT_FALSE(read[1]);
+  EXPECT_EQ(read[2].Get(), read[0].Get());
+  EXPECT_EQ(read[3]->GetTriangles(), other->GetTriangles());
+  EXPECT_EQ(read[3]->GetNormals(), other->GetNormals());
+  EXPECT_EQ(read[4].Get(), read[0].Get());
+  EXPECT_EQ(reader.stream.GetReadPosition(), bytes.size() - 3);
+
+  const Mesh one = MakeAutoPointer<krTMesh<double>>(
+      std::vector<krTPoint3d<double>>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}},
+      std::vector<krTTriangle<double>>{{0, 1, 2, {0, 0, 1}}}, measures::krUnitsFactory::Inch);
+  EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << one; }).size(), 168);
+  Reader compact(BytesOf([&](krBOHelper& out) { out << one; }, true), {.widths = {.compact = true}});
+  Mesh small;
+  compact.helper >> small;
+  EXPECT_EQ(small->GetPoints(), one->GetPoints());
+  EXPECT_EQ(small->GetUnits(), measures::krUnitsFactory::Inch);
+}
+
+// Writes fields one by one as old files have them.
+struct OldFile {
+  template <class T>
+  OldFile& operator<<(const T& value) {
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    return *this;
+  }
+  std::string bytes;
+};
+
+TEST(krBinaryMesh, OldVersions) {
+  const krTPoint3d<double> p[] = {{1, 0, 0}, {0, 0, 0}, {0, 1, 0}}, up(0, 0, 1);
+  const auto read = [](const OldFile& file, uint32_t version) {
+    Reader reader(file.bytes, {.version = version});
+    Mesh mesh;
+    reader.helper >> mesh;
+    EXPECT_EQ(reader.stream.GetReadPosition(), file.bytes.size());
+    return mesh;
+  };
+  Mesh mesh = read(OldFile() << 2u << p[0] << p[1] << p[2] << p[0] << p[0] << p[2], 9);
+  EXPECT_EQ(mesh->GetPoints(), (std::vector<krTPoint3d<double>>{p[1], p[2], p[0]}));
+  ASSERT_EQ(mesh->GetNumberOfTriangles(), 1);
+  EXPECT_EQ(mesh->GetTriangles()[0], (krTTriangle<double>(2, 0, 1, {0, 0, -1})));
+
+  mesh = read(OldFile() << uint64_t{1} << p[0] << p[1] << p[2] << up, 100);
+  EXPECT_EQ(mesh->GetTriangles()[0].normal, up);
+
+  const auto indexed = [&](OldFile file, uint64_t last, bool hasCornerNormals) {
+    file << uint64_t{3} << p << uint64_t{1} << uint64_t{0} << uint64_t{1} << last << up;
+    if (hasCornerNormals) file << 0 << 7 << -1 << uint64_t{1} << up;
+    return file;
+  };
+  EXPECT_EQ(read(indexed({}, 2, false), 111)->GetUnits(), measures::krUnitsFactory::Metric);
+  EXPECT_EQ(read(indexed(OldFile() << 2, 2, false), 112)->GetUnits(), measures::krUnitsFactory::Inch);
+  EXPECT_EQ(read(indexed(OldFile() << 1, 2, false), 921)->GetNumberOfTriangles(), 1);
+  EXPECT_EQ(read(indexed(OldFile() << int64_t{5} << 1, 2, false), 960)->GetNumberOfNormals(), 0);
+  mesh = read(indexed(OldFile() << int64_t{5} << 1, 2, true), 961);
+  EXPECT_EQ(mesh->GetNumberOfNormals(), 1);
+  const uint32_t expected[] = {0, kNoNormal, kNoNormal};
+  EXPECT_TRUE(std::equal(expected, expected + 3, mesh->GetTriangles()[0].cornerNormals));
+  for (const uint64_t wrong : {uint64_t{3}, uint64_t{1} << 32}) {
+    EXPECT_EQ(CodeOf([&] { read(indexed(OldFile() << int64_t{5} << 1, wrong, true), 961); }), 2052u);
+  }
+  EXPECT_EQ(CodeOf([&] { read(OldFile() << int64_t{5} << 3, 961); }), 2141u);
+  EXPECT_EQ(CodeOf([&] { read(OldFile() << int64_t{5} << 1 << ~uint64_t{0}, 961); }), 2018u);
+}
+
+}  // namespace

@@ -1,0 +1,131 @@
+#include "cadcam/contours/krcontourinclusion.h"
+
+#include <algorithm>
+
+#include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/contours/krparentarray.h"
+#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/contours/krpolylineintersection.h"
+#include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/spatial/krboundingboxestree.h"
+
+namespace cadcam::kr2dContourUtils {
+namespace {
+
+using PolyLine = kr2dPolyLine<double>;
+using Numbers = std::vector<size_t>;
+
+[[noreturn]] void Throw(const wchar_t* text) {
+  throw misc::krException(0, text);
+}
+
+void RequireNoSelfIntersections(const PolyLines& polylines) {
+  for (const PolyLine& polyline : polylines) {
+    if (kr2dSelfIntersectionChecker::HasSelfIntersections(polyline)) {
+      Throw(L"Input polygon must not have selfintersections.");
+    }
+  }
+}
+
+Numbers GetNumbers(const PolyLines& polylines, const Numbers& given) {
+  return given.empty() ? CalculateInclusionNumbers(polylines, false) : given;
+}
+
+PolyLines Select(const PolyLines& polylines, const Numbers& given, bool outer) {
+  const Numbers numbers = GetNumbers(polylines, given);
+  PolyLines selected;
+  for (size_t i = 0; i < polylines.size(); ++i) {
+    if ((numbers[i] == 0) == outer) selected.push_back(polylines[i]);
+  }
+  return selected;
+}
+
+}  // namespace
+
+Numbers CalculateParents(const PolyLines& polylines, bool validate) {
+  if (validate) RequireNoSelfIntersections(polylines);
+  // By area, so that the first one found to enclose another is the smallest.
+  std::vector<std::pair<double, size_t>> order;
+  for (size_t i = 0; i < polylines.size(); ++i) order.emplace_back(polylines[i].Area(), i);
+  std::sort(order.begin(), order.end());
+  std::vector<kr2dBoundingBox<double>> boxes;
+  for (const auto& [area, i] : order) boxes.push_back(polylines[i].GetBoundingBox());
+  const krBoundingBoxesTree tree(boxes);
+
+  Numbers parents(polylines.size());
+  for (size_t k = 0; k < order.size(); ++k) {
+    const size_t i = order[k].second;
+    const PolyLine& inner = polylines[i];
+    parents[i] = i;
+    tree.Traverse(boxes[k], [&](size_t larger) {
+      if (larger <= k) return false;
+      const PolyLine& outer = polylines[order[larger].second];
+      if (validate && krIntersection::IsSomeOfPolyLineInside(inner, outer) &&
+          krIntersection::IsSomeOfPolyLineOutside(inner, outer)) {
+        Throw(L"Contours must not have intersection.");
+      }
+      if (!IsPolygonInsidePolygon(outer, inner)) return false;
+      parents[i] = order[larger].second;
+      return true;
+    });
+  }
+  return parents;
+}
+
+Numbers CalculateInclusionNumbers(const PolyLines& polylines, bool validate) {
+  return CalculateDepths(CalculateParents(polylines, validate));
+}
+
+std::vector<krInclusionGroup> CreateInclusionGroups(const PolyLines& polylines, size_t period,
+                                                    bool validate) {
+  Numbers parents = CalculateParents(polylines, validate);
+  Numbers numbers = CalculateDepths(parents);
+  Numbers groupOfRoot(polylines.size());
+  size_t groupCount = 0;
+  for (size_t i = 0; i < polylines.size(); ++i) {
+    if (period != 0) numbers[i] %= period;
+    if (numbers[i] != 0) continue;
+    parents[i] = i;
+    groupOfRoot[i] = groupCount++;
+  }
+  std::vector<krInclusionGroup> groups(groupCount);
+  for (size_t i = 0; i < polylines.size(); ++i) {
+    size_t root = i;
+    while (parents[root] != root) root = parents[root];
+    krInclusionGroup& group = groups[groupOfRoot[root]];
+    group.polylines.push_back(polylines[i]);
+    group.inclusionNumbers.push_back(numbers[i]);
+  }
+  return groups;
+}
+
+PolyLines GetOuterPolyLines(const PolyLines& polylines, const Numbers& inclusionNumbers) {
+  return Select(polylines, inclusionNumbers, true);
+}
+PolyLines GetInnerPolyLines(const PolyLines& polylines, const Numbers& inclusionNumbers) {
+  return Select(polylines, inclusionNumbers, false);
+}
+
+bool IsClockwise(const kr2dGeometry<double>& closed) {
+  // Small curves need finer chords: a circle of two chords has no direction.
+  const kr2dBoundingBox<double> box = closed.GetBoundingBox();
+  const double size = box.IsInitialized() ? box.GetDiagonalLength() : 0;
+  const double tolerance = size > 0 ? std::min(0.01, 0.01 * size) : 0.01;
+  return kr2dGeometryPolygonizer<double>::Polygonize(closed, tolerance).SignedArea() < 0;
+}
+
+void Orient(kr2dContour<double>& contour, bool clockwise) {
+  if (!contour.IsClosed()) Throw(L"Can't orient open contour.");
+  if (IsClockwise(contour) != clockwise) contour.Reverse();
+}
+void Orient(PolyLine& polyline, bool clockwise) {
+  if (!polyline.IsClosed()) Throw(L"Can't orient open contour.");
+  if ((polyline.SignedArea() < 0) != clockwise) polyline.Reverse();
+}
+
+void OrientByInclusion(PolyLines& polylines, bool clockwise, const Numbers& inclusionNumbers) {
+  const Numbers numbers = GetNumbers(polylines, inclusionNumbers);
+  for (size_t i = 0; i < polylines.size(); ++i) Orient(polylines[i], (numbers[i] % 2 == 1) != clockwise);
+}
+
+}  // namespace cadcam::kr2dContourUtils

@@ -1,0 +1,47 @@
+// Which of several closed polylines lie inside others, and which way round they run.
+//
+// The inclusion number of a polyline is the count of the others that enclose it: 0 for an outer boundary, odd
+// for holes, even for islands. An open polyline raises. Where inclusion numbers are passed in, there is one
+// for each polyline; an empty list stands for those of the polylines.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dpolyline.h"
+
+namespace cadcam::kr2dContourUtils {
+
+using PolyLines = std::vector<kr2dPolyLine<double>>;
+
+// For each polyline the number of the smallest one that encloses it, or its own; see krparentarray.h. Of
+// equal ones the later encloses the earlier. To validate is to raise where polylines cross themselves or each
+// other.
+KR_EXPORT std::vector<size_t> CalculateParents(const PolyLines& polylines, bool validate);
+KR_EXPORT std::vector<size_t> CalculateInclusionNumbers(const PolyLines& polylines, bool validate);
+
+struct krInclusionGroup {
+  PolyLines polylines;
+  std::vector<size_t> inclusionNumbers;
+};
+// Groups polylines by the outermost one that encloses them. With a period, inclusion numbers are taken modulo
+// it, and each polyline that gets a 0 heads a group of its own: 2 makes groups of a boundary with its holes.
+KR_EXPORT std::vector<krInclusionGroup> CreateInclusionGroups(const PolyLines& polylines, size_t period,
+                                                              bool validate);
+
+// Those with inclusion number 0, and the others.
+KR_EXPORT PolyLines GetOuterPolyLines(const PolyLines& polylines,
+                                      const std::vector<size_t>& inclusionNumbers = {});
+KR_EXPORT PolyLines GetInnerPolyLines(const PolyLines& polylines,
+                                      const std::vector<size_t>& inclusionNumbers = {});
+
+KR_EXPORT bool IsClockwise(const kr2dGeometry<double>& closed);
+// Reverse what runs the other way; open curves raise "Can't orient open contour.".
+KR_EXPORT void Orient(kr2dContour<double>& contour, bool clockwise);
+KR_EXPORT void Orient(kr2dPolyLine<double>& polyline, bool clockwise);
+// Polylines with even inclusion numbers run as said, the others against it.
+KR_EXPORT void OrientByInclusion(PolyLines& polylines, bool clockwise,
+                                 const std::vector<size_t>& inclusionNumbers = {});
+
+}  // namespace cadcam::kr2dContourUtils

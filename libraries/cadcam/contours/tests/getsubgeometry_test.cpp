@@ -1,0 +1,36 @@
+#include "cadcam/contours/getsubgeometry.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/contours/tests/contourtext.h"
+
+namespace {
+
+using namespace cadcam;
+using Point = krTPoint2d<double>;
+
+std::string Cut(const kr2dGeometry<double>& geometry, double from, double to) {
+  kr2dContour<double> contour;
+  contour.AddGeometry(intersect::GetSubGeometry(geometry, from, to));
+  return ToText(contour);
+}
+
+TEST(GetSubGeometry, BetweenParametersAndPoints) {
+  const kr2dLine<double> line({0, 0}, {4, 2});
+  const kr2dArc<double> quarter({0, 0}, 1, 0, 90), circle({0, 0}, 1, 90, -360);
+  EXPECT_EQ(Cut(line, 0.25, 1), "1,0.5 - 4,2");
+  EXPECT_EQ(Cut(line, 1, 0.25), "4,2 - 1,0.5");
+  EXPECT_EQ(Cut(quarter, 0, 0.5), "1,0 (45) 0.70711,0.70711");
+  EXPECT_EQ(Cut(quarter, 1, 0.5), "0,1 (-45) 0.70711,0.70711");
+  EXPECT_EQ(Cut(quarter, 0.5, 0.5 + 1e-7), "0.70711,0.70711 - 0.70711,0.70711");
+  EXPECT_EQ(Cut(circle, 0, 1), "0,1 (-360) 0,1");
+  EXPECT_EQ(Cut(circle, 0.125, 0.875), "0.70711,0.70711 (-270) -0.70711,0.70711");
+
+  const auto piece = intersect::GetSubGeometry(quarter, Point(0, 1), Point(1, 0));
+  EXPECT_EQ(piece->GetStartPoint(), Point(0, 1));
+  EXPECT_EQ(piece->GetEndPoint(), Point(1, 0));
+  EXPECT_THROW(intersect::GetSubGeometry(quarter, Point(0, 1), Point(2, 0)), misc::krException);
+  EXPECT_THROW(intersect::GetSubGeometry(Chain(line), 0, 1), misc::krException);
+}
+
+}  // namespace

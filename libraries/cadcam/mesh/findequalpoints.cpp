@@ -1,0 +1,96 @@
+#include "cadcam/mesh/findequalpoints.h"
+
+#include <cmath>
+#include <stdexcept>
+
+#include "cadcam/mesh/krindextable.h"
+#include "cadcam/mesh/pointbits.h"
+#include "misc/kropenmpparams.h"
+#include "misc/krparallelfor.h"
+
+namespace cadcam {
+
+namespace {
+
+constexpr int32_t kBlockSize = 1 << 16;
+
+// fmod(a, step) for positive numbers, to the last bit and many times as fast: the multiple of the step that
+// is taken off is at most one too large, and the difference is exact.
+double GetRemainder(double a, double step) {
+  const double quotient = a / step;
+  if (!(quotient < 0x1p53)) return std::fmod(a, step);
+  const double remainder = std::fma(-static_cast<double>(static_cast<int64_t>(quotient)), step, a);
+  return remainder < 0 ? remainder + step : remainder;
+}
+
+template <class T>
+krTPoint3d<T> Round(const krTPoint3d<T>& p, T step) {
+  if (step == 0) return p;
+  return {RoundCoordinate(p.x, step), RoundCoordinate(p.y, step), RoundCoordinate(p.z, step)};
+}
+
+// Sets first for the points whose indices are given, in ascending order. Each thread looks after the hashes
+// of one range, in a table that nobody else touches.
+template <class T>
+void FindEqualPointsAmong(const std::vector<uint32_t>& indices, const std::vector<krTPoint3d<T>>& points,
+                          T step, std::vector<uint32_t>& first) {
+  std::vector<uint32_t> hashes(indices.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(indices.size()),
+                      [&](int32_t i) { hashes[i] = HashPoint(Round(points[indices[i]], step)); });
+  const uint64_t tables = indices.size() < 10'000 ? 1 : krOpenMPParams::GetThreadCount();
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tables), [&](int32_t part) {
+    krIndexTable table(indices.size() / tables);
+    for (size_t i = 0; i < indices.size(); ++i) {
+      if (hashes[i] * tables >> 32 != static_cast<uint64_t>(part)) continue;
+      const krTPoint3d<T>& point = points[indices[i]];
+      first[indices[i]] = table.FindOrInsert(hashes[i], indices[i], [&](uint32_t other) {
+        return HaveEqualBits(Round(points[other], step), Round(point, step));
+      });
+    }
+  });
+}
+
+}  // namespace
+
+template <class T>
+T RoundCoordinate(T value, T step) {
+  if (value == 0) return value;
+  const T size = std::abs(value);
+  const T remainder = static_cast<T>(GetRemainder(size, step));
+  const T down = size - remainder, up = step - remainder + size;
+  return std::copysign(step * T(0.5) > remainder ? down : up, value);
+}
+
+template <class T>
+std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, T step) {
+  if (points.size() > kMaxPoints) throw std::length_error("too many points");
+  const auto count = static_cast<int32_t>(points.size());
+  std::vector<uint32_t> first(count);
+
+  // Equal points mostly stand close together: what each block finds alone is cheap, and little is left.
+  misc::krParallelFor({.chunkSize = 1}, 0, (count + kBlockSize - 1) / kBlockSize, [&](int32_t block) {
+    krIndexTable table(kBlockSize / 4);
+    const int32_t begin = block * kBlockSize, end = std::min(count - begin, kBlockSize) + begin;
+    for (int32_t i = begin; i < end; ++i) {
+      first[i] = table.FindOrInsert(HashPoint(points[i]), i,
+                                    [&](uint32_t other) { return HaveEqualBits(points[other], points[i]); });
+    }
+  });
+  std::vector<uint32_t> left;
+  for (int32_t i = 0; i < count; ++i) {
+    if (first[i] == static_cast<uint32_t>(i)) left.push_back(i);
+  }
+  FindEqualPointsAmong(left, points, step, first);
+  // Points that are their own first ones aren't written to: others read them.
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    if (const uint32_t origin = first[first[i]]; origin != first[i]) first[i] = origin;
+  });
+  return first;
+}
+
+template double RoundCoordinate(double, double);
+template float RoundCoordinate(float, float);
+template std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<double>>&, double);
+template std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<float>>&, float);
+
+}  // namespace cadcam

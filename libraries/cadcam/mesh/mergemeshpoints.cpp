@@ -1,0 +1,67 @@
+#include "cadcam/mesh/mergemeshpoints.h"
+
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krindextable.h"
+#include "misc/krparallelfor.h"
+
+namespace cadcam {
+
+namespace {
+
+void ReportProgress(interact::krUpdateHandlerBase& handler, size_t done, size_t count) {
+  if (handler.IsCancelled()) throw krmiscException(6000);
+  handler.SetProgress(static_cast<double>(done) / static_cast<double>(count));
+}
+
+}  // namespace
+
+template <class T>
+void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krUpdateHandlerBase> handler) {
+  if (!handler) handler = misc::MakeAutoPointer<interact::krUpdateHandlerEmpty>();
+  const auto& points = std::as_const(mesh).GetPoints();
+  const auto& triangles = std::as_const(mesh).GetTriangles();
+  const std::vector<uint32_t> first = FindEqualPoints(points, step);
+  constexpr uint32_t kUnused = 0xFFFFFFFF;
+  std::vector<uint32_t> places(points.size(), kUnused);
+  size_t distinct = 0;
+  for (size_t i = 0; i < first.size(); ++i) distinct += first[i] == i;
+  std::vector<krTPoint3d<T>> merged;
+  merged.reserve(distinct);
+  for (size_t t = 0; t < triangles.size(); ++t) {
+    if (t % 1000 == 0) ReportProgress(*handler, t, triangles.size());
+    for (const uint32_t vertex : triangles[t].vertices) {
+      if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
+      uint32_t& place = places[first[vertex]];
+      if (place != kUnused) continue;
+      place = static_cast<uint32_t>(merged.size());
+      merged.push_back(points[vertex]);
+    }
+  }
+  mesh.ChangeTriangles([&](auto& changed) {
+    misc::krParallelFor({}, 0, static_cast<int32_t>(changed.size()), [&](int32_t t) {
+      for (uint32_t& vertex : changed[t].vertices) vertex = places[first[vertex]];
+    });
+  });
+  mesh.SetPoints(std::move(merged));
+}
+
+void RemoveDuplicateTriangles(krTMesh<double>& mesh) {
+  mesh.ChangeTriangles([](auto& triangles) {
+    krIndexTable table;
+    uint32_t kept = 0;
+    for (const auto& triangle : triangles) {
+      triangles[kept] = triangle;
+      const auto& [a, b, c] = triangles[kept].vertices;
+      const uint32_t first = table.FindOrInsert(krIndexTable::Hash({a, b, c}), kept, [&](uint32_t other) {
+        return std::equal(&a, &a + 3, triangles[other].vertices);
+      });
+      if (first == kept) ++kept;
+    }
+    triangles.resize(kept);
+  });
+}
+
+template void MergeMeshPoints(krTMesh<double>&, double, misc::krAutoPointer<interact::krUpdateHandlerBase>);
+template void MergeMeshPoints(krTMesh<float>&, float, misc::krAutoPointer<interact::krUpdateHandlerBase>);
+
+}  // namespace cadcam

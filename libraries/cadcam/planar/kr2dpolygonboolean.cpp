@@ -1,0 +1,165 @@
+#include "cadcam/planar/kr2dpolygonboolean.h"
+
+#include <boost/exception/diagnostic_information.hpp>
+#include <boost/geometry.hpp>
+#include <boost/geometry/geometries/point_xy.hpp>
+#include <boost/geometry/geometries/polygon.hpp>
+#include <numeric>
+
+#include "cadcam/contours/restorearcs.h"
+#include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/planar/tocontours.h"
+#include "cadcam/spatial/krboundingboxestree.h"
+
+namespace cadcam::kr2dPolygonBoolean {
+namespace {
+
+using PolyLine = kr2dPolyLine<double>;
+using Contour = kr2dContour<double>;
+using BoostPoint = boost::geometry::model::d2::point_xy<double>;
+using BoostPolygon = boost::geometry::model::polygon<BoostPoint>;
+using BoostMultiPolygon = boost::geometry::model::multi_polygon<BoostPolygon>;
+
+BoostPolygon::ring_type ToBoostRing(const PolyLine& polyline) {
+  BoostPolygon::ring_type ring;
+  for (const auto& p : polyline.GetPoints()) ring.emplace_back(p.x, p.y);
+  return ring;
+}
+
+BoostPolygon ToBoostPolygon(const kr2dMultipleClosedPolyLine<double>& set) {
+  BoostPolygon polygon;
+  for (size_t i = 0; i < set.GetContourCount(); ++i) {
+    if (set.IsHole(i)) {
+      polygon.inners().push_back(ToBoostRing(set.GetContour(i)));
+    } else {
+      polygon.outer() = ToBoostRing(set.GetContour(i));
+    }
+  }
+  return polygon;
+}
+
+// For each box the smallest index of a box that it meets, directly or through others.
+std::vector<size_t> FindClusters(const std::vector<kr2dBoundingBox<double>>& boxes) {
+  const krBoundingBoxesTree tree(boxes);
+  std::vector<size_t> parents(boxes.size());
+  std::iota(parents.begin(), parents.end(), 0);
+  const auto findRoot = [&](size_t i) {
+    while (parents[i] != i) i = parents[i] = parents[parents[i]];
+    return i;
+  };
+  for (size_t i = 0; i < boxes.size(); ++i) {
+    tree.Traverse(boxes[i], [&](size_t j) {
+      const auto [low, high] = std::minmax({findRoot(i), findRoot(j)});
+      parents[high] = low;
+    });
+  }
+  for (size_t i = 0; i < boxes.size(); ++i) parents[i] = findRoot(i);
+  return parents;
+}
+
+struct Operands {
+  BoostMultiPolygon a, b;
+};
+
+// Polygons that can't meet are kept apart: the library compares every ring without a crossing with all
+// others.
+std::vector<Operands> SeparateByBoxes(const Sets& a, const Sets& b) {
+  std::vector<kr2dBoundingBox<double>> boxes;
+  for (const Sets* sets : {&a, &b}) {
+    for (const auto& set : *sets) {
+      boxes.emplace_back();
+      for (const PolyLine& contour : set.GetContours()) boxes.back().Extend(contour.GetBoundingBox());
+    }
+  }
+  const std::vector<size_t> clusters = FindClusters(boxes);
+  std::vector<Operands> result(boxes.size());
+  for (size_t i = 0; i < boxes.size(); ++i) {
+    Operands& operands = result[clusters[i]];
+    if (i < a.size()) {
+      operands.a.push_back(ToBoostPolygon(a[i]));
+    } else {
+      operands.b.push_back(ToBoostPolygon(b[i - a.size()]));
+    }
+  }
+  return result;
+}
+
+// Empty when fewer than three different points are left.
+PolyLine FromBoostRing(const BoostPolygon::ring_type& ring) {
+  PolyLine polyline;
+  for (const BoostPoint& p : ring) polyline.AddPoint(p.x(), p.y());
+  if (polyline.GetPoints().size() > 2) polyline.Close();
+  return polyline.GetPoints().size() > 3 ? polyline : PolyLine();
+}
+
+void Append(const BoostMultiPolygon& polygons, Sets& result) {
+  for (const BoostPolygon& polygon : polygons) {
+    std::vector<PolyLine> contours{FromBoostRing(polygon.outer())};
+    if (contours[0].GetPoints().empty()) continue;
+    for (const auto& ring : polygon.inners()) {
+      contours.push_back(FromBoostRing(ring));
+      if (contours.back().GetPoints().empty()) contours.pop_back();
+    }
+    std::vector<size_t> inclusionNumbers(contours.size(), 1);
+    inclusionNumbers[0] = 0;
+    result.emplace_back(std::move(contours), std::move(inclusionNumbers));
+  }
+}
+
+BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation) {
+  BoostMultiPolygon result;
+  switch (operation) {
+    case Operation::Intersection:
+      boost::geometry::intersection(a, b, result);
+      return result;
+    case Operation::Difference:
+      boost::geometry::difference(a, b, result);
+      return result;
+    case Operation::SymmetricDifference:
+      // Both have the same crossing points bit for bit. Those of the two differences can differ by rounding,
+      // and then their union goes wrong.
+      return Combine(Combine(a, b, Operation::Union), Combine(a, b, Operation::Intersection),
+                     Operation::Difference);
+    case Operation::Union:
+      boost::geometry::union_(a, b, result);
+      return result;
+  }
+  throw misc::krException(0, L"Operation is not defined.");
+}
+
+}  // namespace
+
+Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
+  kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(a, 2);
+  kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(b, 2);
+  Sets result;
+  try {
+    for (const Operands& operands : SeparateByBoxes(a, b)) {
+      Append(Combine(operands.a, operands.b, operation), result);
+    }
+    return result;
+  } catch (const misc::krException&) {
+    throw;
+  } catch (const std::exception& exception) {
+    throw misc::krException(0, L"Exception from boost::geometry: " +
+                                   misc::krstring(boost::diagnostic_information(exception).c_str()));
+  } catch (...) {
+    throw misc::krException(0, L"Unknown exception from boost.geometry");
+  }
+}
+
+std::vector<Contour> Run(const std::vector<Contour>& a, const std::vector<Contour>& b, Operation operation,
+                         double tolerance) {
+  const auto getSets = [&](const std::vector<Contour>& contours) {
+    return kr2dMultipleClosedPolyLineUtils::SplitIntoGroups(
+        kr2dGeometryPolygonizer<double>::PolygonizeContours(contours, tolerance), 2, false);
+  };
+  const Sets result = RunOnPolyLineSets(getSets(a), getSets(b), operation);
+  std::vector<Contour> references = b;
+  references.insert(references.end(), a.begin(), a.end());
+  return kr2dContourUtils::RestoreArcs(
+      kr2dContourUtils::ToContours(kr2dMultipleClosedPolyLineUtils::CollectContours(result)), references,
+      tolerance);
+}
+
+}  // namespace cadcam::kr2dPolygonBoolean

@@ -1,0 +1,251 @@
+#include "cadcam/planar/krcontourarcfitter.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <span>
+
+#include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/geometry/kr2dgeometryvisitorparam.h"
+#include "cadcam/geometry/krgeometrycopy.h"
+#include "cadcam/planar/krarccentres.h"
+#include "cadcam/planar/krparameterintervals.h"
+#include "cadcam/planar/krplanarmeasures.h"
+#include "mathdef/krangles.h"
+
+namespace cadcam::krContourArcFitter {
+namespace {
+
+using Point = krTPoint2d<double>;
+using Line = kr2dLine<double>;
+using Arc = kr2dArc<double>;
+using Element = kr2dContour<double>::Element;
+using namespace krContourArcFitterInternal;
+using krMinSquaredDistance::CalculateToArc;
+using krMinSquaredDistance::CalculateToLine;
+
+// What the fits ask of an element again and again.
+struct Piece {
+  explicit Piece(const Element& element) : start(element->GetStartPoint()), end(element->GetEndPoint()) {
+    kr2dArcOrLineConstVisitor<double> visitor;
+    std::as_const(*element).AcceptVisitor(visitor);
+    arc = visitor.arc;
+    middle = arc ? krGeometryEvaluator::GetPointFromParameter(*arc, 0.5) : (start + end) / 2;
+    length = element->GetLength();
+  }
+
+  Point start, end, middle;
+  const Arc* arc;  // null for a line
+  double length;
+};
+
+double GetMaxDistanceArcToLine(const Arc& arc, const Line& line) {
+  const Point direction = line.GetEndPoint() - line.GetStartPoint();
+  const double normal = mathdef::GetPolarAngleDeg(Point(-direction.y, direction.x).Normalized());
+  const double from = arc.GetStartAngle(), to = from + arc.GetSweepAngle();
+  double largest =
+      std::max(CalculateToLine(arc.GetStartPoint(), line), CalculateToLine(arc.GetEndPoint(), line));
+  for (int halfTurn = -2; halfTurn <= 2; ++halfTurn) {
+    const double angle = normal + halfTurn * 180;
+    if (angle < std::min(from, to) || angle > std::max(from, to)) continue;
+    largest = std::max(largest, CalculateToLine(arc.GetPointAtAngle(angle), line));
+  }
+  return std::sqrt(largest);
+}
+
+// Tests all pieces of a run until one fails. Those that failed last come first: runs that differ in their
+// last element mostly fail for the same ones.
+class SuspectsFirst {
+ public:
+  template <class Test>
+  bool AllPass(std::span<const Piece> run, size_t offset, const Test& test) {
+    const auto isIn = [&](size_t i) { return i >= offset && i - offset < run.size(); };
+    for (const size_t i : suspects_) {
+      if (isIn(i) && !test(run[i - offset])) return false;
+    }
+    for (size_t i = offset; isIn(i); ++i) {
+      if (i == suspects_[0] || i == suspects_[1] || test(run[i - offset])) continue;
+      suspects_ = {i, suspects_[0]};
+      return false;
+    }
+    return true;
+  }
+
+ private:
+  std::array<size_t, 2> suspects_{};
+};
+
+// Fits lines and arcs to runs of elements, given as [first, end).
+class Fitter {
+ public:
+  Fitter(const std::vector<Element>& elements, double maxRadius, double tolerance)
+      : elements_(elements),
+        pieces_(elements.begin(), elements.end()),
+        maxRadius_(maxRadius),
+        tolerance_(tolerance) {}
+
+  kr2dContour<double> Fit() {
+    kr2dContour<double> result;
+    for (size_t first = 0; first < pieces_.size();) {
+      const bool isLast = first + 1 == pieces_.size();
+      first = AppendReplacement(first, isLast ? first : FindEndOfLongestRun(first), result);
+    }
+    return result;
+  }
+
+ private:
+  // The first element from here on that is not parallel to the line here; the last one if there is none.
+  size_t SkipParallelLines(size_t first) const {
+    if (pieces_[first].arc) return first;
+    const Point direction = (pieces_[first].end - pieces_[first].start).Normalized();
+    size_t i = first + 1;
+    while (i < pieces_.size() && !pieces_[i].arc &&
+           std::abs((pieces_[i].end - pieces_[i].start).Cross(direction)) <= 1e-12) {
+      ++i;
+    }
+    return std::min(i, pieces_.size() - 1);
+  }
+
+  bool Continues(const Arc& arc, const Piece& piece) const {
+    return std::abs(Distance(piece.end, arc.GetCenter()) - arc.GetRadius()) <= tolerance_ &&
+           (!piece.arc || Distance(piece.arc->GetCenter(), arc.GetCenter()) <= tolerance_);
+  }
+
+  size_t FindEndOfLongestRun(size_t first) {
+    constexpr int kMaxFailures = 8;  // in a row
+    size_t end = SkipParallelLines(first) + 1;
+    std::optional<Arc> arc;
+    for (size_t i = end - 1, failures = 0; i < pieces_.size() && failures < kMaxFailures; ++i) {
+      bool fits = arc && Continues(*arc, pieces_[i]);
+      if (!fits) {
+        if (std::optional<Arc> longer = TryFitArc(first, i + 1)) {
+          arc = std::move(longer);
+          fits = true;
+        }
+      }
+      failures = fits ? 0 : failures + 1;
+      if (fits) end = i + 1;
+    }
+    return end;
+  }
+
+  // Shortens the run until a line or an arc can stand for it, and returns where the next run starts.
+  size_t AppendReplacement(size_t first, size_t end, kr2dContour<double>& result) {
+    for (; end > first; --end) {
+      if (const std::optional<Line> line = TryReplaceByLine(first, end)) {
+        result.AddGeometry(misc::MakeAutoPointer<Line>(*line));
+        return end;
+      }
+      if (const std::optional<Arc> arc = TryFitArc(first, end)) {
+        result.AddGeometry(misc::MakeAutoPointer<Arc>(*arc));
+        return end;
+      }
+    }
+    result.AddGeometry(krGeometryCopy::Copy2dGeometry(*elements_[first]));
+    return first + 1;
+  }
+
+  std::span<const Piece> GetRun(size_t first, size_t end) const {
+    return std::span(pieces_).subspan(first, end - first);
+  }
+
+  std::optional<Line> TryReplaceByLine(size_t first, size_t end) {
+    const Line line(pieces_[first].start, pieces_[end - 1].end);
+    if (line.GetLength() <= 1e-12) return {};
+    const bool fits = lineSuspects_.AllPass(GetRun(first, end), first, [&](const Piece& piece) {
+      const double deviation = piece.arc ? GetMaxDistanceArcToLine(*piece.arc, line)
+                                         : std::sqrt(CalculateToLine(piece.start, line));
+      return deviation <= tolerance_ + 1e-12;
+    });
+    return fits ? std::optional(line) : std::nullopt;
+  }
+
+  // The center of a circle through both ends of the run that stays within the tolerance of its elements.
+  std::optional<Point> FindCentre(size_t first, size_t end) {
+    const std::span<const Piece> run = GetRun(first, end);
+    const Point start = run[0].start;
+    const auto other = std::find_if(run.rbegin(), run.rend(),
+                                    [&](const Piece& piece) { return Distance(piece.end, start) > 1e-12; });
+    if (other == run.rend()) return {};
+    const krCentreLine centres(start, other->end);
+    std::vector<double> set = GetRadiusCentreInterval(centres, maxRadius_);
+    const bool fits = arcSuspects_.AllPass(run, first, [&](const Piece& piece) {
+      IntersectIntervals(set, GetPointCentreInterval(centres, piece.start, tolerance_));
+      IntersectIntervals(set, GetPointCentreInterval(centres, piece.end, tolerance_));
+      if (set.empty()) return false;
+      if (piece.arc) {
+        IntersectIntervals(set, GetOuterCircleCentreInterval(centres, *piece.arc, tolerance_));
+        IntersectIntervals(set, GetInnerCircleCentreInterval(centres, *piece.arc, tolerance_));
+      } else {
+        IntersectIntervals(set, GetSegmentCentreInterval(centres, piece.start, piece.end, tolerance_));
+      }
+      return !set.empty();
+    });
+    return fits ? std::optional(centres.GetCentre((set[0] + set[1]) / 2)) : std::nullopt;
+  }
+
+  // The largest squared distance of the run from the arc, or nothing when that is too large or the arc takes
+  // the long way round.
+  std::optional<double> GetDeviation(const Arc& arc, std::span<const Piece> run) const {
+    const double limit = tolerance_ * tolerance_ + 1e-12;
+    double deviation = 0, length = 0;
+    for (const Piece& piece : run) {
+      deviation = std::max({deviation, CalculateToArc(piece.middle, arc), CalculateToArc(piece.start, arc)});
+      if (deviation > limit) return {};
+      length += piece.length;
+    }
+    return arc.GetLength() <= 2 * length ? std::optional(deviation) : std::nullopt;
+  }
+
+  std::optional<Arc> TryFitArc(size_t first, size_t end) {
+    const std::optional<Point> centre = FindCentre(first, end);
+    if (!centre) return {};
+    const Point start = pieces_[first].start, last = pieces_[end - 1].end;
+    const bool isClosed = Distance(start, last) <= 1e-12;
+    const double radius = Distance(*centre, start), startAngle = mathdef::GetPolarAngleDeg(start - *centre);
+    const double sweep = isClosed ? -360 : mathdef::GetPolarAngleDeg(last - *centre) - startAngle;
+    const double otherSweep = isClosed ? 360 : sweep >= 0 ? sweep - 360 : sweep + 360;
+    const Arc arc(*centre, radius, startAngle, sweep, start, last);
+    const Arc other(*centre, radius, startAngle, otherSweep, start, last);
+    const std::span<const Piece> run = GetRun(first, end);
+    const std::optional<double> deviation = GetDeviation(arc, run), ofOther = GetDeviation(other, run);
+    if (!deviation && !ofOther) return {};
+    bool takesOther = ofOther && (!deviation || *ofOther <= *deviation);
+    if (isClosed && deviation && ofOther) {
+      const double area = GetContourSignedArea(std::span(elements_).subspan(first, end - first));
+      if (area == 0) return {};
+      takesOther = area > 0;
+    }
+    const Arc& chosen = takesOther ? other : arc;
+    return std::abs(chosen.GetSweepAngle() / 360) > 1e-12 ? std::optional(chosen) : std::nullopt;
+  }
+
+  const std::vector<Element>& elements_;
+  const std::vector<Piece> pieces_;
+  const double maxRadius_, tolerance_;
+  SuspectsFirst lineSuspects_, arcSuspects_;
+};
+
+}  // namespace
+
+kr2dContour<double> FitArcs(const kr2dContour<double>& contour, double maxRadius, double tolerance) {
+  if (contour.GetElements().size() < 2) return contour;
+  return Fitter(contour.GetElements(), maxRadius, tolerance).Fit();
+}
+
+misc::krAutoPointer<kr2dContour<double>> ConvertToContour(const kr2dPolyLine<double>& polyline,
+                                                          double maxRadius, double tolerance) {
+  auto contour = misc::MakeAutoPointer<kr2dContour<double>>(polyline);
+  if (tolerance != 0 && polyline.GetPoints().size() > 4) *contour = FitArcs(*contour, maxRadius, tolerance);
+  return contour;
+}
+
+}  // namespace cadcam::krContourArcFitter
+
+misc::krAutoPointer<cadcam::kr2dContour<double>> cadcam::kr2dPolyLineToContour(
+    const krArcFitSettings& settings, misc::krAutoPointer<kr2dContour<double>>& result,
+    const kr2dPolyLine<double>& polyline, double tolerance) {
+  return result = krContourArcFitter::ConvertToContour(polyline, settings.maxRadius, tolerance);
+}

@@ -1,0 +1,115 @@
+#include "cadcam/planar/kr2dpolygonboolean.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/planar/krplanarmeasures.h"
+#include "mathdef/krangles.h"
+
+namespace cadcam {
+namespace {
+
+using kr2dPolygonBoolean::Operation;
+using Point = krTPoint2d<double>;
+using Contour = kr2dContour<double>;
+using Contours = std::vector<Contour>;
+
+// Counter-clockwise.
+Contour MakeSquare(double x, double y, double halfSide) {
+  const double l = x - halfSide, r = x + halfSide, b = y - halfSide, t = y + halfSide;
+  return Contour({{l, b}, {r, b}, {r, t}, {l, t}, {l, b}});
+}
+Contour MakeCircle(double x, double y, double radius) {
+  Contour circle;
+  circle.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(Point(x, y), radius, 0.0, 360.0));
+  return circle;
+}
+
+double GetArea(const Contours& contours) {
+  double area = 0;
+  for (const Contour& contour : contours) area -= GetContourSignedArea(contour.GetElements());
+  return area;
+}
+
+TEST(PolygonBoolean, CombinesRegions) {
+  const Contours square{MakeSquare(0, 0, 2)}, shifted{MakeSquare(2, 0, 2)}, inner{MakeSquare(0, 0, 1)};
+  const Contours apart{MakeSquare(9, 0, 1)}, frame{square[0], inner[0]};
+  const Contours island{square[0], inner[0], MakeSquare(0, 0, 0.5)};
+  const struct {
+    const char* name;
+    Contours a, b;
+    Operation operation;
+    size_t count;
+    double area;  // that of holes counts negative
+  } cases[] = {
+      {"overlap", square, shifted, Operation::Union, 1, 24},
+      {"common part", square, shifted, Operation::Intersection, 1, 8},
+      {"rest", square, shifted, Operation::Difference, 1, 8},
+      {"both rests", square, shifted, Operation::SymmetricDifference, 2, 16},
+      {"apart", square, apart, Operation::Union, 2, 20},
+      {"hole cut in", square, inner, Operation::Difference, 2, 12},
+      {"hole filled", frame, inner, Operation::Union, 1, 16},
+      {"hole met", frame, inner, Operation::Intersection, 0, 0},
+      {"island in a hole", island, apart, Operation::Union, 4, 17},
+      {"equal", square, square, Operation::SymmetricDifference, 0, 0},
+      {"nothing added", square, {}, Operation::Union, 1, 16},
+      {"nothing taken", square, {}, Operation::Difference, 1, 16},
+      {"nothing in common", square, {}, Operation::Intersection, 0, 0},
+  };
+  for (const auto& test : cases) {
+    const Contours result = kr2dPolygonBoolean::Run(test.a, test.b, test.operation, 0.01);
+    EXPECT_EQ(result.size(), test.count) << test.name;
+    EXPECT_NEAR(GetArea(result), test.area, 1e-12) << test.name;
+  }
+}
+
+TEST(PolygonBoolean, KeepsArcs) {
+  const Contours united =
+      kr2dPolygonBoolean::Run({MakeCircle(0, 0, 2)}, {MakeSquare(3, 0, 1.5)}, Operation::Union, 1e-4);
+  ASSERT_EQ(united.size(), 1u);
+  EXPECT_LT(united[0].GetElements().size(), 12u);
+  EXPECT_TRUE(united[0].IsClosed());
+  const Contours ring =
+      kr2dPolygonBoolean::Run({MakeCircle(0, 0, 2)}, {MakeCircle(0, 0, 1)}, Operation::Difference, 1e-4);
+  ASSERT_EQ(ring.size(), 2u);
+  EXPECT_EQ(ring[0].GetElements().size() + ring[1].GetElements().size(), 2u);
+  EXPECT_NEAR(GetArea(ring), 3 * mathdef::kPi, 1e-9);
+}
+
+// |a| + |b| = |a and b| + |a or b|, and the differences are what is left of each.
+TEST(PolygonBoolean, AreasOfRandomStarsAddUp) {
+  std::mt19937 random(17);
+  std::uniform_real_distribution<double> radius(1, 5), shift(-3, 3);
+  for (int round = 0; round < 300; ++round) {
+    const auto makeStar = [&] {
+      kr2dPolyLine<double> star;
+      const Point center(shift(random), shift(random));
+      for (int i = 0; i < 12; ++i) {
+        star.AddPoint(center + Point(std::cos(i * 0.5236), std::sin(i * 0.5236)) * radius(random));
+      }
+      star.Close();
+      return Contour(star);
+    };
+    const Contours a{makeStar()}, b{makeStar()};
+    const double areaA = -GetArea(a), areaB = -GetArea(b);
+    const double common = GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Intersection, 0.01));
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Union, 0.01)), areaA + areaB - common, 1e-9)
+        << round;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Difference, 0.01)), areaA - common, 1e-9)
+        << round;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::SymmetricDifference, 0.01)),
+                areaA + areaB - 2 * common, 1e-9)
+        << round;
+  }
+}
+
+TEST(PolygonBoolean, RefusesOpenContoursAndUnknownOperations) {
+  const Contours square{MakeSquare(0, 0, 2)}, open{Contour({{0, 0}, {1, 0}, {1, 1}})};
+  EXPECT_THROW(kr2dPolygonBoolean::Run(square, open, Operation::Union, 0.01), misc::krException);
+  EXPECT_THROW(kr2dPolygonBoolean::Run(square, square, static_cast<Operation>(4), 0.01), misc::krException);
+}
+
+}  // namespace
+}  // namespace cadcam

@@ -1,0 +1,75 @@
+// The moves of one section fit, in path order.
+//
+// A linked list in one block of memory: the links are numbers, so that a move costs 24 bytes here and a walk
+// runs through the block. A position stays on its move whatever is inserted or erased elsewhere; a reference
+// to one of the pointers lasts until the next insertion.
+#pragma once
+
+#include <iterator>
+#include <vector>
+
+#include "cadcam/toolpath/krcncmove.h"
+
+namespace cadcam {
+
+class KR_EXPORT krMoveList {
+ public:
+  using Move = misc::krAutoPointer<krCNCMove>;
+
+  class iterator {
+   public:
+    using iterator_category = std::bidirectional_iterator_tag;
+    using value_type = Move;
+    using difference_type = std::ptrdiff_t;
+    using pointer = const Move*;
+    using reference = const Move&;
+
+    iterator() = default;
+    reference operator*() const { return list_->links_[link_].move; }
+    pointer operator->() const { return &**this; }
+    iterator& operator++() {
+      link_ = list_->links_[link_].next;
+      return *this;
+    }
+    iterator& operator--() {
+      link_ = list_->links_[link_].previous;
+      return *this;
+    }
+    iterator operator++(int) { return std::exchange(*this, std::next(*this)); }
+    iterator operator--(int) { return std::exchange(*this, std::prev(*this)); }
+    bool IsAtEnd() const { return link_ == kEnd; }
+    friend bool operator==(const iterator&, const iterator&) = default;
+
+   private:
+    friend krMoveList;
+    iterator(const krMoveList* list, uint32_t link) : list_(list), link_(link) {}
+
+    const krMoveList* list_ = nullptr;
+    uint32_t link_ = kEnd;
+  };
+
+  iterator begin() const { return {this, links_[kEnd].next}; }
+  iterator end() const { return {this, kEnd}; }
+  size_t GetCount() const { return count_; }
+
+  // Puts the move before the position and returns where it stands. An empty pointer raises.
+  iterator Insert(const iterator& position, Move move);
+  // Removes the moves from first up to last and returns last.
+  iterator Erase(const iterator& first, const iterator& last);
+  void Replace(const iterator& position, Move move);
+
+ private:
+  struct Link {
+    Move move;
+    uint32_t previous = kEnd, next = kEnd;
+  };
+  static constexpr uint32_t kEnd = 0;  // the link that closes the ring
+
+  uint32_t GetFreeLink();
+
+  std::vector<Link> links_ = std::vector<Link>(1);
+  uint32_t free_ = kEnd;  // erased links, chained by next
+  size_t count_ = 0;
+};
+
+}  // namespace cadcam
