@@ -40,12 +40,6 @@ double Kegelstumpf::Reichweite(Profilpunkt direction) const {
   return std::max(direction.Dot(unten_), direction.Dot(oben_));
 }
 
-double Kegelstumpf::FlacherRadius(double z) const {
-  if (z >= oben_.z) return oben_.r;
-  if (z <= unten_.z) return unten_.r;
-  return std::max(0.0, (z < z_mitte_ ? halbierende_unten_ : halbierende_oben_).GetRadius(z));
-}
-
 Profillage Kegelstumpf::LageAufHalbierender(Profilpunkt point, bool isTop) const {
   const double depth = isTop ? point.z - oben_.z : unten_.z - point.z;
   return {std::min(depth, 0.0), point, mantelnormale_, isTop ? kAufwaerts : kAbwaerts};
@@ -79,41 +73,44 @@ Profillage Kegelstumpf::Lage(Profilpunkt point) const {
 }
 
 Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
-  const auto answer = [&](double z) -> Tiefpunkt { return {z, Lage({z, radiusOnEllipse(curve, z)})}; };
+  const auto answer = [&](double height) -> Tiefpunkt { return {height, Lage(curve.GetPoint(height))}; };
 
-  // The side is nearest where the curve runs parallel to it. A curve steeper than the side everywhere goes
-  // past it to the wider end.
+  // The side is nearest where the curve runs parallel to it. One that nowhere leaves the axis as fast as the
+  // side comes nearest at the wider end.
   bool isTop = steigung_ > 0, isInside = false;
-  const double steeper = curve.k - steigung_ * steigung_;
-  if (steigung_ == 0 || steeper > 0) {
-    const double z =
-        steigung_ == 0 ? curve.z0 : curve.z0 + steigung_ * curve.r0 / std::sqrt(curve.k * steeper);
-    const Profilpunkt parallel{z, radiusOnEllipse(curve, z)};
+  const double excess = curve.k - steigung_ * steigung_;
+  if (steigung_ == 0 || excess > 0) {
+    const double height =
+        steigung_ == 0 ? curve.h0 : curve.h0 + steigung_ * curve.r0 / std::sqrt(curve.k * excess);
+    const Profilpunkt parallel = curve.GetPoint(height);
     const double along = mantelrichtung_.Dot(parallel - unten_);
     if (mantelnormale_.Dot(parallel - unten_) >= 0) {
-      if (along >= 0 && along <= mantellaenge_) return answer(z);
+      if (along >= 0 && along <= mantellaenge_) return answer(height);
       isTop = along > 0;
     } else {
-      isInside = z >= unten_.z && z <= oben_.z;
+      isInside = parallel.z >= unten_.z && parallel.z <= oben_.z;
       if (isInside && halbierende_unten_.GetDistance(parallel) >= -kLaenge &&
           halbierende_oben_.GetDistance(parallel) >= -kLaenge) {
-        return answer(z);
+        return answer(height);
       }
-      isTop = z > z_mitte_;
+      isTop = parallel.z > z_mitte_;
     }
   }
 
   const Profilpunkt rim = isTop ? oben_ : unten_;
-  if (!isInside && radiusOnEllipse(curve, rim.z) > rim.r) return answer(contactDebugSolve(rim, curve));
-  const double atMiddle = radiusOnEllipse(curve, z_mitte_);
-  if (atMiddle < halbierende_unten_.GetRadius(z_mitte_) + kLaenge) return answer(z_mitte_);
+  if (!isInside && radiusOnEllipse(curve, curve.GetHeight(rim.z)) > rim.r) {
+    return answer(contactDebugSolve(rim, curve));
+  }
+  const double middle = curve.GetHeight(z_mitte_);
+  if (radiusOnEllipse(curve, middle) < halbierende_unten_.GetRadius(z_mitte_) + kLaenge)
+    return answer(middle);
 
   const Halbierende& border = isTop ? halbierende_oben_ : halbierende_unten_;
   double heights[2];
   const int count = profileLineIntersect(curve, border.slope, border.intercept, heights);
   if (count == 0) throw WerkzeugFehler();
-  const double z = isTop ? heights[0] : heights[count - 1];
-  return {z, LageAufHalbierender({z, std::max(0.0, border.GetRadius(z))}, isTop)};
+  const double height = isTop ? heights[0] : heights[count - 1];
+  return {height, LageAufHalbierender(curve.GetPoint(height), isTop)};
 }
 
 Zylinder_flach::Zylinder_flach(double hoehe, double radius, double z_unten)

@@ -21,7 +21,6 @@ class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
 
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
-  double FlacherRadius(double z) const override;
 
  private:
   // The straight line r = slope z + intercept.
