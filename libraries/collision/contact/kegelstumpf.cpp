@@ -12,6 +12,13 @@ void require(bool isFitting) {
   if (!isFitting) throw WerkzeugFehler();
 }
 
+// Halves the corner between the lower face and the side.
+double getBottomSlope(double sideSlope) {
+  // With s = sqrt(1 + k^2), s - k and s + k are reciprocals; the sum keeps its digits.
+  const double steep = std::sqrt(1 + sideSlope * sideSlope) + std::abs(sideSlope);
+  return sideSlope > 0 ? -1 / steep : -steep;
+}
+
 }  // namespace
 
 Kegelstumpf::Kegelstumpf(double hoehe, double r_unten, double r_oben, double z_unten)
@@ -20,16 +27,12 @@ Kegelstumpf::Kegelstumpf(double hoehe, double r_unten, double r_oben, double z_u
       hoehe_(hoehe),
       steigung_((r_oben - r_unten) / hoehe),
       z_mitte_(z_unten + hoehe / 2),
-      mantellaenge_(std::hypot(hoehe, r_oben - r_unten)) {
+      mantellaenge_(std::hypot(hoehe, r_oben - r_unten)),
+      mantelrichtung_((oben_ - unten_) * (1 / mantellaenge_)),
+      mantelnormale_{-mantelrichtung_.r, mantelrichtung_.z},
+      halbierende_unten_(getBottomSlope(steigung_), unten_),
+      halbierende_oben_(-1 / halbierende_unten_.slope, oben_) {
   require(hoehe >= kLaenge && r_unten >= kLaenge && r_oben >= kLaenge && std::isfinite(GetHuellradius()));
-  const double slant = std::sqrt(1 + steigung_ * steigung_);
-  mantelrichtung_ = {1 / slant, steigung_ / slant};
-  mantelnormale_ = {-mantelrichtung_.r, mantelrichtung_.z};
-  // The slopes slant - steigung and slant + steigung are reciprocals; the sum keeps its digits.
-  const double steep = slant + std::abs(steigung_);
-  const double bottomSlope = steigung_ > 0 ? -1 / steep : -steep;
-  halbierende_unten_ = {bottomSlope, r_unten - bottomSlope * unten_.z};
-  halbierende_oben_ = {-1 / bottomSlope, r_oben + oben_.z / bottomSlope};
 }
 
 double Kegelstumpf::RadiusInHoehe(double z) const {
@@ -56,19 +59,22 @@ Profillage Kegelstumpf::LageVonAussen(Profilpunkt point, double outside) const {
 
 Profillage Kegelstumpf::Lage(Profilpunkt point) const {
   const double outside = mantelnormale_.Dot(point - unten_);
+  Profillage lage;
   if (outside > 0 || point.z > oben_.z || point.z < unten_.z) {
-    const Profillage lage = LageVonAussen(point, outside);
+    lage = LageVonAussen(point, outside);
     if (lage.abstand > kLaenge) return lage;
   }
   const double overBottom = halbierende_unten_.GetDistance(point);
   const double overTop = halbierende_oben_.GetDistance(point);
-  if (overBottom > kLaenge && overTop > kLaenge) {
-    return {std::min(outside, 0.0), point, mantelnormale_, mantelnormale_};
-  }
-  if (std::abs(point.z - z_mitte_) < kLaenge) return {-hoehe_ / 2, point, kAufwaerts, kAbwaerts};
   const bool isTop = point.z > z_mitte_;
-  Profillage lage = LageAufHalbierender(point, isTop);
-  if ((isTop ? overTop : overBottom) < -kLaenge) lage.normale = lage.normale2;
+  if (overBottom > kLaenge && overTop > kLaenge) {
+    lage = {std::min(outside, 0.0), point, mantelnormale_, mantelnormale_};
+  } else if (std::abs(point.z - z_mitte_) < kLaenge) {
+    lage = {-hoehe_ / 2, point, kAufwaerts, kAbwaerts};
+  } else {
+    lage = LageAufHalbierender(point, isTop);
+    if ((isTop ? overTop : overBottom) < -kLaenge) lage.normale = lage.normale2;
+  }
   return lage;
 }
 
