@@ -11,7 +11,6 @@
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/geometry/krgeometrycopy.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krprofilelines.h"
 #include "cadcam/tools/krrevolvedprofilecomposition.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
@@ -113,7 +112,7 @@ class NestingGuard {
   static bool IsTooDeep() { return level_ > kLimit; }
 
  private:
-  static constexpr int kLimit = 4;
+  static constexpr int kLimit = 3;
   static thread_local int level_;
 };
 thread_local int NestingGuard::level_ = 0;
@@ -149,6 +148,11 @@ bool MakeContinuous(Contour& profile, double tolerance, uint32_t depth) {
     std::optional<Point> previous;
     AlignSegments(profile, previous, tolerance);
   }
+  if (!profile.IsValid(tolerance)) {
+    std::vector<Contour> pieces = SplitIntoPieces(profile, tolerance, depth);
+    if (pieces.size() == 1) profile = std::move(pieces[0]);
+  }
+  // Wider gaps get lines of their own.
   Contour closed = kr2dContourGapCloser::CloseGaps(profile, tolerance, true);
   if (profile.IsValid(tolerance) || !IsSelfIntersecting(closed)) {
     profile = std::move(closed);
@@ -190,14 +194,10 @@ Contour CutAtAxis(const Contour& profile, double tolerance, uint32_t depth) {
   return result;
 }
 
-// Turns a clockwise profile round.
-void Reorient(Contour& profile) {
-  if (profile.IsClosed()) return kr2dContourUtils::Orient(profile, false);
-  if (std::abs(profile.GetStartPoint().x) <= 1e-12 && std::abs(profile.GetEndPoint().x) <= 1e-12) {
-    kr2dPolyLine<double> outline = kr2dGeometryPolygonizer<double>::Polygonize(profile, 0.01);
-    outline.Close();
-    if (outline.SignedArea() < 0) profile.Reverse();
-  } else if (profile.IsValid(0) && AllItemsDescend(profile)) {
+void MakeCounterClockwise(Contour& profile) {
+  if (profile.IsClosed()) {
+    kr2dContourUtils::Orient(profile, false);
+  } else if (GetSignedAreaToAxis(profile) < 0) {
     profile.Reverse();
   }
 }
@@ -255,7 +255,7 @@ bool NormalizeProfile(Contour& profile, double tolerance, uint32_t depth) {
     MakeContinuous(profile, tolerance, depth);
     if (isEmpty()) return true;
   }
-  if (IsClockwise(profile)) Reorient(profile);
+  MakeCounterClockwise(profile);
   if (profile.GetStartPoint() == profile.GetEndPoint()) {
     RotateToLowestLeftStart(profile, tolerance);
     if (HasLineOnAxis(profile, tolerance)) OpenAtAxis(profile, tolerance, depth);

@@ -39,40 +39,25 @@ bool HasPart(const Geometry& geometry, const Test& test) {
                              });
 }
 
-PolyLine ToCleanPolyLine(const Contour& profile) {
-  return kr2dGeometryPolygonizer<double>::Polygonize(
+// The outline of the region between the profile and the axis.
+PolyLine GetOutline(const Contour& profile) {
+  PolyLine outline = kr2dGeometryPolygonizer<double>::Polygonize(
       HasPoints(profile) ? kr2dContourGapCloser::CloseGaps(profile, kGap, true) : profile,
       kPolygonizationTolerance);
+  if (outline.GetPoints().empty() || outline.IsClosed()) return outline;
+  const Point start = outline.GetStartPoint(), end = outline.GetEndPoint();
+  if (std::abs(end.x) > kGap) outline.AddPoint(0, end.y);
+  if (std::abs(start.x) > kGap) outline.AddPoint(0, start.y);
+  outline.Close();
+  return outline;
 }
 
-// Leads the polyline back to its start along a vertical line.
-PolyLine CloseThrough(double x, PolyLine polyline) {
-  if (polyline.GetPoints().empty() || polyline.IsClosed()) return polyline;
-  const Point start = polyline.GetStartPoint(), end = polyline.GetEndPoint();
-  if (std::abs(end.x - x) > kGap) polyline.AddPoint(x, end.y);
-  if (std::abs(start.x - x) > kGap) polyline.AddPoint(x, start.y);
-  polyline.Close();
-  return polyline;
-}
-
-bool IsClockwise(const PolyLine& polyline) {
-  const size_t count = polyline.GetPoints().size();
-  if (count == 0) return false;
-  const Point start = polyline.GetStartPoint(), end = polyline.GetEndPoint();
-  if (count == 1 || (count == 2 && start == end)) return true;
-  if (count == 2) {
-    return (end.x >= start.x - 1e-12 && start.y + 1e-12 >= end.y) ||
-           (start.x + 1e-12 >= end.x && end.y >= start.y - 1e-12);
-  }
-  const double left = std::min(polyline.GetBoundingBox().min.x, 0.0) - 1;
-  return CloseThrough(left, polyline).SignedArea() < -1e-6;
-}
-
+// False for a profile on a line through the origin, such as the axis.
 bool HasNonZeroArea(const Contour& profile) {
-  const PolyLine polyline = CloseThrough(0, ToCleanPolyLine(profile));
+  const PolyLine outline = GetOutline(profile);
   double area = 0;
-  for (size_t i = 1; i < polyline.GetPoints().size(); ++i) {
-    area += std::abs(polyline.GetPoints()[i - 1].Cross(polyline.GetPoints()[i])) / 2;
+  for (size_t i = 1; i < outline.GetPoints().size(); ++i) {
+    area += std::abs(outline.GetPoints()[i - 1].Cross(outline.GetPoints()[i])) / 2;
   }
   return area > 1e-12;
 }
@@ -105,7 +90,7 @@ bool IsNormalized(const Contour& profile, double tolerance) {
          (!HasCompositeItems(profile) && !HasDegeneratedSegments(profile, tolerance) &&
           !HasNegativeX(profile, tolerance) && IsWellFormed(profile, tolerance) &&
           !HasCollinearConsecutiveLines(profile, tolerance) && StartsWhereItShould(profile, tolerance) &&
-          !IsClockwise(profile) && !IsSelfIntersecting(profile));
+          HasNonZeroArea(profile) && GetSignedAreaToAxis(profile) >= 0 && !IsSelfIntersecting(profile));
 }
 
 bool IsSelfIntersecting(const Contour& profile) {
@@ -162,16 +147,8 @@ bool IsWellFormed(const Contour& profile, double tolerance) {
   return start == end || Distance(start, end) > tolerance;
 }
 
-bool AllItemsDescend(const Contour& profile) {
-  const auto& elements = profile.GetElements();
-  return std::all_of(elements.begin(), elements.end(), [](const auto& element) {
-    const Point start = element->GetStartPoint(), end = element->GetEndPoint();
-    return start.x >= 0 && end.x >= 0 && end.y <= start.y + 1e-12;
-  });
-}
-
-bool IsClockwise(const Contour& profile) {
-  return IsClockwise(ToCleanPolyLine(profile));
+double GetSignedAreaToAxis(const Contour& profile) {
+  return GetOutline(profile).SignedArea();
 }
 
 }  // namespace cadcam::krRevolvedProfileValidation

@@ -26,10 +26,7 @@ bool HasCompositeItems(const kr2dContour<double>& profile);
 bool HasNegativeX(const kr2dContour<double>& profile, double tolerance);
 // Whether all items meet exactly, and the ends are equal or farther apart than the tolerance.
 bool IsWellFormed(const kr2dContour<double>& profile, double tolerance);
-// Whether no item leaves the right half plane or rises.
-bool AllItemsDescend(const kr2dContour<double>& profile);
-// An open profile is closed on its left side first. A single segment counts as clockwise unless it runs up to
-// the right or down to the left.
-bool IsClockwise(const kr2dContour<double>& profile);
+// Of the region between the profile and the axis; positive when the profile runs counter-clockwise round it.
+double GetSignedAreaToAxis(const kr2dContour<double>& profile);
 
 }  // namespace cadcam::krRevolvedProfileValidation

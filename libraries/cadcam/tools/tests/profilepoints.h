@@ -4,6 +4,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "platform/os/debugoutput.h"
 
 namespace cadcam {
 
@@ -32,5 +33,15 @@ inline Contour MakeBallMill() {
   mill.AppendContour(MakeProfile({{3, 3}, {3, 10}, {2, 10}, {2, 20}, {0, 20}}));
   return mill;
 }
+
+// Collects the debug output while it lives.
+class DebugOutputCatcher {
+ public:
+  DebugOutputCatcher() {
+    os::SetDebugOutputSink([this](std::wstring_view text) { output += text; });
+  }
+  ~DebugOutputCatcher() { os::SetDebugOutputSink({}); }
+  std::wstring output;
+};
 
 }  // namespace cadcam
