@@ -117,8 +117,10 @@ struct kr3dBoundingBox {
   }
   // Squared distance of a point from the box; 0 inside.
   T GetSquaredDistance(const krTPoint3d<T>& p) const {
+    // Without branches: trees ask this for box after box.
     const auto gap = [](T value, T low, T high) {
-      return value <= low ? value - low : value >= high ? value - high : 0;
+      const T below = low - value, above = value - high, outside = below > above ? below : above;
+      return outside > 0 ? outside : 0;
     };
     return krTPoint3d<T>(gap(p.x, min.x, max.x), gap(p.y, min.y, max.y), gap(p.z, min.z, max.z))
         .SquaredLength();

@@ -23,3 +23,19 @@ krTPlane<T> BuildPlane(const krTPoint3d<T>& normal, const krTPoint3d<T>& point) 
 }
 
 }  // namespace cadcam
+
+namespace intersect {
+
+// The point that three planes have in common. Planes without one, or nearly so, raise.
+inline cadcam::krTPoint3d<double> IntersectThreePlanes(const cadcam::krTPlane<double>& a,
+                                                       const cadcam::krTPlane<double>& b,
+                                                       const cadcam::krTPlane<double>& c) {
+  const cadcam::krTPoint3d<double> bc = b.normal.Cross(c.normal);
+  const double volume = a.normal.Dot(bc);
+  if (!(std::abs(volume) > 1e-12)) {
+    throw misc::krException(0, L"intersect::krPlaneIntersector<double>::IntersectThreePlanes: failed");
+  }
+  return (a.offset * bc + b.offset * c.normal.Cross(a.normal) + c.offset * a.normal.Cross(b.normal)) / volume;
+}
+
+}  // namespace intersect

@@ -58,4 +58,10 @@ Contour kr2dContourTransformationVisitor<double>::Transform(const Contour& conto
   return result;
 }
 
+Contour kr2dContourTransformationVisitor<double>::Scale(const Contour& contour, double factor) {
+  Matrix matrix;
+  matrix(0, 0) = matrix(1, 1) = factor;
+  return Transform(contour, matrix);
+}
+
 }  // namespace cadcam

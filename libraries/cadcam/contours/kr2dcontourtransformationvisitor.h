@@ -15,6 +15,8 @@ struct KR_EXPORT kr2dContourTransformationVisitor<double> {
   // ellipses of them. Points raise "Not implemented".
   static kr2dContour<double> Transform(const kr2dContour<double>& contour,
                                        const krMatrix<double, 3, 3>& matrix);
+  // All coordinates multiplied by a factor.
+  static kr2dContour<double> Scale(const kr2dContour<double>& contour, double factor);
 };
 
 }  // namespace cadcam

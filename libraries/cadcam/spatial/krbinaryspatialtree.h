@@ -60,8 +60,17 @@ class krBinarySpatialTree {
   }
 
   bool IsEmpty() const { return nodes_.empty(); }
+  // Items of one node stand side by side: who keeps their data in the same order reads it faster.
+  std::vector<Item>& GetItems() { return items_; }
   // The box of all items; the empty box without any.
   Box GetBoundingBox() const { return nodes_.empty() ? Box() : nodes_[0].box; }
+
+  // Hands over the items near something, nearer boxes first. distanceTo(box) is a lower bound for the items
+  // in the box; boxes beyond limit(), which may shrink on the way, are left out.
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitNearest(const DistanceTo& distanceTo, const Limit& limit, const Visitor& visit) const {
+    if (!nodes_.empty()) VisitNearestBelow(0, distanceTo, limit, visit);
+  }
 
   // Walks down the nodes whose box isWanted(box) accepts and hands over their items; visit(item) returns
   // true to stop. Returns whether it was stopped.
@@ -116,6 +125,27 @@ class krBinarySpatialTree {
       return detail_::GetCoordinate(boxOf(item).max, axis) <= split;
     });
     return {static_cast<uint32_t>(own - begin), middle};
+  }
+
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitNearestBelow(uint32_t number, const DistanceTo& distanceTo, const Limit& limit,
+                         const Visitor& visit) const {
+    const Node& node = nodes_[number];
+    for (uint32_t i = node.first; i < node.last; ++i) visit(items_[i]);
+    uint32_t near = node.child[0], far = node.child[1];
+    if (near == kNone) return;
+    auto nearDistance = distanceTo(nodes_[near].box);
+    if (far != kNone) {
+      auto farDistance = distanceTo(nodes_[far].box);
+      if (farDistance < nearDistance) {
+        std::swap(near, far);
+        std::swap(nearDistance, farDistance);
+      }
+      if (nearDistance <= limit()) VisitNearestBelow(near, distanceTo, limit, visit);
+      if (farDistance <= limit()) VisitNearestBelow(far, distanceTo, limit, visit);
+    } else if (nearDistance <= limit()) {
+      VisitNearestBelow(near, distanceTo, limit, visit);
+    }
   }
 
   template <class IsWanted, class Visitor>

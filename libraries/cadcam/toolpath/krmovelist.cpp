@@ -17,6 +17,7 @@ uint32_t krMoveList::GetFreeLink() {
 }
 
 krMoveList::iterator krMoveList::Insert(const iterator& position, Move move) {
+  KR_ASSERT(position.list_ == this);
   move.GetChecked();
   const uint32_t link = GetFreeLink(), next = position.link_, previous = links_[next].previous;
   links_[link] = {std::move(move), previous, next};
@@ -26,6 +27,7 @@ krMoveList::iterator krMoveList::Insert(const iterator& position, Move move) {
 }
 
 krMoveList::iterator krMoveList::Erase(const iterator& first, const iterator& last) {
+  KR_ASSERT(first.list_ == this && last.list_ == this);
   if (first == begin() && last == end()) {
     *this = krMoveList();
     return end();
@@ -42,6 +44,7 @@ krMoveList::iterator krMoveList::Erase(const iterator& first, const iterator& la
 }
 
 void krMoveList::Replace(const iterator& position, Move move) {
+  KR_ASSERT(position.list_ == this);
   move.GetChecked();
   links_[position.link_].move = std::move(move);
 }

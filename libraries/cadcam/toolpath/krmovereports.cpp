@@ -11,13 +11,13 @@ void krMoveAdaptiveRoughReport::SetDirection(uint32_t direction) {
 
 void krMoveReportsToolPathMapper::SetMoveReport(const Move& move, const krMoveReports& reports) {
   move.GetChecked();
-  reports_[move] = reports;
+  byMove_[move] = reports;
 }
 
 const krMoveReports& krMoveReportsToolPathMapper::GetMoveReport(const Move& move) const {
   move.GetChecked();
-  const auto found = reports_.find(move);
-  if (found == reports_.end()) {
+  const auto found = byMove_.find(move);
+  if (found == byMove_.end()) {
     throw misc::krException(
         0, L"krMoveReportsToolPathMapper ->  No move report found for the given toolpath move.");
   }
@@ -26,7 +26,7 @@ const krMoveReports& krMoveReportsToolPathMapper::GetMoveReport(const Move& move
 
 bool krMoveReportsToolPathMapper::HasMoveReport(const Move& move) const {
   move.GetChecked();
-  return reports_.contains(move);
+  return byMove_.contains(move);
 }
 
 }  // namespace cadcam

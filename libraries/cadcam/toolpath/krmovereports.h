@@ -106,12 +106,12 @@ class KR_EXPORT krMoveReportsToolPathMapper {
   // A move without reports raises.
   const krMoveReports& GetMoveReport(const Move& move) const;
   bool HasMoveReport(const Move& move) const;
-  bool IsEmpty() const { return reports_.empty(); }
-  void Clear() { reports_.clear(); }
+  bool IsEmpty() const { return byMove_.empty(); }
+  void Clear() { byMove_.clear(); }
 
  private:
   friend class krToolPath;
-  krMoveMap<krMoveReports> reports_;
+  krMoveMap<krMoveReports> byMove_;
 };
 
 }  // namespace cadcam

@@ -11,7 +11,7 @@
 namespace cadcam {
 
 template <class Child>
-class krMovesAccessor {
+class KR_EXPORT krMovesAccessor {
  public:
   using Children = std::list<misc::krAutoPointer<Child>>;
   using Move = misc::krAutoPointer<krCNCMove>;

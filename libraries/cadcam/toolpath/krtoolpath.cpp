@@ -31,14 +31,14 @@ class ScalingCopier {
 
   // The data keyed by the new moves. Those of moves that are no longer in the toolpath stay with them.
   template <class Data>
-  void MoveKeys(krMoveMap<Data>& map) {
+  krMoveMap<Data> CopyData(const krMoveMap<Data>& map) const {
+    const auto& copies = std::get<Copies<krCNCMove>>(copies_);
     krMoveMap<Data> result;
-    for (auto& [move, data] : map) {
-      const auto& copies = std::get<Copies<krCNCMove>>(copies_);
+    for (const auto& [move, data] : map) {
       const auto copy = copies.find(move.Get());
-      result.emplace(copy == copies.end() ? move : copy->second, std::move(data));
+      result.emplace(copy == copies.end() ? move : copy->second, data);
     }
-    map = std::move(result);
+    return result;
   }
 
  private:
@@ -125,16 +125,18 @@ void krToolPath::Scale(measures::krUnitsFactory::Units, const double& factor) {
   if (factor == 1.0) return;
   const auto isMoveShared = [&](const Move& move) {
     const size_t count = move.GetRefCount();
-    return count > 1 && count > 1 + markers_.count(move) + reports_.reports_.count(move);
+    return count > 1 && count > 1 + markers_.count(move) + reports_.byMove_.count(move);
   };
   if (!IsAnythingShared(*this, isMoveShared)) return ScaleInPlace(*this, factor);
 
   ScalingCopier copier(factor);
   Children passes = GetChildren();
   for (auto& pass : passes) pass = copier.Copy(pass);
-  copier.MoveKeys(markers_);
-  copier.MoveKeys(reports_.reports_);
-  GetChildren() = std::move(passes);
+  auto markers = copier.CopyData(markers_);
+  auto reports = copier.CopyData(reports_.byMove_);
+  GetChildren().swap(passes);
+  markers_.swap(markers);
+  reports_.byMove_.swap(reports);
 }
 
 bool krToolPath::Collide() const {
@@ -149,7 +151,7 @@ void krToolPath::ReplaceMove(const iterator& position, Move move) {
   const Move old = *position;
   krMovesAccessor::ReplaceMove(position, move);
   MoveKey(markers_, old, move);
-  MoveKey(reports_.reports_, old, move);
+  MoveKey(reports_.byMove_, old, move);
 }
 
 void krToolPath::AddGenericMarker(const Move& move, const krMoveGenericMarker& marker) {

@@ -15,7 +15,7 @@ class KR_EXPORT krTPGenericAttributes {
  public:
   using Value = std::variant<bool, int32_t, uint32_t, double>;
 
-  // The attributes that the strategies of this library set. All others are the engine's own.
+  // Attributes with a name; all others go by their number.
   enum Attribute : int {
     // Where a multiblade slice runs and what it is.
     StartNearLeadingEdge = 1,

@@ -1,0 +1,49 @@
+#include "cadcam/tools/krgenericrevolvedtool.h"
+
+namespace cadcam {
+
+namespace {
+
+using Parts = krGenericRevolvedTool::Parts;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+Parts WithArborAndHolder(Parts parts, const krArborDefinition& arbor, const krHolderDefinition& holder) {
+  parts.push_back(arbor.ClonePart());
+  parts.push_back(holder.ClonePart());
+  return parts;
+}
+
+}  // namespace
+
+krGenericRevolvedTool::krGenericRevolvedTool()
+    : krToolOf(CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1.0, 0.5, kMetric), kMetric) {}
+
+krGenericRevolvedTool::krGenericRevolvedTool(const Parts& parts, Units units)
+    : krToolOf(krHolderDefinition(units), krArborDefinition(units), units), parts_(parts) {}
+
+krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
+                                             const Parts& parts, Units units)
+    : krToolOf(holder, arbor, units), parts_(WithArborAndHolder(parts, arbor, holder)) {}
+
+krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
+                                             const krNonCuttingPartDefinition& nonCuttingPart,
+                                             const krCuttingPartDefinition& cuttingPart, Units units)
+    : krGenericRevolvedTool(holder, arbor, Parts{cuttingPart.ClonePart(), nonCuttingPart.ClonePart()},
+                            units) {}
+
+krTool::Box krGenericRevolvedTool::GetBoundingBox(int parts) const {
+  const krToolPartsContainer::Measures measures = parts_.Measure();
+  Box box;
+  if (parts & CuttingPart) box.Extend(measures.cutting);
+  if (parts & NonCuttingPart) box.Extend(measures.nonCutting);
+  if (parts & ArborPart) box.Extend(measures.arbors);
+  if (parts & HolderPart) box.Extend(measures.holders);
+  return box;
+}
+
+void krGenericRevolvedTool::Scale(Units units, const double& factor) {
+  krRevolvedTool::Scale(units, factor);
+  parts_.ChangeUnits(units, factor == 1.0);
+}
+
+}  // namespace cadcam

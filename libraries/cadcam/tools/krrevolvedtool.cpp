@@ -1,0 +1,22 @@
+#include "cadcam/tools/krrevolvedtool.h"
+
+#include "cadcam/tools/krtoolpartprofilevalidation.h"
+
+namespace cadcam {
+
+void krToolWithHolder::Scale(Units units, const double& factor) {
+  arbor_.ChangeUnits(units, factor == 1.0);
+  holder_.ChangeUnits(units, factor == 1.0);
+}
+
+krRevolvedTool::krRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor, Units units)
+    : krToolWithHolder(holder, arbor, units) {
+  try {
+    ValidateRevolvedPart(holder, kHolderProfileRules);
+    ValidateRevolvedPart(arbor, kArborProfileRules);
+  } catch (const misc::krException& cause) {
+    throw krcadcamException(2106, &cause);
+  }
+}
+
+}  // namespace cadcam
