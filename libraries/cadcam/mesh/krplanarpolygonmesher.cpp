@@ -75,6 +75,7 @@ struct Face {
   std::vector<PolyLine> polylines;
 
   void AddContour(const Points& contour, const Plane& plane, bool simplify) {
+    if (contour.empty()) throw krcadcamException(2190);
     Points kept;
     PolyLine polyline;
     for (const Point& p : contour) {

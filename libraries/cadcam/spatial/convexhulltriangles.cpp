@@ -19,8 +19,11 @@ void ConvexHullTriangles(const std::vector<krTPoint3d<T>>& points, std::vector<k
   if (points.empty()) return;
   std::vector<Wm5::Vector3d> vertices;
   for (const krTPoint3d<T>& p : points) vertices.emplace_back(p.x, p.y, p.z);
+  // Without exact arithmetic the points are rounded to a millionth of their extent. What that may flatten has
+  // to count as flat: the hull's search ends the process there.
+  const double smallest = isExact ? 1e-12 : 1e-5;
   const Wm5::ConvexHull3d hull(static_cast<int>(vertices.size()), vertices.data(),
-                               std::max<double>(0, tolerance), false,
+                               std::max<double>(smallest, tolerance), false,
                                isExact ? Wm5::Query::QT_RATIONAL : Wm5::Query::QT_INT64);
   if (hull.GetDimension() != 3) return;
   std::vector<std::array<int, 3>> corners(static_cast<size_t>(hull.GetNumSimplices()));

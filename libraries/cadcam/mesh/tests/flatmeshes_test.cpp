@@ -117,9 +117,9 @@ TEST(PlanarPolygonMesher, RefusesUnsoundContours) {
   for (const auto& [contours, message] : cases) {
     try {
       krPlanarPolygonMesher::CreateMesh(contours, {0, 0, 1}, 0, 1e-6, kUnits);
-      ADD_FAILURE() << misc::krstring(message);
+      ADD_FAILURE() << message;
     } catch (const misc::krException& exception) {
-      EXPECT_EQ(exception.GetMessage(), message);
+      EXPECT_EQ(exception.GetMessage(), misc::krstring(message));
     }
   }
 }
