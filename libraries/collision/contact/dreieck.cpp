@@ -29,14 +29,16 @@ Kontakt dreieckAbstand(const Tippunkt& tip, const Werkzeug& element, const Dreie
                        int& firstCorner, int& firstEdge) {
   const auto next = [](int i) { return i == 2 ? 0 : i + 1; };
   Seitentest corners[3];
+  bool isForward = true;
   for (int test = 0; test < 3; ++test) {
-    const int i = firstCorner;
+    const int i = firstCorner, previous = next(next(i));
     const auto corner = element.AbstandPunkt(punktInWerkzeug(tip, triangle.GetPoint(i)),
-                                             richtungInWerkzeug(tip, triangle.GetEdge(next(next(i)))),
+                                             richtungInWerkzeug(tip, triangle.GetEdge(previous)),
                                              richtungInWerkzeug(tip, triangle.GetEdge(i)));
     if (corner.seiten.gilt) return kontaktInWelt(tip, corner);
     corners[i] = corner.seiten;
-    firstCorner = next(i);
+    if (test == 0) isForward = corner.seiten.abgehend == -1;
+    firstCorner = isForward ? next(i) : previous;
   }
   for (int test = 0; test < 3; ++test) {
     const int i = firstEdge;

@@ -51,18 +51,23 @@ Profillage Kegelstumpf::LageAufHalbierender(Profilpunkt point, bool isTop) const
   return {std::min(depth, 0.0), point, mantelnormale_, isTop ? kAufwaerts : kAbwaerts};
 }
 
-Profillage Kegelstumpf::Lage(Profilpunkt point) const {
-  const double outside = mantelnormale_.Dot(point - unten_);
+Profillage Kegelstumpf::LageVonAussen(Profilpunkt point, double outside) const {
   const double along = mantelrichtung_.Dot(point - unten_);
-  const bool isBeside = outside > kLaenge;
-  if (isBeside && along > -kLaenge && along < mantellaenge_ + kLaenge) {
+  if (outside > 0 && along >= 0 && along <= mantellaenge_) {
     return {outside, point - mantelnormale_ * outside, mantelnormale_, mantelnormale_};
   }
-  if (isBeside ? along > 0 : point.z > oben_.z + kLaenge) return LageZurFlaeche(point, oben_, kAufwaerts);
-  if (isBeside || point.z < unten_.z - kLaenge) return LageZurFlaeche(point, unten_, kAbwaerts);
+  const bool isTop = outside > 0 ? along > 0 : point.z > oben_.z;
+  return isTop ? LageZurFlaeche(point, oben_, kAufwaerts) : LageZurFlaeche(point, unten_, kAbwaerts);
+}
 
-  const double overBottom = point.r - halbierende_unten_.GetRadius(point.z);
-  const double overTop = point.r - halbierende_oben_.GetRadius(point.z);
+Profillage Kegelstumpf::Lage(Profilpunkt point) const {
+  const double outside = mantelnormale_.Dot(point - unten_);
+  if (outside > 0 || point.z > oben_.z || point.z < unten_.z) {
+    const Profillage lage = LageVonAussen(point, outside);
+    if (lage.abstand > kLaenge) return lage;
+  }
+  const double overBottom = halbierende_unten_.GetDistance(point);
+  const double overTop = halbierende_oben_.GetDistance(point);
   if (overBottom > kLaenge && overTop > kLaenge) {
     return {std::min(outside, 0.0), point, mantelnormale_, mantelnormale_};
   }
@@ -90,8 +95,8 @@ Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
       isTop = along > 0;
     } else {
       isInside = z >= unten_.z && z <= oben_.z;
-      if (isInside && parallel.r >= halbierende_unten_.GetRadius(z) &&
-          parallel.r >= halbierende_oben_.GetRadius(z)) {
+      if (isInside && halbierende_unten_.GetDistance(parallel) >= -kLaenge &&
+          halbierende_oben_.GetDistance(parallel) >= -kLaenge) {
         return answer(z);
       }
       isTop = z > z_mitte_;

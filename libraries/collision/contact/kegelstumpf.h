@@ -28,8 +28,12 @@ class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
   struct Halbierende {
     double slope, intercept;
     double GetRadius(double z) const { return slope * z + intercept; }
+    // Positive on the outer side.
+    double GetDistance(Profilpunkt p) const { return (p.r - GetRadius(p.z)) / std::sqrt(1 + slope * slope); }
   };
 
+  // The point's signed distance from the side's line is known.
+  Profillage LageVonAussen(Profilpunkt point, double outside) const;
   Profillage LageAufHalbierender(Profilpunkt point, bool isTop) const;
 
   double hoehe_, steigung_, z_mitte_;

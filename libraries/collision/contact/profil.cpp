@@ -29,10 +29,10 @@ std::string toText(double value) {
   throw WerkzeugFehler();
 }
 
-// The height from which to count in calculations with a curve. A flat curve passes an element within a hair's
-// breadth of height, which would drown in the rounding of z0; a steep one's vertex may lie far away.
-double originOf(const Profilkurve& curve) {
-  return curve.k > 1 ? curve.z0 : 0;
+// The height from which to count in calculations with a curve. A flat one passes an element within a hair's
+// breadth of height next to its vertex; that of a steep one may lie far away.
+double originOf(const Profilkurve& curve, double otherwise) {
+  return curve.k > 1 ? curve.z0 : otherwise;
 }
 
 // The nearest point of a line that the axis folds: on the arm that lies on the point's side.
@@ -87,7 +87,7 @@ double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double
 
 double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
   if (curve.r0 < kLaenge) return nearestOnFoldedLine(point, curve);
-  const double origin = originOf(curve);
+  const double origin = originOf(curve, 0);
   const Profilkurve moved{curve.k, curve.z0 - origin, curve.r0};
   const Profilpunkt from{point.z - origin, point.r};
   double end = moved.z0;
@@ -95,13 +95,14 @@ double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
     const double s = std::sqrt((point.r * point.r - curve.r0 * curve.r0) / curve.k);
     end += moved.z0 > from.z ? -s : s;
   }
-  const double tolerance = kLaenge / std::sqrt(1 + curve.k);
+  // Where the curve all but touches the point, an error of the foot is one of the distance.
+  const double tolerance = 1e-12 / std::sqrt(1 + curve.k);
   const double slopeAtPoint = profileFootDerivative(from, moved, from.z), slopeAtEnd = end - from.z;
-  if (std::abs(slopeAtPoint) < 1e-10) return point.z;
+  if (std::abs(slopeAtPoint) < 1e-13) return point.z;
   if (std::abs(slopeAtEnd) <= tolerance) return origin + end;
   if (slopeAtPoint * slopeAtEnd > 0) reportNoBracket(point, curve, origin + end, slopeAtPoint, slopeAtEnd);
   return origin + pegasus([&](double z) { return profileFootDerivative(from, moved, z); }, from.z,
-                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-10);
+                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-13);
 }
 
 double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
@@ -109,7 +110,8 @@ double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
 }
 
 int profileLineIntersect(const Profilkurve& curve, double slope, double intercept, double (&heights)[2]) {
-  const double origin = originOf(curve);
+  // Where the line meets the axis the two heights of a steep curve may fall together.
+  const double origin = originOf(curve, slope == 0 ? 0 : -intercept / slope);
   const double z0 = curve.z0 - origin, atOrigin = intercept + slope * origin;
   const double a = curve.k - slope * slope;
   const double b = -2 * (curve.k * z0 + slope * atOrigin);
@@ -146,11 +148,16 @@ bool isNearPosition(double distance, double sine, const Vektor& pointA, const Ve
 }
 
 Seitentest heightSideTest(Profilpunkt a, Profilpunkt b, Profilpunkt arriving, Profilpunkt leaving) {
-  const auto [arrivingA, arrivingB] = std::pair(a.Dot(arriving), b.Dot(arriving));
-  const auto [leavingA, leavingB] = std::pair(a.Dot(leaving), b.Dot(leaving));
-  return {!intersect(rangeBelow(kSeite, arrivingA, arrivingB), rangeBelow(kSeite, -leavingA, -leavingB))
-               .IsEmpty(),
-          sideOf(std::min(arrivingA, arrivingB), std::max(arrivingA, arrivingB)),
+  const double arrivingA = a.Dot(arriving), leavingA = a.Dot(leaving);
+  if (a == b) {
+    // Nearly always: not worth the search for a common normal.
+    const int arrivingSide = sideOf(arrivingA, arrivingA), leavingSide = sideOf(leavingA, leavingA);
+    return {arrivingSide <= 0 && leavingSide >= 0, arrivingSide, leavingSide};
+  }
+  const double arrivingB = b.Dot(arriving), leavingB = b.Dot(leaving);
+  const Range common =
+      intersect(rangeBelow(kSeite, arrivingA, arrivingB), rangeBelow(kSeite, -leavingA, -leavingB));
+  return {!common.IsEmpty(), sideOf(std::min(arrivingA, arrivingB), std::max(arrivingA, arrivingB)),
           sideOf(std::min(leavingA, leavingB), std::max(leavingA, leavingB))};
 }
 

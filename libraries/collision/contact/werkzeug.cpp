@@ -66,7 +66,7 @@ Werkzeug::Linienkontakt Werkzeug::AbstandGerade(const Vektor& point, const Vekto
     return {toSpace(lage, plane), testEdge(lage, plane, direction, inward)};
   };
   const double planLength = vecLen2(direction);
-  if (planLength < kLaenge) {
+  if (planLength < 1e-10 * direction.Length()) {
     const Tiefpunkt lowest = Tiefster({0, middleHeight_, vecLen2(point)});
     return answer({point.x, point.y, lowest.z}, lowest.lage);
   }

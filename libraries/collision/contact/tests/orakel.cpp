@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "collision/contact/dreieck.h"
+#include "collision/contact/fehler.h"
 #include "collision/contact/kante.h"
 #include "collision/contact/punkt.h"
 
@@ -73,6 +74,16 @@ class Vergleich {
       if (kind == 0) b.z = a.z + (b.z - a.z) * nearly;
       if (kind == 1) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
     }
+    try {
+      CompareAll(a, b, c);
+    } catch (const WerkzeugFehler&) {
+      Check(false, "exception", 0, 0, {a, b, c});
+    }
+  }
+  const Pruefergebnis& GetResult() const { return result_; }
+
+ private:
+  void CompareAll(const Vektor& a, const Vektor& b, const Vektor& c) {
     ComparePoint(a);
     CompareHeight(a);
     if (Distance(a, b) < 0.1 || (b - a).Cross(c - a).Length() < 0.1) return;
@@ -80,10 +91,12 @@ class Vergleich {
     CompareLine(a, b - a);
     CompareSimplex("triangle", Dreieck(a, b, c), oracle_.Dreieck(a, b, c), {a, b, c});
     ComparePlane(a, (b - a).Cross(c - a).Normalized());
+    const Vektor direction = MakePoint();
+    if (direction == Vektor()) return;
+    CompareTranslation("edge", Kante(a, b), direction, {a, b, direction});
+    CompareTranslation("triangle", Dreieck(a, b, c), direction, {a, b, c, direction});
   }
-  const Pruefergebnis& GetResult() const { return result_; }
 
- private:
   Vektor MakePoint() {
     const double reach = std::max(2.0, 1.5 * element_.GetHuellradius());
     std::uniform_real_distribution<double> range(-reach, reach);
@@ -132,6 +145,27 @@ class Vergleich {
     const Kontakt kontakt = simplex.AbstandWerkzeug(Tippunkt(), element_);
     CheckContact(what, kontakt, expected, simplex.AbstandPunkt(kontakt.punkt),
                  simplex.AbstandPunkt(kontakt.punkt + kontakt.normale * kontakt.abstand), input);
+  }
+
+  // By the distances, which CompareSimplex has checked.
+  template <class Simplexart>
+  void CompareTranslation(const std::string& what, Simplexart simplex, const Vektor& direction,
+                          std::initializer_list<Vektor> input) {
+    const auto distanceAt = [&](double t) {
+      return simplex.AbstandWerkzeug(Tippunkt(direction * t, {0, 0, 1}), element_).abstand;
+    };
+    const auto interval = simplex.KollisionsIntervall(Tippunkt(), element_, direction);
+    if (interval) {
+      const auto [from, to] = *interval;
+      Check(std::abs(distanceAt(from)) <= tolerance_ && std::abs(distanceAt(to)) <= tolerance_ &&
+                distanceAt((from + to) / 2) <= tolerance_ && distanceAt(from - 1e-3) > -tolerance_ &&
+                distanceAt(to + 1e-3) > -tolerance_,
+            what + " translation", from, to, input);
+    } else {
+      const double range = 4 * element_.GetHuellradius() / direction.Length();
+      const double closest = convexMinimum(distanceAt, -range, range);
+      Check(closest > -tolerance_, what + " translation without contact", closest, 0, input);
+    }
   }
 
   void ComparePoint(const Vektor& p) {
