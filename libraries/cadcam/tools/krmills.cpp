@@ -186,7 +186,8 @@ void krChamferMill::ScaleShape(double factor) {
 
 krSlotMill::krSlotMill() : krSlotMill(MakeDefaults(50, 4, 4, {{5, 0}, {5, 40}, {6, 50}}), {}) {}
 krSlotMill::krSlotMill(const Dimensions& dimensions, const Corners& corners)
-    : krToolOf(dimensions, corners.radius, corners.type), upperCornerRadius_(corners.upperRadius) {
+    : krToolOf(dimensions.shoulder ? dimensions : dimensions.WithoutShank(), corners.radius, corners.type),
+      upperCornerRadius_(corners.upperRadius) {
   Construct(2124, [&] {
     RequireCornerRadius(corners.radius);
     RequireCornerRadius(corners.upperRadius);

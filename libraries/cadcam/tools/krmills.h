@@ -91,6 +91,7 @@ class KR_EXPORT krSlotMill : public krToolOf<krSlotMill, krRoundedTool> {
     krCornerRadiusType type = krCornerRadiusType::Corner;
   };
   krSlotMill();
+  // Without a shoulder the disc sits on the arbor, whatever the shoulder length.
   krSlotMill(const Dimensions& dimensions, const Corners& corners);
 
   double GetUpperCornerRadius() const { return upperCornerRadius_; }

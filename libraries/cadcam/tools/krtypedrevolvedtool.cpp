@@ -42,6 +42,13 @@ krTypedRevolvedTool::Dimensions krTypedRevolvedTool::Dimensions::WithShoulder(do
   return result;
 }
 
+krTypedRevolvedTool::Dimensions krTypedRevolvedTool::Dimensions::WithoutShank() const {
+  Dimensions result = *this;
+  result.shoulderLength = fluteLength;
+  result.shoulder.reset();
+  return result;
+}
+
 krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions)
     : krRevolvedTool(dimensions.holder, dimensions.arbor, dimensions.units),
       diameter_(dimensions.diameter),
@@ -137,7 +144,7 @@ void krRoundedTool::ApplyCornerRadiusType(double fullRadius, double otherRadius)
 }
 
 void krRoundedTool::ValidateCornerFitsDiameter(double cornerRadius) const {
-  Require(2 * cornerRadius - kLengthSlack <= GetToolDiameter(), 2117);
+  Require(std::isfinite(cornerRadius) && 2 * cornerRadius - kLengthSlack <= GetToolDiameter(), 2117);
 }
 
 void krTaperedTool::ValidateTaperAngle(double angle, double largest) {

@@ -42,6 +42,8 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
     // Fills in the shank where it was left out. Values that aren't finite leave it out: the tool's checks
     // find what they come from.
     Dimensions WithShoulder(double diameter, double baseLength) const;
+    // The shoulder ends with the flutes.
+    Dimensions WithoutShank() const;
   };
 
   double GetToolDiameter() const override { return diameter_; }

@@ -62,7 +62,7 @@ TEST(krMills, AreWhatTheirValuesSay) {
        }},
       {"slot mill",
        {{1, Kind::Length, {2124, 2163}, {-0.1}}, {2, Kind::Length, {2124, 2163}, {-0.1}}},
-       {10, 20, 40, 50},
+       {10, 20, 20, 30},
        [&](const Values& v) {
          return krSlotMill(plain, {v[0], v[1]});
        },
