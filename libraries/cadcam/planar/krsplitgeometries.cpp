@@ -1,0 +1,369 @@
+#include "cadcam/planar/krsplitgeometries.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "cadcam/contours/krarccreator.h"
+#include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krintersection.h"
+#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/planar/kruniquepointsset.h"
+#include "cadcam/spatial/krboundingboxestree.h"
+#include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
+
+namespace cadcam::krSplitGeometries {
+namespace {
+
+using Point = krTPoint2d<double>;
+using Box = kr2dBoundingBox<double>;
+using Line = kr2dLine<double>;
+using Arc = kr2dArc<double>;
+using Pieces = std::vector<kr2dGeometryWithIndex>;
+
+constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
+// Merging moves a point by up to the tolerance along both axes.
+constexpr double kDiagonal = 1.4142135623730951;
+constexpr double kZeroLength = 1e-12;
+
+Box GetEndsBox(const Point& a, const Point& b) {
+  Box box;
+  box.SetFromCorners(a, b);
+  return box;
+}
+
+double GetScale(const krLineOrArc& curve) {
+  return krScaleCalculator<double>::GetScale(AsGeometry(curve));
+}
+
+// The search for the points where curves must be cut.
+class SplitPointFinder {
+ public:
+  SplitPointFinder(const std::vector<krLineOrArc>& curves, double tolerance)
+      : curves_(curves), tolerance_(tolerance), tree_(MeasureCurves()) {}
+
+  krUniquePointsSet FindSplitPoints() const {
+    krUniquePointsSet points(tolerance_);
+    for (size_t i = 0; i < curves_.size(); ++i) InsertExtremumPoints(i, points);
+    const auto count = static_cast<int32_t>(curves_.size());
+    std::vector<std::vector<Cut>> found(curves_.size());
+    misc::krParallelFor({}, 0, count, [&](int32_t i) {
+      const auto own = static_cast<size_t>(i);
+      if (data_[own].length > kZeroLength) found[own] = MeetLaterCurves(own);
+    });
+    for (const std::vector<Cut>& cuts : found) {
+      for (const Cut& cut : cuts) points.Insert(cut.point, cut.curve);
+    }
+    points.Finalize();
+    return points;
+  }
+
+ private:
+  struct CurveData {
+    Box box;
+    double length;
+    Point start, end;
+    bool isMonotone;  // in x and in y
+  };
+  struct Cut {
+    size_t curve;
+    Point point;
+  };
+
+  krBoundingBoxesTree MeasureCurves() {
+    std::vector<Box> boxes;
+    for (const krLineOrArc& curve : curves_) {
+      const kr2dGeometry<double>& geometry = AsGeometry(curve);
+      const Point start = geometry.GetStartPoint(), end = geometry.GetEndPoint();
+      boxes.push_back(geometry.GetBoundingBox());
+      data_.push_back(
+          {boxes.back(), geometry.GetLength(), start, end, boxes.back() == GetEndsBox(start, end)});
+      scale_ = std::max(scale_, GetScale(curve));
+    }
+    return krBoundingBoxesTree(boxes);
+  }
+
+  void InsertExtremumPoints(size_t i, krUniquePointsSet& points) const {
+    points.Insert(data_[i].start, i);
+    points.Insert(data_[i].end, i);
+    if (data_[i].isMonotone) return;
+    const Arc& arc = std::get<Arc>(curves_[i]);
+    const double from = arc.GetStartAngle(), to = from + arc.GetSweepAngle();
+    for (double angle = -720; angle <= 720; angle += 90) {
+      if (std::min(from, to) <= angle && angle <= std::max(from, to)) {
+        points.Insert(arc.GetPointAtAngle(angle), i);
+      }
+    }
+  }
+
+  // How near an end of one curve must come to another curve to cut it.
+  double GetReach(double scale) const {
+    return std::max(100 * kZeroLength * scale, scale * kEpsilon + kDiagonal * tolerance_);
+  }
+
+  // Spares most neighbours in a contour the intersection.
+  bool MeetOnlyInCommonEnd(size_t i, size_t j) const {
+    const CurveData &a = data_[i], &b = data_[j];
+    if (!a.isMonotone || !b.isMonotone) return false;
+    const bool isAtStart = a.start == b.start || a.start == b.end;
+    const Point joint = isAtStart ? a.start : a.end;
+    if (joint != b.start && joint != b.end) return false;
+    const Point u = (isAtStart ? a.end : a.start) - joint, v = (joint == b.start ? b.end : b.start) - joint;
+    const double reach = GetReach(scale_);
+    const auto areOpposite = [&](double s, double t) {
+      return s * t < 0 && std::abs(s) > reach && std::abs(t) > reach;
+    };
+    if (areOpposite(u.x, v.x) || areOpposite(u.y, v.y)) return true;
+    if (!std::holds_alternative<Line>(curves_[i]) || !std::holds_alternative<Line>(curves_[j])) return false;
+    return std::abs(u.Cross(v)) > reach * std::max(a.length, b.length);
+  }
+
+  // The cuts that a curve makes in those behind it and receives from them.
+  std::vector<Cut> MeetLaterCurves(size_t own) const {
+    std::vector<Cut> cuts;
+    std::vector<Point> crossings;
+    tree_.Traverse(Box(data_[own].box).Inflate(2 * tolerance_), [&](size_t other) {
+      if (other <= own || data_[other].length <= kZeroLength || MeetOnlyInCommonEnd(own, other)) return;
+      FindTouches(own, other, cuts);
+      FindTouches(other, own, cuts);
+      FindCrossings(own, other, cuts, crossings);
+    });
+    for (const Point& crossing : crossings) CutNear(crossing, cuts);
+    return cuts;
+  }
+
+  // Where an end of the first curve lies inside the second one, both are cut.
+  void FindTouches(size_t first, size_t second, std::vector<Cut>& cuts) const {
+    for (const Point& end : {data_[first].start, data_[first].end}) {
+      double t;
+      Point nearest;
+      const double distance =
+          krMinSquaredDistance::CalculateToGeometry(end, AsGeometry(curves_[second]), t, nearest);
+      if (!(0 < t && t < 1)) continue;
+      const double reach = GetReach(std::max(GetLargestCoordinate(end), GetScale(curves_[second])));
+      if (std::sqrt(std::max(0.0, distance)) > reach) continue;
+      cuts.push_back({first, end});
+      cuts.push_back({second, end});
+    }
+  }
+
+  void FindCrossings(size_t own, size_t other, std::vector<Cut>& cuts, std::vector<Point>& crossings) const {
+    const auto isInside = [](double t) { return t != 0 && t != 1; };
+    for (const krIntersection::IntersectionRecord& record :
+         krIntersection::Intersect(AsGeometry(curves_[own]), AsGeometry(curves_[other]))) {
+      if (!isInside(record.first)) continue;
+      cuts.push_back({own, record.point});
+      if (isInside(record.second)) cuts.push_back({other, record.point});
+      crossings.push_back(record.point);
+    }
+  }
+
+  // Curves that pass a crossing are cut there too.
+  void CutNear(const Point& crossing, std::vector<Cut>& cuts) const {
+    const double reach = kDiagonal * tolerance_;
+    tree_.Traverse(Box(crossing, crossing).Inflate(2 * tolerance_), [&](size_t i) {
+      double t;
+      Point nearest;
+      const double distance =
+          krMinSquaredDistance::CalculateToGeometry(crossing, AsGeometry(curves_[i]), t, nearest);
+      if (distance < reach * reach) cuts.push_back({i, nearest});
+    });
+  }
+
+  const std::vector<krLineOrArc>& curves_;
+  const double tolerance_;
+  std::vector<CurveData> data_;
+  double scale_ = 0;
+  const krBoundingBoxesTree tree_;
+};
+
+// Moves the center of an arc that bulges slightly beyond the box of its ends until it no longer does.
+krLineOrArc FitArcInBoundingBoxOfEndpoints(const Arc& arc) {
+  const Point start = arc.GetStartPoint(), end = arc.GetEndPoint();
+  const Point toStart = arc.GetCenter() - start, toEnd = arc.GetCenter() - end;
+  const auto getNearer = [](double a, double b) { return std::abs(a) < std::abs(b) ? a : b; };
+  Point center = arc.GetCenter();
+  // The new center lies above an end, and as far from both.
+  if (toEnd.x * toStart.x < 0) {
+    if (end.y == start.y) return Line(start, end);
+    center.x -= getNearer(toStart.x, toEnd.x);
+    center.y =
+        ((2 * center.x - end.x - start.x) * (start.x - end.x) / (end.y - start.y) + end.y + start.y) * 0.5;
+  }
+  if (toEnd.y * toStart.y < 0) {
+    if (end.x == start.x) return Line(start, end);
+    center.y -= getNearer(toStart.y, toEnd.y);
+    center.x =
+        ((2 * center.y - end.y - start.y) * (start.y - end.y) / (end.x - start.x) + end.x + start.x) * 0.5;
+  }
+  const Arc fitted(center, start, end, arc.IsClockwise());
+  const Box box = fitted.GetBoundingBox(), ends = GetEndsBox(start, end);
+  const Point low = box.min - ends.min, high = box.max - ends.max;
+  if (std::max(GetLargestCoordinate(low), GetLargestCoordinate(high)) > 1e-12) {
+    throw misc::krException(0,
+                            L"cadcam::krSplitGeometries::FitArcInBoundingBoxOfEndpoints: "
+                            L"FitArcInBoundingBoxOfEndpoints failed.");
+  }
+  return fitted;
+}
+
+// Whether the chord may replace the arc.
+bool IsArcFlat(const Arc& arc, double tolerance) {
+  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
+  if (chord == 0) return length == 0;
+  double limit = 1e-8f;
+  if (tolerance + 1e-12 < arc.GetRadius()) {
+    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
+  }
+  return std::abs(length / chord - 1) <= limit;
+}
+
+// The piece of a curve between two points that lie near it.
+krLineOrArc CreatePiece(const krLineOrArc& curve, const Point& start, const Point& middle, const Point& end,
+                        double reach, double tolerance) {
+  if (std::holds_alternative<Line>(curve)) return Line(start, end);
+  const auto created = krArcCreator::CreateThroughThreePoints(start, middle, end);
+  const Arc* arc = dynamic_cast<const Arc*>(created.Get());
+  if (!arc) return Line(start, end);
+  krLineOrArc piece = *arc;
+  if (arc->GetBoundingBox() != GetEndsBox(start, end)) {
+    if (arc->GetRadius() <= reach) return Line(start, end);
+    piece = FitArcInBoundingBoxOfEndpoints(*arc);
+  }
+  const Arc* fitted = std::get_if<Arc>(&piece);
+  return fitted && IsArcFlat(*fitted, tolerance) ? Line(start, end) : piece;
+}
+
+class GeometrySplitter {
+ public:
+  GeometrySplitter(const std::vector<krLineOrArc>& curves, const krUniquePointsSet& points, double tolerance)
+      : curves_(curves), points_(points), tolerance_(tolerance) {}
+
+  Pieces SplitAll() const {
+    Pieces result;
+    result.reserve(curves_.size());
+    for (size_t i = 0; i < curves_.size(); ++i) {
+      const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
+      if (start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_) continue;
+      if (AddWhole(i, start, end, result)) continue;
+      auto [pieces, hasDegenerateEnd] = SplitOne(i, end < start);
+      const bool isClosing = i + 1 == curves_.size() &&
+                             AsGeometry(curves_[0]).GetStartPoint() == AsGeometry(curves_[i]).GetEndPoint();
+      if (hasDegenerateEnd) RemoveDegeneratePieces(result, pieces, isClosing);
+      result.insert(result.end(), pieces.begin(), pieces.end());
+    }
+    return result;
+  }
+
+ private:
+  struct Cut {
+    double t;
+    uint32_t point;
+    friend auto operator<=>(const Cut&, const Cut&) = default;
+  };
+  struct SplitCurve {
+    Pieces pieces;
+    bool hasDegenerateEnd;  // two cuts nearly coincide there
+  };
+
+  const Point& GetPoint(uint32_t i) const { return points_.GetUniquePoints()[i]; }
+
+  // A curve that has no cuts and whose ends were not moved stays as it is.
+  bool AddWhole(size_t i, const Point& start, const Point& end, Pieces& result) const {
+    const std::span<const uint32_t> own = points_.GetPoints(i);
+    if (own.size() != 2) return false;
+    const bool isForward = GetPoint(own[0]) == start && GetPoint(own[1]) == end;
+    if (!isForward && !(GetPoint(own[0]) == end && GetPoint(own[1]) == start)) return false;
+    const Arc* arc = std::get_if<Arc>(&curves_[i]);
+    if (arc && (arc->GetBoundingBox() != GetEndsBox(start, end) || IsArcFlat(*arc, tolerance_))) return false;
+    result.push_back({curves_[i], i, own[isForward ? 0 : 1], own[isForward ? 1 : 0]});
+    return true;
+  }
+
+  // Cutting from the lower end makes no difference between a curve and its reverse.
+  SplitCurve SplitOne(size_t i, bool isReversed) const {
+    if (!isReversed) return SplitGeometryWithPoints(curves_[i], i);
+    krLineOrArc curve = curves_[i];
+    AsGeometry(curve).Reverse();
+    SplitCurve split = SplitGeometryWithPoints(curve, i);
+    std::reverse(split.pieces.begin(), split.pieces.end());
+    for (kr2dGeometryWithIndex& piece : split.pieces) {
+      AsGeometry(piece.geometry).Reverse();
+      std::swap(piece.start, piece.end);
+    }
+    return split;
+  }
+
+  SplitCurve SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
+    const double reach = GetScale(curve) * kEpsilon + kDiagonal * tolerance_;
+    std::vector<Cut> cuts = FindCuts(curve, i, reach);
+    const double near = reach / AsGeometry(curve).GetLength();
+    const auto isAtEnd = [&](const Cut& a, const Cut& b, double t) {
+      return std::abs(a.t - t) <= near && std::abs(b.t - t) <= near;
+    };
+    SplitCurve result{{}, false};
+    if (cuts.size() < 2) return result;
+    result.hasDegenerateEnd =
+        isAtEnd(cuts[0], cuts[1], 0) || isAtEnd(cuts[cuts.size() - 1], cuts[cuts.size() - 2], 1);
+    // Out to a single point and back again encloses nothing.
+    if (cuts.size() == 3 && cuts[0].point == cuts[2].point) return result;
+    for (size_t k = 1; k < cuts.size(); ++k) {
+      const uint32_t start = cuts[k - 1].point, end = cuts[k].point;
+      const Point middle =
+          krGeometryEvaluator::GetPointFromParameter(AsGeometry(curve), (cuts[k - 1].t + cuts[k].t) * 0.5);
+      result.pieces.push_back(
+          {CreatePiece(curve, GetPoint(start), middle, GetPoint(end), reach, tolerance_), i, start, end});
+    }
+    return result;
+  }
+
+  // The points of a curve in its direction; that of a closed one is there twice.
+  std::vector<Cut> FindCuts(const krLineOrArc& curve, size_t i, double reach) const {
+    const size_t start = points_.Find(AsGeometry(curve).GetStartPoint());
+    const size_t end = points_.Find(AsGeometry(curve).GetEndPoint());
+    std::vector<Cut> cuts;
+    for (const uint32_t point : points_.GetPoints(i)) {
+      if (point == start && point == end) {
+        cuts.push_back({0, point});
+        cuts.push_back({1, point});
+        continue;
+      }
+      double t;
+      Point nearest;
+      const double distance =
+          krMinSquaredDistance::CalculateToGeometry(GetPoint(point), AsGeometry(curve), t, nearest);
+      if (distance <= reach * reach) cuts.push_back({t, point});
+    }
+    std::sort(cuts.begin(), cuts.end());
+    const auto isRepeated = [](const Cut& a, const Cut& b) { return a.point == b.point; };
+    cuts.erase(std::unique(cuts.begin(), cuts.end(), isRepeated), cuts.end());
+    return cuts;
+  }
+
+  // Drops pieces of a curve that repeat a piece at hand or only bridge a gap of merged points.
+  static void RemoveDegeneratePieces(const Pieces& result, Pieces& pieces, bool isClosing) {
+    if (result.empty()) return;
+    const kr2dGeometryWithIndex &first = result.front(), &last = result.back();
+    if (pieces.size() == 1 && isClosing && pieces[0].start == first.start && pieces[0].end == first.end) {
+      pieces.clear();
+    }
+    if (pieces.size() < 2) return;
+    if (last.end != pieces[0].start && last.end == pieces[1].start) pieces.erase(pieces.begin());
+    if (!isClosing || pieces.size() < 2) return;
+    if (first.start != pieces.back().end && first.start == pieces[pieces.size() - 2].end) pieces.pop_back();
+  }
+
+  const std::vector<krLineOrArc>& curves_;
+  const krUniquePointsSet& points_;
+  const double tolerance_;
+};
+
+}  // namespace
+
+krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance) {
+  const krUniquePointsSet points = SplitPointFinder(curves, tolerance).FindSplitPoints();
+  return {points.GetUniquePoints(), GeometrySplitter(curves, points, tolerance).SplitAll()};
+}
+
+}  // namespace cadcam::krSplitGeometries
