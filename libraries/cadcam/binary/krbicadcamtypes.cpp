@@ -1,5 +1,8 @@
 #include "cadcam/binary/krbicadcamtypes.h"
 
+#include "cadcam/binary/krbiaxisposition.h"
+#include "cadcam/binary/krbitoolpath.h"
+
 namespace cadcam {
 
 void krBICadcamTypes2::CheckVersion(uint32_t version) {
@@ -102,6 +105,21 @@ krBICadcamTypes2& krBICadcamTypes2::operator>>(measures::krUnitsFactory::Units& 
   int32_t stored;
   helper_ >> stored;
   units = static_cast<measures::krUnitsFactory::Units>(stored);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krToolPath& toolPath) {
+  toolPath = ReadToolPath(basic_, helper_.GetFormat().version, toolPath.GetUnits());
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(std::vector<krAxisPosition>& positions) {
+  for (uint64_t count = basic_.ReadSize(); count > 0; --count) {
+    krAxisPosition position = ReadAxisPosition(basic_, helper_.GetFormat().version);
+    if (!positions.empty() && position.values.size() != positions.front().values.size())
+      throw krcadcamException(2156);
+    positions.push_back(std::move(position));
+  }
   return *this;
 }
 

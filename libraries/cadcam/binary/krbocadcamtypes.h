@@ -8,6 +8,7 @@
 
 #include "cadcam/binary/krbohelper.h"
 #include "cadcam/geometry/krcontrolnet.h"
+#include "cadcam/toolpath/krtoolpath.h"
 #include "mathdef/krcoordinatesystem.h"
 
 namespace cadcam {
@@ -27,6 +28,9 @@ class KR_EXPORT krBOCadcamTypes {
   krBOCadcamTypes& operator<<(const kr2dControlMatrix& matrix);
   krBOCadcamTypes& operator<<(const krUVKnotVectors& knots);
   krBOCadcamTypes& operator<<(measures::krUnitsFactory::Units units);
+  // Without the marks of marked moves and without markers of type 4. Moves of no known kind raise 2637, and a
+  // helix without moves raises.
+  krBOCadcamTypes& operator<<(const krToolPath& toolPath);
 
  private:
   misc::krBOBasicTypes basic_;
