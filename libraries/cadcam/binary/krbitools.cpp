@@ -423,8 +423,7 @@ constexpr wchar_t kReaderName[] = L"cadcam::krBITools::operator >>";
 
 template <class Part>
 krGenericTool::PlacedParts<Part> PlaceAtOrigin(const Part& part) {
-  using Matrix = krGenericTool::Matrix;
-  return {{misc::MakeAutoPointer<Part>(part), misc::MakeAutoPointer<Matrix>(Matrix::Identity())}};
+  return {{misc::MakeAutoPointer<Part>(part), misc::MakeAutoPointer<krGenericTool::Matrix>()}};
 }
 
 Tool ReadGenericExtrudedTool(Parts& in) {
