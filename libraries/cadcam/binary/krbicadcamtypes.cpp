@@ -8,10 +8,10 @@ namespace cadcam {
 void krBICadcamTypes2::CheckVersion(uint32_t version) {
   constexpr uint32_t kNewest = misc::krBinaryVersion::Current;
   if (version >= kOldestVersion && version <= kNewest) return;
+  const auto getText = [](int code) { return krcadcamException(code).GetMessage(); };
   krcadcamException exception(2335);
-  exception.SetMessage(L"binary log file version doesn't match logger supported versions.\nVersion read: " +
-                       misc::ToString(version) + L", version known: " + misc::ToString(kOldestVersion) +
-                       L" to " + misc::ToString(kNewest) + L". Cannot process this file.");
+  exception.SetMessage(getText(2335) + L"\n" + getText(3418) + L": " + misc::ToString(version) + L"\n" +
+                       getText(3419) + L": " + misc::ToString(kNewest) + L"\n" + getText(3417));
   throw exception;
 }
 

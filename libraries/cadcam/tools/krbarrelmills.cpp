@@ -98,7 +98,8 @@ Dimensions Complete(Dimensions dimensions, const Advanced::Profile& profile) {
   return dimensions.WithShoulder(profile.upperDiameter, profile.fluteLength);
 }
 
-// The radius of a corner arc whose centre lies on the axis, or below that of a barrel beyond the axis.
+// The largest corner has its centre on the axis, or below the barrel's centre where that is on this side of
+// the axis.
 double GetFullCornerRadius(double profileRadius, const Advanced::Profile& profile) {
   const double axial = profile.axialDistance, radial = profile.radialDistance;
   if (radial > kSlack) return (profileRadius + axial) / 2;
