@@ -60,4 +60,9 @@ krBOCadcamTypes& krBOCadcamTypes::operator<<(const krToolPath& toolPath) {
   return *this;
 }
 
+krBOCadcamTypes& krBOCadcamTypes::operator<<(const krTool& tool) {
+  tools_ << tool;
+  return *this;
+}
+
 }  // namespace cadcam

@@ -6,7 +6,7 @@
 
 #include <utility>
 
-#include "cadcam/binary/krbohelper.h"
+#include "cadcam/binary/krbotools.h"
 #include "cadcam/geometry/krcontrolnet.h"
 #include "cadcam/toolpath/krtoolpath.h"
 #include "mathdef/krcoordinatesystem.h"
@@ -16,7 +16,7 @@ namespace cadcam {
 class KR_EXPORT krBOCadcamTypes {
  public:
   explicit krBOCadcamTypes(misc::krBinOutputStream& stream, bool compact = false)
-      : basic_(stream, compact), helper_(stream, compact) {}
+      : basic_(stream, compact), helper_(stream, compact), tools_(stream, compact) {}
 
   krBOHelper& GetHelper() { return helper_; }
 
@@ -31,10 +31,12 @@ class KR_EXPORT krBOCadcamTypes {
   // Without the marks of marked moves and without markers of type 4. Moves of no known kind raise 2637, and a
   // helix without moves raises.
   krBOCadcamTypes& operator<<(const krToolPath& toolPath);
+  krBOCadcamTypes& operator<<(const krTool& tool);
 
  private:
   misc::krBOBasicTypes basic_;
   krBOHelper helper_;
+  krBOTools tools_;
 };
 
 }  // namespace cadcam
