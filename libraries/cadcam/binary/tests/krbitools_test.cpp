@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "cadcam/binary/krbo2dgeometry.h"
+#include "cadcam/binary/krbotools.h"
 #include "cadcam/binary/tests/oldfile.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
@@ -16,6 +17,7 @@
 #include "cadcam/tools/krspeedshapetool.h"
 #include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/tools/tests/everytool.h"
 
 namespace cadcam {
 namespace {
@@ -302,6 +304,22 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
         ADD_FAILURE() << misc::ToNarrowString(exception.GetMessageWithHistory());
       }
     }
+  }
+}
+
+std::string Write(const krTool& tool) {
+  misc::krMemoryIOStream stream;
+  krBOTools(stream) << tool;
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+TEST(BITools, GivesBackWhatWasWritten) {
+  for (const Tool& tool : test::MakeEveryTool()) {
+    const std::string bytes = Write(*tool);
+    const Result result = Read(bytes + "12345678", {});
+    EXPECT_EQ(result.rest, 8) << typeid(*tool).name();
+    EXPECT_EQ(typeid(*result.tool), typeid(*tool));
+    EXPECT_EQ(Write(*result.tool), bytes) << typeid(*tool).name();
   }
 }
 
