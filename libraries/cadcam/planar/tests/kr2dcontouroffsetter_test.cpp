@@ -11,6 +11,7 @@
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krpointlocation.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krplanarmeasures.h"
 #include "mathdef/krangles.h"
@@ -100,7 +101,11 @@ class OffsetChecker {
         input_(Join(input)),
         output_(Join(result)),
         inputLocator_(input_),
-        result_(result) {}
+        result_(result) {
+    // Ends meet within this reach, and the flattest arcs count as lines.
+    const double scale = krScaleCalculator<double>::GetScale(input_) + std::abs(distance);
+    slack_ = 60 * std::sqrt(scale * 2.3e-16 * std::abs(distance)) + 3e-8 * scale;
+  }
 
   std::string FindFault(std::mt19937& random) const {
     for (const Contour& contour : result_) {
@@ -115,9 +120,6 @@ class OffsetChecker {
   }
 
  private:
-  // The tolerance of offsetting is of this size.
-  static constexpr double kSlack = 2e-5;
-
   double GetDistance(const Point& p) const {
     return std::sqrt(std::max(0.0, krMinSquaredDistance::CalculateToGeometry(p, input_)));
   }
@@ -133,13 +135,13 @@ class OffsetChecker {
   std::string FindFaultOfElement(const kr2dGeometry<double>& element) const {
     for (const double t : {0.0, 0.1, 0.37, 0.5, 0.8}) {
       const Point p = krGeometryEvaluator::GetPointFromParameter(element, t);
-      if (std::abs(GetDepth(p)) > kSlack) return At("wrong distance", p);
+      if (std::abs(GetDepth(p)) > slack_) return At("wrong distance", p);
     }
     const Point p = krGeometryEvaluator::GetPointFromParameter(element, 0.5);
     const Point ahead = krGeometryEvaluator::GetPointFromParameter(element, 0.5001) - p;
-    const Point left = Point(-ahead.y, ahead.x) / ahead.Length() * (10 * kSlack);
+    const Point left = Point(-ahead.y, ahead.x) / ahead.Length() * (10 * slack_);
     // Both sides are right or wrong together, but for slivers.
-    if (GetDepth(p + left) < -kSlack && GetDepth(p - left) > kSlack) return At("wrong direction", p);
+    if (GetDepth(p + left) < -slack_ && GetDepth(p - left) > slack_) return At("wrong direction", p);
     return "";
   }
 
@@ -166,7 +168,7 @@ class OffsetChecker {
     for (int i = 0; i < 100; ++i) {
       const Point p(x(random), y(random));
       const double depth = GetDepth(p);
-      if (std::abs(depth) < kSlack) continue;
+      if (std::abs(depth) < slack_) continue;
       const bool isInside = outputLocator.GetPointLocation(p, 0) != PointLocation::Outside;
       if (isInside != (depth > 0)) return At(isInside ? "too much" : "missing", p);
     }
@@ -174,6 +176,7 @@ class OffsetChecker {
   }
 
   const double distance_;
+  double slack_;
   const Contour input_, output_;
   const krPointLocator inputLocator_;
   const Contours& result_;
@@ -253,6 +256,41 @@ TEST(Offset, HasTheKnownArea) {
     EXPECT_TRUE(IsOffsetRight(row.input, row.distance, row.name, &result));
     EXPECT_EQ(result.size(), row.loops);
     EXPECT_NEAR(GetArea(result), row.area, 1e-6);
+  }
+}
+
+// Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
+Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
+  std::uniform_real_distribution<double> coordinate(0, 10), bulge(-1, 1);
+  const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
+  Contours contours;
+  for (size_t count = 1 + random() % 3; count > 0; --count) {
+    std::vector<Vertex> vertices(3 + random() % 8);
+    for (size_t i = 0; i < vertices.size(); ++i) {
+      Vertex& vertex = vertices[i];
+      do {
+        vertex = isOnGrid ? Vertex{double(random() % 11), double(random() % 11), bulges[random() % 7]}
+                          : Vertex{coordinate(random), coordinate(random), random() % 2 ? bulge(random) : 0};
+      } while ((i > 0 && vertices[i - 1].x == vertex.x && vertices[i - 1].y == vertex.y) ||
+               (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
+    }
+    contours.push_back(MakeContour(vertices));
+  }
+  return contours;
+}
+
+TEST(Offset, IsRightForRandomContours) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> anyDistance(-1, 1);
+  int faults = 0;
+  for (int round = 0; round < 4000; ++round) {
+    const bool isOnGrid = round % 2 == 0;
+    const Contours input = MakeRandomContours(random, isOnGrid);
+    const double distance =
+        isOnGrid ? 0.25 * (1 + int(random() % 4)) * (random() % 2 ? 1 : -1) : anyDistance(random);
+    const auto answer = IsOffsetRight(input, distance, "random" + std::to_string(round));
+    EXPECT_TRUE(answer);
+    if (!answer && ++faults == 20) FAIL() << "in " << round << " rounds";
   }
 }
 
