@@ -73,8 +73,17 @@ Shape OffsetShape(const Shape& shape, double offset, double top) {
   return {shape.radius + offset, flutes + offset, shoulderRadius, base + offset, top + offset};
 }
 
+// Without the faces that close the body at bottom and top.
 Profile GetPartProfile(const krToolPartDefinition& part) {
-  return CastToRevolvedSolid(part.GetSolidDefinition()).GetProfile();
+  Profile profile = CastToRevolvedSolid(part.GetSolidDefinition()).GetProfile();
+  auto& elements = profile.GetElements();
+  if (!elements.empty() && IsLevel(elements.front()) && elements.front()->GetStartPoint().x <= kTolerance) {
+    elements.erase(elements.begin());
+  }
+  if (!elements.empty() && IsLevel(elements.back()) && elements.back()->GetEndPoint().x <= kTolerance) {
+    elements.pop_back();
+  }
+  return profile;
 }
 
 template <class Part>
@@ -229,7 +238,7 @@ Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   return filled;
 }
 
-double GetMaxShrink(const Shape& shape, double tolerance) {
+double GetLargestShrink(const Shape& shape, double tolerance) {
   kr2dPolyLine<double> outline{{shape.radius, 0}, {shape.radius, shape.fluteLength}};
   for (const Point p : {Point(shape.shoulderRadius, shape.shoulderBase),
                         Point(shape.shoulderRadius, shape.shoulderLength), Point(0, shape.shoulderLength)}) {
@@ -287,7 +296,7 @@ class OffsetVisitor final : public krToolVisitor {
     const Shape old{tool.GetToolDiameter() / 2, tool.GetFluteLength(), shank.GetShoulderDiameter() / 2,
                     shank.GetShoulderBaseLength(), tool.GetShoulderLength()};
     Parts parts = GetParts(tool, old);
-    if (offset_ < 0) offset_ = std::max(offset_, -GetMaxShrink(old, tolerance_));
+    if (offset_ < 0) offset_ = std::max(offset_, -GetLargestShrink(old, tolerance_));
     Shape shape = offset_ > 0 ? Grow(old, offset_, parts) : Shrink(old, -offset_, tolerance_, parts);
     const double tipLength = getTipLength();
     if (tipLength > shape.fluteLength) {

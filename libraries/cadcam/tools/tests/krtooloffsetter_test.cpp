@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
@@ -60,6 +61,56 @@ TEST(ToolOffsetter, MovesAllSurfaces) {
     const auto measures = GetMeasures(result);
     ASSERT_EQ(measures.size(), c.measures.size()) << c.name;
     for (size_t i = 0; i < measures.size(); ++i) EXPECT_NEAR(measures[i], c.measures[i], 1e-9) << c.name << i;
+  }
+}
+
+// The half-profiles of everything above the flutes, closed along the axis; heights count from the tip.
+std::vector<kr2dPolyLine<double>> GetSections(const Tool& tool, double tip) {
+  const auto& shank = Typed(tool).GetShoulderDefinitionExtender();
+  const double radius = shank.GetShoulderDiameter() / 2, top = tip + tool->GetShoulderLength();
+  const double base = tip + shank.GetShoulderBaseLength();
+  std::vector<kr2dPolyLine<double>> sections{{{0, base}, {radius, base}, {radius, top}, {0, top}, {0, base}}};
+  double bottom = top;
+  for (const krToolPartDefinition* part :
+       std::initializer_list<const krToolPartDefinition*>{&tool->GetArbor(), &tool->GetHolder()}) {
+    const auto& solid = ExtractSolid<krRevolvedSolidDefinition>(part->GetSolidDefinition());
+    kr2dPolyLine<double> section{{0, bottom}};
+    const kr2dPolyLine<double> profile = solid.GetPolyLine(1e-4);
+    for (const auto& p : profile.GetPoints()) section.AddPoint(p.x, p.y + bottom);
+    section.AddPoint(0, section.GetEndPoint().y);
+    section.Close();
+    sections.push_back(section);
+    bottom += solid.GetBoundingBox().max.z;
+  }
+  return sections;
+}
+
+TEST(ToolOffsetter, GrownPartsKeepTheDistance) {
+  for (const double arbor : {3.0, 5.0, 7.0}) {
+    for (const Points& holder : {Points{{3, 0}, {3, 20}}, Points{{5, 0}, {20, 5}, {20, 20}},
+                                 Points{{7, 0}, {4, 10}, {4, 20}}, Points{{20, 0}, {20, 20}}}) {
+      SCOPED_TRACE(std::to_string(arbor) + " below " + std::to_string(holder[0].x));
+      const Tool tool = MakeAutoPointer<krEndMill>(MakeDimensions({{arbor, 0}, {arbor, 30}}, holder));
+      const auto old = GetSections(tool, 0);
+      const auto grown = GetSections(krToolOffsetter::OffsetTool(tool, 0.5, 0.01), -0.5);
+      for (size_t part = 1; part < grown.size(); ++part) {
+        const auto& points = grown[part].GetPoints();
+        for (size_t i = 1; i < points.size(); ++i) {
+          const krTPoint2d<double> p = (points[i - 1] + points[i]) / 2;
+          const bool isCut = points[i - 1].y == points[i].y || p.x == 0;
+          if (isCut) continue;
+          double distance = HUGE_VAL;
+          for (const auto& section : old) {
+            size_t segment;
+            double t;
+            krTPoint2d<double> nearest;
+            distance = std::min(distance,
+                                krMinSquaredDistance::CalculateToGeometry(p, section, segment, t, nearest));
+          }
+          EXPECT_NEAR(std::sqrt(distance), 0.5, 1e-3) << p.x << " " << p.y;
+        }
+      }
+    }
   }
 }
 
