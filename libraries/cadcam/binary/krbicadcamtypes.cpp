@@ -2,6 +2,7 @@
 
 #include "cadcam/binary/krbiaxisposition.h"
 #include "cadcam/binary/krbitoolpath.h"
+#include "cadcam/mesh/krmeshconverter.h"
 
 namespace cadcam {
 
@@ -17,7 +18,10 @@ void krBICadcamTypes2::CheckVersion(uint32_t version) {
 
 krBICadcamTypes2::krBICadcamTypes2(misc::krBinInputStream& stream, const krBinaryFormat& format,
                                    std::vector<misc::krBILostData>& lostData)
-    : basic_(stream, format.widths), helper_(stream, format), lostData_(lostData) {
+    : basic_(stream, format.widths),
+      helper_(stream, format),
+      tools_(stream, format, lostData),
+      lostData_(lostData) {
   CheckVersion(format.version);
 }
 
@@ -110,6 +114,56 @@ krBICadcamTypes2& krBICadcamTypes2::operator>>(measures::krUnitsFactory::Units& 
 
 krBICadcamTypes2& krBICadcamTypes2::operator>>(krToolPath& toolPath) {
   toolPath = ReadToolPath(basic_, helper_.GetFormat().version, toolPath.GetUnits());
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::ReadTool(misc::krAutoPointer<krTool>& tool,
+                                             measures::krUnitsFactory::Units defaultUnits) {
+  tools_.SetDefaultUnits(defaultUnits);
+  tools_ >> tool;
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krToolMeshSet& set) {
+  constexpr auto kDefaultUnits = measures::krUnitsFactory::Metric;
+  const uint32_t version = helper_.GetFormat().version;
+  krToolMeshSet read;
+  misc::krAutoPointer<krTool> singleTool;
+  if (version < 2016) {
+    ReadTool(singleTool, kDefaultUnits);
+  } else {
+    for (int64_t rest = basic_.Read<int32_t>(); rest > 0;) {
+      const int32_t count = basic_.Read<int32_t>();
+      if (count < 1) throw misc::krException(0, L"A tool without numbers in a set of tools.");
+      std::vector<int32_t> ids;
+      basic_.ReadArray<int32_t>(ids, count);
+      misc::krAutoPointer<krTool> tool;
+      ReadTool(tool, kDefaultUnits);
+      for (const int32_t id : ids) read.tools[id] = tool;
+      rest -= count;
+    }
+  }
+  if (version >= 151) basic_.Read(read.firstText);
+  basic_.Read(read.number);
+  basic_.Read(read.tolerance);
+  basic_.Read(read.secondText);
+  for (uint64_t count = version >= 266 ? basic_.ReadSize() : 0; count > 0; --count) {
+    auto& mesh = read.meshes[basic_.Read<int32_t>()];
+    if (version >= 789) {
+      helper_ >> mesh;
+    } else {
+      measures::krUnitsFactory::Units units;
+      misc::krAutoPointer<krTMesh<double>> wide;
+      *this >> units;
+      helper_ >> wide;
+      mesh = misc::MakeAutoPointer<krTMesh<float>>(units);
+      krMeshConverter::DoubleToFloat(*wide, *mesh);
+      mesh->ChangeUnits(units, true);
+    }
+  }
+  read.flag = version >= 1061 && basic_.Read<bool>();
+  if (singleTool) read.SetTool(singleTool);
+  set = std::move(read);
   return *this;
 }
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "cadcam/binary/krbihelper.h"
+#include "cadcam/binary/krbitools.h"
+#include "cadcam/binary/krtoolmeshset.h"
 #include "cadcam/geometry/krcontrolnet.h"
 #include "cadcam/toolpath/kraxisposition.h"
 #include "cadcam/toolpath/krtoolpath.h"
@@ -40,6 +42,9 @@ class KR_EXPORT krBICadcamTypes2 {
   // Replaces the toolpath, or leaves it as it is when the data are damaged. Its units stay where an old file
   // has none.
   krBICadcamTypes2& operator>>(krToolPath& toolPath);
+  // The units serve files that store none.
+  krBICadcamTypes2& ReadTool(misc::krAutoPointer<krTool>& tool, measures::krUnitsFactory::Units defaultUnits);
+  krBICadcamTypes2& operator>>(krToolMeshSet& set);
   // Appends to the positions. One with another number of axes than the first raises 2156.
   krBICadcamTypes2& operator>>(std::vector<krAxisPosition>& positions);
 
@@ -49,6 +54,7 @@ class KR_EXPORT krBICadcamTypes2 {
 
   misc::krBIBasicTypes basic_;
   krBIHelper helper_;
+  krBITools tools_;
   std::vector<misc::krBILostData>& lostData_;
 };
 

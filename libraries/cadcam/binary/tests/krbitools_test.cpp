@@ -1,10 +1,11 @@
-#include "cadcam/binary/krbitools.h"
+#include "cadcam/binary/krbicadcamtypes.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
 #include "cadcam/binary/krbo2dgeometry.h"
+#include "cadcam/binary/krbotools.h"
 #include "cadcam/binary/tests/oldfile.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
@@ -16,6 +17,7 @@
 #include "cadcam/tools/krspeedshapetool.h"
 #include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/tools/tests/everytool.h"
 
 namespace cadcam {
 namespace {
@@ -266,9 +268,8 @@ Result Read(const std::string& bytes, const krBinaryFormat& format) {
   misc::krMemoryIOStream stream;
   stream.Write(bytes.data(), bytes.size());
   stream.SetReadPosition(0);
-  krBIHelper helper(stream, format);
   Result result;
-  krBITools(helper, measures::krUnitsFactory::Metric, result.lostData) >> result.tool;
+  krBITools(stream, format, result.lostData) >> result.tool;
   result.rest = stream.GetSize() - stream.GetReadPosition();
   return result;
 }
@@ -303,6 +304,22 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
         ADD_FAILURE() << misc::ToNarrowString(exception.GetMessageWithHistory());
       }
     }
+  }
+}
+
+std::string Write(const krTool& tool) {
+  misc::krMemoryIOStream stream;
+  krBOTools(stream) << tool;
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+TEST(BITools, GivesBackWhatWasWritten) {
+  for (const Tool& tool : test::MakeEveryTool()) {
+    const std::string bytes = Write(*tool);
+    const Result result = Read(bytes + "12345678", {});
+    EXPECT_EQ(result.rest, 8) << typeid(*tool).name();
+    EXPECT_EQ(typeid(*result.tool), typeid(*tool));
+    EXPECT_EQ(Write(*result.tool), bytes) << typeid(*tool).name();
   }
 }
 
@@ -410,6 +427,48 @@ TEST(BITools, RepairsOldOutlines) {
 
   const PolyLine closed{{5, 0}, {3, 0}, {3, 10}, {4, 10}};
   EXPECT_LT(getLength(read(364, closed)), getLength(read(365, closed)));
+}
+
+TEST(BICadcamTypes, ReadsToolMeshSets) {
+  const auto type = [](ToolFile& file, const char* tool) {
+    const Layout& layout = FindLayout(tool);
+    file.Code(layout.code, layout.oldCode);
+    layout.type(file);
+  };
+  const auto typeRest = [](ToolFile& file) {
+    file.Text(u"first", 151);
+    file.Fields(7, 0.01);
+    file.Text(u"second");
+    file.Size(0, 266);
+    file.Field(char{1}, 1061);
+  };
+  const auto read = [](const ToolFile& file) {
+    misc::krMemoryIOStream stream;
+    stream.Write(file.GetBytes().data(), file.GetBytes().size());
+    stream.SetReadPosition(0);
+    std::vector<misc::krBILostData> lostData;
+    krToolMeshSet set;
+    krBICadcamTypes2(stream, file.GetFormat(), lostData) >> set;
+    EXPECT_EQ(stream.GetReadPosition(), stream.GetSize());
+    return set;
+  };
+  ToolFile today;
+  today.Fields(3, 2, 1, 2), type(today, "drill"), today.Fields(1, 3), type(today, "wire"), typeRest(today);
+  const krToolMeshSet set = read(today);
+  ASSERT_EQ(set.tools.size(), 3);
+  EXPECT_EQ(set.tools.at(1).Get(), set.tools.at(2).Get());
+  EXPECT_TRUE(dynamic_cast<const krWireTool*>(set.tools.at(3).Get()));
+  EXPECT_EQ(set.secondText, misc::krstring(L"second"));
+  EXPECT_TRUE(set.flag);
+
+  // One tool, and that in its generic form.
+  ToolFile old({.version = 2015});
+  type(old, "triangle insert"), typeRest(old);
+  EXPECT_TRUE(dynamic_cast<const krGenericExtrudedTool*>(read(old).tools.at(0).Get()));
+
+  ToolFile endless;
+  endless.Fields(1, 0);
+  EXPECT_THROW(read(endless), misc::krException);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "cadcam/binary/krbicadcamtypes.h"
 #include "cadcam/binary/krbocadcamtypes.h"
+#include "cadcam/binary/readbinarytoolpath.h"
 #include "cadcam/binary/tests/oldfile.h"
 #include "mathdef/krangles.h"
 
@@ -281,6 +282,37 @@ TEST(krBinaryToolPath, ReadsEveryVersion) {
   }
   const OldFile compact = TypeToolPath({.widths = {.compact = true}});
   EXPECT_EQ(Write(Read(compact)), compact.GetTodaysBytes());
+}
+
+// What such files say of themselves in front of the toolpath depends on the version there.
+TEST(krBinaryToolPath, ReadsFilesOfItsOwn) {
+  const struct {
+    uint32_t version;
+    std::string flags;
+    bool twoByteCharacters, eightByteSizes;
+  } headers[] = {{18, {}, false, false},
+                 {50, {1}, true, false},
+                 {430, {0, 1}, true, true},
+                 {435, {0}, true, false},
+                 {500, {0, 1}, false, true}};
+  const auto read = [](const std::string& bytes) {
+    misc::krMemoryIOStream stream;
+    stream.Write(bytes.data(), bytes.size());
+    stream.SetReadPosition(0);
+    krToolPath toolPath(Units::Metric);
+    ReadBinaryToolPath(stream, toolPath, true);
+    EXPECT_EQ(stream.GetReadPosition(), stream.GetSize());
+    return toolPath;
+  };
+  for (const auto& header : headers) {
+    SCOPED_TRACE(header.version);
+    const krBinaryFormat format{
+        .widths = {.twoByteCharacters = header.twoByteCharacters, .eightByteSizes = header.eightByteSizes}};
+    const std::string version(reinterpret_cast<const char*>(&header.version), 4);
+    EXPECT_EQ(Write(read("-SaT" + version + header.flags + TypeToolPath(format).GetBytes())),
+              Write(MakeToolPath()));
+  }
+  EXPECT_THROW(read("-SAT123456"), krcadcamException);
 }
 
 // Up to version 31 a toolpath is a list of moves.
