@@ -90,8 +90,8 @@ std::vector<std::vector<uint32_t>> FindNeighbours(const Segments& segments, doub
              box.min.x <= near.max.x && box.min.y <= near.max.y && box.min.z <= near.max.z;
     };
     tree.Visit(isNear, [&](uint32_t other) {
-      if (other != static_cast<uint32_t>(i) && isNear(segments[other].GetBox()))
-        neighbours[i].push_back(other);
+      const bool isOther = other != static_cast<uint32_t>(i);
+      if (isOther && isNear(segments[other].GetBox())) neighbours[i].push_back(other);
       return false;
     });
     std::sort(neighbours[i].begin(), neighbours[i].end());
