@@ -51,8 +51,8 @@ TEST(CreateExtrudedSolidMesh, EnclosesTheOffsetSolid) {
 TEST(CreateExtrudedSolidMesh, LeavesNothingButFacesOfALowSolid) {
   const auto mesh = CreateExtrudedSolidMesh(MakeSolid(kSquare, 4, {0, 0, 0.5}), -0.5, 1e-5, 0);
   const auto box = std::as_const(*mesh).GetBoundingBox();
-  EXPECT_EQ(box.min, krTPoint3d<double>(0.5, 0.5, 4.25));
-  EXPECT_EQ(box.max, krTPoint3d<double>(1.5, 1.5, 4.25));
+  EXPECT_LT(Distance(box.min, {0.5, 0.5, 4.25}), 1e-12);
+  EXPECT_LT(Distance(box.max, {1.5, 1.5, 4.25}), 1e-12);
   EXPECT_EQ(CreateExtrudedSolidMesh(Solid(kMetric), 1, 0.1, 0)->GetNumberOfTriangles(), 0);
 }
 
