@@ -247,10 +247,7 @@ class GeometrySplitter {
       const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
       if (start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_) continue;
       if (AddWhole(i, start, end, result)) continue;
-      auto [pieces, hasDegenerateEnd] = SplitOne(i, end < start);
-      const bool isClosing = i + 1 == curves_.size() &&
-                             AsGeometry(curves_[0]).GetStartPoint() == AsGeometry(curves_[i]).GetEndPoint();
-      if (hasDegenerateEnd) RemoveDegeneratePieces(result, pieces, isClosing);
+      const Pieces pieces = SplitOne(i, end < start);
       result.insert(result.end(), pieces.begin(), pieces.end());
     }
     return result;
@@ -261,10 +258,6 @@ class GeometrySplitter {
     double t;
     uint32_t point;
     friend auto operator<=>(const Cut&, const Cut&) = default;
-  };
-  struct SplitCurve {
-    Pieces pieces;
-    bool hasDegenerateEnd;  // two cuts nearly coincide there
   };
 
   const Point& GetPoint(uint32_t i) const { return points_.GetUniquePoints()[i]; }
@@ -282,76 +275,52 @@ class GeometrySplitter {
   }
 
   // Cutting from the lower end makes no difference between a curve and its reverse.
-  SplitCurve SplitOne(size_t i, bool isReversed) const {
+  Pieces SplitOne(size_t i, bool isReversed) const {
     if (!isReversed) return SplitGeometryWithPoints(curves_[i], i);
     krLineOrArc curve = curves_[i];
     AsGeometry(curve).Reverse();
-    SplitCurve split = SplitGeometryWithPoints(curve, i);
-    std::reverse(split.pieces.begin(), split.pieces.end());
-    for (kr2dGeometryWithIndex& piece : split.pieces) {
+    Pieces pieces = SplitGeometryWithPoints(curve, i);
+    std::reverse(pieces.begin(), pieces.end());
+    for (kr2dGeometryWithIndex& piece : pieces) {
       AsGeometry(piece.geometry).Reverse();
       std::swap(piece.start, piece.end);
     }
-    return split;
+    return pieces;
   }
 
-  SplitCurve SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
+  Pieces SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
     const double reach = GetScale(curve) * kEpsilon + kDiagonal * tolerance_;
-    std::vector<Cut> cuts = FindCuts(curve, i, reach);
-    const double near = reach / AsGeometry(curve).GetLength();
-    const auto isAtEnd = [&](const Cut& a, const Cut& b, double t) {
-      return std::abs(a.t - t) <= near && std::abs(b.t - t) <= near;
-    };
-    SplitCurve result{{}, false};
-    if (cuts.size() < 2) return result;
-    result.hasDegenerateEnd =
-        isAtEnd(cuts[0], cuts[1], 0) || isAtEnd(cuts[cuts.size() - 1], cuts[cuts.size() - 2], 1);
+    const std::vector<Cut> cuts = FindCuts(curve, i, reach);
     // Out to a single point and back again encloses nothing.
-    if (cuts.size() == 3 && cuts[0].point == cuts[2].point) return result;
+    if (cuts.size() <= 3 && cuts.front().point == cuts.back().point) return {};
+    Pieces pieces;
     for (size_t k = 1; k < cuts.size(); ++k) {
       const uint32_t start = cuts[k - 1].point, end = cuts[k].point;
       const Point middle =
           krGeometryEvaluator::GetPointFromParameter(AsGeometry(curve), (cuts[k - 1].t + cuts[k].t) * 0.5);
-      result.pieces.push_back(
+      pieces.push_back(
           {CreatePiece(curve, GetPoint(start), middle, GetPoint(end), reach, tolerance_), i, start, end});
     }
-    return result;
+    return pieces;
   }
 
-  // The points of a curve in its direction; that of a closed one is there twice.
+  // The points of a curve in its direction. Its own ends are the first and the last, also where others lie as
+  // near: chains stay connected.
   std::vector<Cut> FindCuts(const krLineOrArc& curve, size_t i, double reach) const {
-    const size_t start = points_.Find(AsGeometry(curve).GetStartPoint());
-    const size_t end = points_.Find(AsGeometry(curve).GetEndPoint());
-    std::vector<Cut> cuts;
+    const auto start = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetStartPoint()));
+    const auto end = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetEndPoint()));
+    std::vector<Cut> cuts{{0, start}};
     for (const uint32_t point : points_.GetPoints(i)) {
-      if (point == start && point == end) {
-        cuts.push_back({0, point});
-        cuts.push_back({1, point});
-        continue;
-      }
+      if (point == start || point == end) continue;
       double t;
       Point nearest;
       const double distance =
           krMinSquaredDistance::CalculateToGeometry(GetPoint(point), AsGeometry(curve), t, nearest);
       if (distance <= reach * reach) cuts.push_back({t, point});
     }
-    std::sort(cuts.begin(), cuts.end());
-    const auto isRepeated = [](const Cut& a, const Cut& b) { return a.point == b.point; };
-    cuts.erase(std::unique(cuts.begin(), cuts.end(), isRepeated), cuts.end());
+    std::sort(cuts.begin() + 1, cuts.end());
+    cuts.push_back({1, end});
     return cuts;
-  }
-
-  // Drops pieces of a curve that repeat a piece at hand or only bridge a gap of merged points.
-  static void RemoveDegeneratePieces(const Pieces& result, Pieces& pieces, bool isClosing) {
-    if (result.empty()) return;
-    const kr2dGeometryWithIndex &first = result.front(), &last = result.back();
-    if (pieces.size() == 1 && isClosing && pieces[0].start == first.start && pieces[0].end == first.end) {
-      pieces.clear();
-    }
-    if (pieces.size() < 2) return;
-    if (last.end != pieces[0].start && last.end == pieces[1].start) pieces.erase(pieces.begin());
-    if (!isClosing || pieces.size() < 2) return;
-    if (first.start != pieces.back().end && first.start == pieces[pieces.size() - 2].end) pieces.pop_back();
   }
 
   const std::vector<krLineOrArc>& curves_;

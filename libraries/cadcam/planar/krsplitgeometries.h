@@ -29,7 +29,7 @@ struct krSplitResult {
 };
 
 // Cuts curves where they cross or come within the tolerance of each other's ends, and arcs also where they
-// turn back along an axis: a piece lies in the box that its ends span. The curves are read as one chain. A
+// turn back along an axis: a piece lies in the box that its ends span. Curves that are connected stay so. A
 // line of no length stands for a point: it has no pieces and cuts nothing.
 KR_EXPORT krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance);
 

@@ -30,11 +30,11 @@ double GetFirstDiameter(const krArborDefinition& arbor) {
   throw krcadcamException(2138);
 }
 
-// The radius at a height above the tip of a cone that a corner radius joins to the tip.
-double GetConeRadius(double diameter, double cornerRadius, double angle, double height) {
+// At a height above the tip, of a cone that a corner radius joins to the tip.
+double GetConeDiameter(double diameter, double cornerRadius, double angle, double height) {
   const double x = angle * kDegToRad;
   const double cornerTop = cornerRadius - cornerRadius * FastSin(x);
-  return diameter / 2 - cornerRadius + cornerRadius * FastCos(x) + (height - cornerTop) * FastTan(x);
+  return 2 * (diameter / 2 - cornerRadius + cornerRadius * FastCos(x) + (height - cornerTop) * FastTan(x));
 }
 
 double GetConeHeight(double diameter, double outsideDiameter, double angle) {
@@ -95,10 +95,6 @@ krLolMill::krLolMill(const Dimensions& dimensions, double outsideDiameter)
   });
 }
 
-bool krLolMill::HasShoulderExtension() const {
-  return Differ(GetShoulderDefinitionExtender().GetShoulderDiameter(), outsideDiameter_);
-}
-
 void krLolMill::ScaleShape(double factor) {
   krRoundedTool::ScaleShape(factor);
   outsideDiameter_ *= factor;
@@ -125,7 +121,7 @@ krTypedRevolvedTool::Dimensions krTaperMill::CompleteShank(const Dimensions& dim
       GetEffectiveRadius(taper.cornerRadiusType, taper.cornerRadius, dimensions.diameter / 2);
   ValidateTaperAngle(taper.angle);
   const double length = dimensions.shoulderLength;
-  return dimensions.WithShoulder(2 * GetConeRadius(dimensions.diameter, cornerRadius, taper.angle, length),
+  return dimensions.WithShoulder(GetConeDiameter(dimensions.diameter, cornerRadius, taper.angle, length),
                                  length);
 }
 
@@ -133,10 +129,8 @@ bool krTaperMill::HasShoulderExtension() const {
   return Differ(GetShoulderDefinitionExtender().GetShoulderBaseLength(), GetShoulderLength());
 }
 
-krTool::Box krTaperMill::GetCuttingPartBox() const {
-  const double height = GetStoredFluteLength();
-  return MakeCylinderBox(GetConeRadius(GetToolDiameter(), GetCornerRadius(), GetTaperAngle(), height),
-                         height);
+double krTaperMill::GetUpperDiameter() const {
+  return GetConeDiameter(GetToolDiameter(), GetCornerRadius(), GetTaperAngle(), GetStoredFluteLength());
 }
 
 // Chamfer
@@ -167,14 +161,6 @@ krTypedRevolvedTool::Dimensions krChamferMill::CompleteShank(const Dimensions& d
   const double height = GetConeHeight(dimensions.diameter, outsideDiameter, taper.angle);
   if (std::isfinite(height) && height - kSlack > dimensions.shoulderLength) throw krcadcamException(3423);
   return dimensions.WithShoulder(outsideDiameter, std::max(height, dimensions.fluteLength));
-}
-
-bool krChamferMill::HasShoulderExtension() const {
-  return Differ(GetShoulderDefinitionExtender().GetShoulderDiameter(), outsideDiameter_);
-}
-
-krTool::Box krChamferMill::GetCuttingPartBox() const {
-  return MakeCylinderBox(outsideDiameter_ / 2, GetStoredFluteLength());
 }
 
 void krChamferMill::ScaleShape(double factor) {
@@ -246,7 +232,7 @@ krDoveMill::krDoveMill(const Dimensions& dimensions, const Taper& taper)
     Require(FastTan(x) * (height - cornerTop) - kSlack <= FastCos(x) * r + GetToolDiameter() / 2 - r, 2141);
     Require(r <= GetToolDiameter() / 2 + kSlack && cornerTop <= height + kSlack, 2141);
     ValidateTaperAngle(taper.angle);
-    Require(GetDoveDiameter(GetToolDiameter(), r, taper.angle, height) > kSlack, 2164);
+    Require(GetUpperDiameter() > kSlack, 2164);
     ValidateDiameterNotZero();
   });
 }
@@ -258,9 +244,8 @@ krTypedRevolvedTool::Dimensions krDoveMill::CompleteShank(const Dimensions& dime
   return dimensions.WithShoulder(std::abs(diameter), dimensions.fluteLength);
 }
 
-bool krDoveMill::HasShoulderExtension() const {
-  return Differ(GetShoulderDefinitionExtender().GetShoulderDiameter(),
-                GetDoveDiameter(GetToolDiameter(), GetCornerRadius(), GetTaperAngle(), GetFluteLength()));
+double krDoveMill::GetUpperDiameter() const {
+  return GetDoveDiameter(GetToolDiameter(), GetCornerRadius(), GetTaperAngle(), GetStoredFluteLength());
 }
 
 }  // namespace cadcam

@@ -44,7 +44,7 @@ class KR_EXPORT krLolMill : public krToolOf<krLolMill, krRoundedTool> {
 
   // Of the neck.
   double GetOutsideDiameter() const { return outsideDiameter_; }
-  bool HasShoulderExtension() const override;
+  double GetUpperDiameter() const override { return outsideDiameter_; }
 
  private:
   void ScaleShape(double factor) override;
@@ -58,8 +58,9 @@ class KR_EXPORT krTaperMill : public krToolOf<krTaperMill, krTaperedTool> {
   // A shank that is left out goes on widening.
   krTaperMill(const Dimensions& dimensions, const Taper& taper);
 
+  double GetUpperDiameter() const override;
+  // Whether the taper ends below the shoulder length.
   bool HasShoulderExtension() const override;
-  Box GetCuttingPartBox() const override;
 
  private:
   static Dimensions CompleteShank(const Dimensions& dimensions, const Taper& taper);
@@ -73,8 +74,7 @@ class KR_EXPORT krChamferMill : public krToolOf<krChamferMill, krTaperedTool> {
   krChamferMill(const Dimensions& dimensions, const Taper& taper, double outsideDiameter);
 
   double GetOutsideDiameter() const { return outsideDiameter_; }
-  bool HasShoulderExtension() const override;
-  Box GetCuttingPartBox() const override;
+  double GetUpperDiameter() const override { return outsideDiameter_; }
 
  private:
   static Dimensions CompleteShank(const Dimensions& dimensions, const Taper& taper, double outsideDiameter);
@@ -119,7 +119,7 @@ class KR_EXPORT krDoveMill : public krToolOf<krDoveMill, krTaperedTool> {
   krDoveMill();
   krDoveMill(const Dimensions& dimensions, const Taper& taper);
 
-  bool HasShoulderExtension() const override;
+  double GetUpperDiameter() const override;
 
  private:
   static Dimensions CompleteShank(const Dimensions& dimensions, const Taper& taper);

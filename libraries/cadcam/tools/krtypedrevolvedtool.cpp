@@ -10,6 +10,10 @@ using Point = krTPoint2d<double>;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 constexpr double kLengthSlack = 1e-6, kSmallest = 1e-12;
 
+krTool::Box MakeCylinderBox(double radius, double height) {
+  return {{-radius, -radius, 0}, {radius, radius, height}};
+}
+
 }  // namespace
 
 krShoulderDefinitionExtender::krShoulderDefinitionExtender(double shoulderDiameter, double shoulderBaseLength,
@@ -94,15 +98,11 @@ krTypedRevolvedTool::Dimensions krTypedRevolvedTool::MakeUnitDefaults() {
 }
 
 bool krTypedRevolvedTool::HasShoulderExtension() const {
-  return std::abs(shoulder_.GetShoulderDiameter() - diameter_) > kSmallest;
+  return std::abs(shoulder_.GetShoulderDiameter() - GetUpperDiameter()) > kSmallest;
 }
 
 krTool::Box krTypedRevolvedTool::GetCuttingPartBox() const {
-  return MakeCylinderBox(diameter_ / 2, fluteLength_);
-}
-
-krTool::Box krTypedRevolvedTool::MakeCylinderBox(double radius, double height) {
-  return {{-radius, -radius, 0}, {radius, radius, height}};
+  return MakeCylinderBox(std::max(diameter_, GetUpperDiameter()) / 2, fluteLength_);
 }
 
 krTool::Box krTypedRevolvedTool::GetBoundingBox(int parts) const {

@@ -51,9 +51,11 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
   double GetStoredShoulderLength() const { return shoulderLength_; }
   const krShoulderDefinitionExtender& GetShoulderDefinitionExtender() const { return shoulder_; }
   void SetShoulderBaseLength(double length) { shoulder_.SetShoulderBaseLength(length); }
-  // Whether the shank is wider or thinner than the flutes end.
+  // Where the flutes end.
+  virtual double GetUpperDiameter() const { return diameter_; }
+  // Whether the shank is wider or thinner there.
   virtual bool HasShoulderExtension() const;
-  virtual Box GetCuttingPartBox() const;
+  Box GetCuttingPartBox() const;
 
   Box GetBoundingBox(int parts) const override;
   void Scale(Units units, const double& factor) override;
@@ -70,7 +72,6 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
   // Diameter and flute length 1, and no holder.
   static Dimensions MakeUnitDefaults();
 
-  static Box MakeCylinderBox(double radius, double height);
   // Raises 2105 for a diameter of 0.
   void ValidateDiameterNotZero() const;
 
