@@ -55,19 +55,25 @@ double GetTurn(const Point& a, const Point& b, const Point& c) {
 class Graph {
  public:
   explicit Graph(const PolyLines& polylines) {
-    std::vector<misc::krAutoPointer<kr2dGeometry<double>>> lines;
+    std::vector<krLineOrArc> lines;
     for (const PolyLine& polyline : polylines) {
       for (auto line = polyline.GetLinesBegin(); line != polyline.GetLinesEnd(); ++line) {
-        lines.push_back(misc::MakeAutoPointer<Line>(*line));
+        lines.emplace_back(*line);
       }
     }
-    for (const auto& piece : krSplitGeometries::SplitGeometries(lines, kMergeDistance)) {
-      AddEdge(GetVertex(piece.geometry->GetStartPoint()), GetVertex(piece.geometry->GetEndPoint()));
-    }
+    const krSplitGeometries::krSplitResult split = krSplitGeometries::SplitGeometries(lines, kMergeDistance);
+    for (const Point& p : split.points) vertices_.push_back({p, {}});
+    for (const kr2dGeometryWithIndex& piece : split.pieces) AddEdge(piece.start, piece.end);
   }
 
-  // Whether some vertex or stretch is passed more than once.
-  bool NeedsResolving() const { return hasRepeats_ || vertices_.size() != edgeCount_; }
+  // Whether some vertex is passed more than once.
+  bool NeedsResolving() const {
+    return std::any_of(vertices_.begin(), vertices_.end(), [](const Vertex& vertex) {
+      size_t ends = 0;
+      for (const auto& [neighbour, count] : vertex.edges) ends += count;
+      return ends > 2;
+    });
+  }
 
   // Takes the edges out, loop by loop. Each starts at the leftmost vertex and keeps to the right, so that it
   // goes round the outside and touches itself instead of crossing.
@@ -97,20 +103,9 @@ class Graph {
     std::map<size_t, size_t> edges;  // how often a stretch leads to each neighbour
   };
 
-  // Pieces that meet end in equal points.
-  size_t GetVertex(const Point& p) {
-    const auto [found, isNew] = numbers_.emplace(p, vertices_.size());
-    if (isNew) vertices_.push_back({p, {}});
-    return found->second;
-  }
-
   void AddEdge(size_t a, size_t b) {
+    ++vertices_[a].edges[b];
     ++vertices_[b].edges[a];
-    if (++vertices_[a].edges[b] > 1) {
-      hasRepeats_ = true;
-    } else {
-      ++edgeCount_;
-    }
   }
 
   void RemoveEdge(size_t a, size_t b) {
@@ -151,9 +146,6 @@ class Graph {
   }
 
   std::vector<Vertex> vertices_;
-  std::map<Point, size_t> numbers_;
-  size_t edgeCount_ = 0;
-  bool hasRepeats_ = false;
 };
 
 // Pulls the corners apart in which loops touch.
