@@ -33,5 +33,8 @@ struct krSplitResult {
 // line of no length stands for a point: it has no pieces and cuts nothing.
 KR_EXPORT krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance);
 
+// Whether splitting replaces the arc by its chord.
+KR_EXPORT bool IsArcFlat(const kr2dArc<double>& arc, double tolerance);
+
 }  // namespace krSplitGeometries
 }  // namespace cadcam
