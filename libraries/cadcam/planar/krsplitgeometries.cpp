@@ -232,17 +232,20 @@ class GeometrySplitter {
   GeometrySplitter(const std::vector<krLineOrArc>& curves, const krUniquePointsSet& points, double tolerance)
       : curves_(curves), points_(points), tolerance_(tolerance) {}
 
-  Pieces SplitAll() const {
-    Pieces result;
-    result.reserve(curves_.size());
+  krSplitResult SplitAll() const {
+    Pieces pieces;
+    pieces.reserve(curves_.size());
+    std::vector<uint32_t> lonePoints;
     for (size_t i = 0; i < curves_.size(); ++i) {
       const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
-      if (start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_) continue;
-      if (AddWhole(i, start, end, result)) continue;
-      const Pieces pieces = SplitOne(i, end < start);
-      result.insert(result.end(), pieces.begin(), pieces.end());
+      if (AddWhole(i, start, end, pieces)) continue;
+      const bool isPoint = start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_;
+      const Pieces own = isPoint ? Pieces() : SplitOne(i, end < start);
+      if (own.empty()) lonePoints.push_back(static_cast<uint32_t>(points_.Find(start)));
+      pieces.insert(pieces.end(), own.begin(), own.end());
     }
-    return result;
+    RemoveEnds(pieces, lonePoints);
+    return {points_.GetUniquePoints(), std::move(lonePoints), std::move(pieces)};
   }
 
  private:
@@ -253,6 +256,15 @@ class GeometrySplitter {
   };
 
   const Point& GetPoint(uint32_t i) const { return points_.GetUniquePoints()[i]; }
+
+  void RemoveEnds(const Pieces& pieces, std::vector<uint32_t>& points) const {
+    if (points.empty()) return;
+    std::vector<bool> isEnd(points_.GetUniquePoints().size());
+    for (const kr2dGeometryWithIndex& piece : pieces) isEnd[piece.start] = isEnd[piece.end] = true;
+    std::sort(points.begin(), points.end());
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+    std::erase_if(points, [&](uint32_t point) { return isEnd[point]; });
+  }
 
   // A curve that has no cuts and whose ends were not moved stays as it is.
   bool AddWhole(size_t i, const Point& start, const Point& end, Pieces& result) const {
@@ -337,7 +349,7 @@ bool IsArcFlat(const Arc& arc, double tolerance) {
 
 krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance) {
   const krUniquePointsSet points = SplitPointFinder(curves, tolerance).FindSplitPoints();
-  return {points.GetUniquePoints(), GeometrySplitter(curves, points, tolerance).SplitAll()};
+  return GeometrySplitter(curves, points, tolerance).SplitAll();
 }
 
 }  // namespace cadcam::krSplitGeometries

@@ -22,8 +22,10 @@ namespace krSplitGeometries {
 
 struct krSplitResult {
   // All ends and cuts, by ascending y, then x. Those within the tolerance of each other along both axes are
-  // one (kruniquepointsset.h). Points that no piece has as an end come from curves without length.
+  // one (kruniquepointsset.h).
   std::vector<krTPoint2d<double>> points;
+  // Where curves without length lie, and those too short to have pieces; ascending, none an end of a piece.
+  std::vector<uint32_t> lonePoints;
   // In the order of the curves, and along each in its direction.
   std::vector<kr2dGeometryWithIndex> pieces;
 };

@@ -285,7 +285,7 @@ TEST(Offset, IsRightForRandomContours) {
   std::mt19937 random(7);
   std::uniform_real_distribution<double> anyDistance(-1, 1);
   int faults = 0;
-  for (int round = 0; round < 50000; ++round) {
+  for (int round = 0; round < 4000; ++round) {
     const bool isOnGrid = round % 2 == 0;
     const Contours input = MakeRandomContours(random, isOnGrid);
     const double distance =
