@@ -1,9 +1,9 @@
 #include "cadcam/tools/krturningsoliddefinition.h"
 
-#include <cmath>
 #include <string_view>
 
 #include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/tools/krtoolchecks.h"
 #include "cadcam/tools/krtypedextrudedtool.h"
 
 namespace cadcam {
@@ -14,10 +14,6 @@ using Parameters = krTurningSolidDefinitionParameters;
 using Insert = krInsertType;
 using Holder = krHolderType;
 constexpr double kSlack = 1e-12;
-
-void Require(bool condition, int code) {
-  if (!condition) throw krcadcamException(code);
-}
 
 // Inserts that share their rules.
 enum class Family { Triangle, Rhomboid, RoundLike, Groove };
@@ -100,7 +96,6 @@ class Rules {
                                      : 2046;
     Require(p_[larger] > p_[smaller] + kSlack, code);
   }
-  void Require(bool condition, int code) const { cadcam::Require(condition, code); }
 
  private:
   const Parameters& p_;
@@ -136,8 +131,8 @@ void ValidateTriangle(const Parameters& p, const Rules& rules) {
   rules.Greater('C', 'F');
   rules.Greater('B', 'E');
   if (p.holderType == Holder::GenericA) return;
-  rules.Require(p['E'] < p['A'] - p['B'] - kSlack, 2047);
-  rules.Require(p['G'] < p['A'] - p['B'] - kSlack, 2048);
+  Require(p['E'] < p['A'] - p['B'] - kSlack, 2047);
+  Require(p['G'] < p['A'] - p['B'] - kSlack, 2048);
 }
 
 void ValidateRhomboid(const Parameters& p, const Rules& rules) {
@@ -193,21 +188,21 @@ void ValidateRoundLike(const Parameters& p, const Rules& rules) {
     case Holder::GenericA:
       rules.Acute('E', 2269);
       rules.Zero("FGHI");
-      rules.Require(p['C'] / 2 > p['D'] / 2 + kSlack, 2272);
+      Require(p['C'] / 2 > p['D'] / 2 + kSlack, 2272);
       break;
     case Holder::GenericB:
       rules.Acute('E', 2269);
       rules.Positive("F");
       rules.Zero("GHI");
       rules.Greater('C', 'D');
-      rules.Require(p['F'] - kSlack > p['D'] && p['C'] - kSlack > p['F'], 2049);
+      Require(p['F'] - kSlack > p['D'] && p['C'] - kSlack > p['F'], 2049);
       break;
     default:
       rules.Positive("EFGH");
       rules.Acute('I', 2054);
       rules.Greater('D', 'C');
       rules.Greater('C', 'F');
-      rules.Require(p['E'] < p['A'] - p['B'] - kSlack, 2047);
+      Require(p['E'] < p['A'] - p['B'] - kSlack, 2047);
   }
 }
 
@@ -221,7 +216,7 @@ void ValidateGroove(const Parameters& p, const Rules& rules) {
   rules.Acute('E', 2269);
   rules.Greater('A', 'B');
   const double share = p.holderType == Holder::GenericA ? 0.5 : 1.0;
-  rules.Require(p['C'] * share > p['D'] * share + kSlack, 2272);
+  Require(p['C'] * share > p['D'] * share + kSlack, 2272);
 }
 
 // Catalogues give inches with two decimals.

@@ -1,12 +1,11 @@
 #include "cadcam/tools/krturningtools.h"
 
-#include <functional>
-
 #include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dtranslator.h"
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
 #include "cadcam/tools/krgrooveinsertoutline.h"
+#include "cadcam/tools/krtoolchecks.h"
 #include "cadcam/tools/krturningholderprofiles.h"
 #include "cadcam/tools/smoothcorners.h"
 #include "mathdef/krangles.h"
@@ -23,22 +22,6 @@ using Holder = krHolderType;
 using mathdef::FastCos, mathdef::FastSin, mathdef::FastTan, mathdef::kDegToRad, mathdef::kPi;
 
 constexpr double kSlack = 1e-12;
-
-// Conditions say what is right, so that a value that is no number fails.
-void Require(bool condition, int code) {
-  if (!condition) throw krcadcamException(code);
-}
-void RequirePositive(double value, int code) {
-  Require(value > kSlack && std::isfinite(value), code);
-}
-
-void Construct(int code, const std::function<void()>& validate) {
-  try {
-    validate();
-  } catch (const misc::krException& cause) {
-    throw krcadcamException(code, &cause);
-  }
-}
 
 // Catalogues give inches with two decimals, small radii with three.
 double ToUnits(double millimetres, double inches, Units units) {
