@@ -63,7 +63,7 @@ std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double 
 
 kr2dContourOffsetGraph::kr2dContourOffsetGraph(const krSplitGeometries::krSplitResult& split,
                                                double tolerance)
-    : points_(split.points), tolerance_(tolerance) {
+    : points_(split.points), isolatedVertices_(split.lonePoints), tolerance_(tolerance) {
   AddCurves(split.pieces);
   ConnectHalfEdges();
 }
@@ -118,16 +118,6 @@ bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge) const {
   const double near = std::min(arriving.GetChordLength(), leaving.GetChordLength()) / 3;
   return mathdef::NormalizeAngleSigned(GetDirection(arriving.GetReversed(), near) -
                                        GetDirection(leaving, near)) <= 0;
-}
-
-std::vector<uint32_t> kr2dContourOffsetGraph::GetIsolatedVertices() const {
-  std::vector<bool> isUsed(points_.size());
-  for (const uint32_t vertex : starts_) isUsed[vertex] = true;
-  std::vector<uint32_t> isolated;
-  for (uint32_t vertex = 0; vertex < points_.size(); ++vertex) {
-    if (!isUsed[vertex]) isolated.push_back(vertex);
-  }
-  return isolated;
 }
 
 krPointLocator kr2dContourOffsetGraph::CreateLocator() const {

@@ -40,8 +40,8 @@ class kr2dContourOffsetGraph {
 
   // Whether a piece of the input runs this way.
   bool IsInInput(HalfEdge edge) const { return (directions_[edge / 2] >> (edge % 2) & 1) != 0; }
-  // Vertices without curves.
-  std::vector<uint32_t> GetIsolatedVertices() const;
+  // Vertices without curves, where the input has a point.
+  const std::vector<uint32_t>& GetIsolatedVertices() const { return isolatedVertices_; }
 
   // Tells which points lie inside the input: an odd number of pieces away from the outside.
   krPointLocator CreateLocator() const;
@@ -55,6 +55,7 @@ class kr2dContourOffsetGraph {
   bool IsRegionInside(const std::vector<HalfEdge>& loop, const krPointLocator& locator) const;
 
   const std::vector<Point> points_;
+  const std::vector<uint32_t> isolatedVertices_;
   const double tolerance_;
   std::vector<krMonotoneCurve> curves_;
   std::vector<uint32_t> counts_;     // how many pieces a curve stands for

@@ -24,30 +24,45 @@ constexpr double kZeroDistance = 1e-12;
   throw misc::krException(0, misc::krstring(L"cadcam::kr2dContourOffsetterImpl::") + function + L": " + text);
 }
 
-double GetContoursScale(const Contours& contours) {
-  double scale = 0;
-  for (const Contour& contour : contours)
-    scale = std::max(scale, krScaleCalculator<double>::GetScale(contour));
-  return scale;
-}
-
 // Along curves that touch, rounding moves a crossing by about the square root of the rounding itself.
 double GetNumericTolerance(double distance, double scale) {
   const double size = std::abs(distance), rounding = (scale + size) * std::numeric_limits<double>::epsilon();
   return 4 * std::sqrt(rounding * (size + rounding));
 }
 
+std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
+  std::vector<krLineOrArc> curves;
+  double size = 0;
+  for (const Contour& contour : contours) {
+    for (const Contour::Element& element : contour.GetElements()) {
+      curves.push_back(ToLineOrArc(*element));
+      size = std::max(size, GetLargestCoordinate(element->GetBoundingBox()));
+    }
+  }
+  // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
+  const double tolerance = GetNumericTolerance(distance, size);
+  for (krLineOrArc& curve : curves) {
+    const auto* arc = std::get_if<kr2dArc<double>>(&curve);
+    if (arc && krSplitGeometries::IsArcFlat(*arc, tolerance)) {
+      curve = kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint());
+    }
+  }
+  return curves;
+}
+
+double GetCurvesScale(const std::vector<krLineOrArc>& curves) {
+  double scale = 0;
+  for (const krLineOrArc& curve : curves) {
+    scale = std::max(scale, krScaleCalculator<double>::GetScale(AsGeometry(curve)));
+  }
+  return scale;
+}
+
 // What both ways of offsetting have in common.
 class Offsetter {
  public:
   // The distance is positive to the right of the curves.
-  Offsetter(const Contours& contours, double distance)
-      : distance_(distance),
-        scale_(GetContoursScale(contours)),
-        tolerance_(GetNumericTolerance(distance, scale_)),
-        graph_(Split(contours), tolerance_),
-        locator_(graph_.CreateLocator()) {}
-
+  Offsetter(const Contours& contours, double distance) : Offsetter(GetCurves(contours, distance), distance) {}
   const kr2dContourOffsetGraph& GetGraph() const { return graph_; }
   std::vector<bool> FindInnerSides() const { return graph_.FindInnerSides(locator_); }
 
@@ -77,13 +92,12 @@ class Offsetter {
   }
 
  private:
-  krSplitGeometries::krSplitResult Split(const Contours& contours) const {
-    std::vector<krLineOrArc> curves;
-    for (const Contour& contour : contours) {
-      for (const Contour::Element& element : contour.GetElements()) curves.push_back(ToLineOrArc(*element));
-    }
-    return krSplitGeometries::SplitGeometries(curves, tolerance_);
-  }
+  Offsetter(const std::vector<krLineOrArc>& curves, double distance)
+      : distance_(distance),
+        scale_(GetCurvesScale(curves)),
+        tolerance_(GetNumericTolerance(distance, scale_)),
+        graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_),
+        locator_(graph_.CreateLocator()) {}
 
   static void Reverse(krOffsetChain& chain) {
     std::reverse(chain.curves.begin(), chain.curves.end());

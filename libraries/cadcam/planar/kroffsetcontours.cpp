@@ -133,7 +133,8 @@ void ReplaceShortCurves(krOffsetChain& chain, double tolerance) {
   Curves& curves = chain.curves;
   const auto isShort = [&](const krMonotoneCurve& curve) { return curve.GetChordLength() <= tolerance; };
   if (std::none_of(curves.begin(), curves.end(), isShort)) return;
-  if (chain.isClosed) std::rotate(curves.begin(), std::find_if_not(curves.begin(), curves.end(), isShort), curves.end());
+  if (chain.isClosed)
+    std::rotate(curves.begin(), std::find_if_not(curves.begin(), curves.end(), isShort), curves.end());
   Curves result;
   for (auto curve = curves.cbegin(); curve != curves.cend();) {
     const auto end = std::find_if_not(curve, curves.cend(), isShort);

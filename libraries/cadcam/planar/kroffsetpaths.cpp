@@ -1,6 +1,7 @@
 #include "cadcam/planar/kroffsetpaths.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 #include "cadcam/spatial/krboundingboxestree.h"
@@ -28,16 +29,20 @@ class PathBuilder {
       const Point normal = graph_.GetCurve(chain.front()).GetLeftNormalAtStart();
       AddVertexJoin(graph_.GetStart(chain.front()), -normal, normal);
     }
+    bool isNarrowBefore = isClosed && GetJoint(chain.back()) == Joint::Narrow;
     for (const HalfEdge edge : chain) {
-      AddOffsetEdge(edge);
+      const bool isLast = !isClosed && edge == chain.back();
+      const Joint joint = isLast ? Joint::Smooth : GetJoint(edge);
+      AddOffsetEdge(edge, {isNarrowBefore ? kNoVertex : graph_.GetStart(edge),
+                           joint == Joint::Narrow ? kNoVertex : graph_.GetEnd(edge)});
       const Point normal = graph_.GetCurve(edge).GetLeftNormalAtEnd();
-      if (edge != chain.back() || isClosed) {
-        if (!graph_.TurnsRightAtEnd(edge)) continue;
+      if (joint == Joint::Round) {
         AddVertexJoin(graph_.GetEnd(edge), normal,
                       graph_.GetCurve(graph_.GetNext(edge)).GetLeftNormalAtStart());
-      } else if (IsOpenEnd(edge)) {
+      } else if (isLast && IsOpenEnd(edge)) {
         AddVertexJoin(graph_.GetEnd(edge), normal, -normal);
       }
+      isNarrowBefore = joint == Joint::Narrow;
     }
     return {std::move(pieces_), isClosed};
   }
@@ -50,10 +55,21 @@ class PathBuilder {
   }
 
  private:
+  // How the offset goes on at the end of a half-edge: around the vertex, from about the same point, or from
+  // another one.
+  enum class Joint { Round, Smooth, Narrow };
+
+  Joint GetJoint(HalfEdge edge) const {
+    if (graph_.TurnsRightAtEnd(edge)) return Joint::Round;
+    const Point from = graph_.GetCurve(edge).GetLeftNormalAtEnd();
+    const Point to = graph_.GetCurve(graph_.GetNext(edge)).GetLeftNormalAtStart();
+    return from.Dot(to) > 0 ? Joint::Smooth : Joint::Narrow;
+  }
+
   // Whether the curve is the only one at the end of the half-edge.
   bool IsOpenEnd(HalfEdge edge) const { return graph_.GetNext(edge) == Graph::GetOpposite(edge); }
 
-  void AddOffsetEdge(HalfEdge edge) {
+  void AddOffsetEdge(HalfEdge edge, const std::array<uint32_t, 2>& vertices) {
     krMonotoneCurve curve = graph_.GetCurve(edge);
     const Point startNormal = curve.GetLeftNormalAtStart(), endNormal = curve.GetLeftNormalAtEnd();
     if (!curve.IsLine()) {
@@ -63,7 +79,7 @@ class PathBuilder {
     curve.start += startNormal * distance_;
     curve.end += endNormal * distance_;
     if (curve.start == curve.end) return;
-    pieces_.push_back({curve, edge / 2, {graph_.GetStart(edge), graph_.GetEnd(edge)}});
+    pieces_.push_back({curve, edge / 2, vertices});
   }
 
   // An arc around the vertex, clockwise between two unit directions by no more than a half turn. It is cut

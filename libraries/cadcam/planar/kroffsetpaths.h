@@ -1,6 +1,7 @@
 // Raw offsets of the curves of a graph, and what of them lies far enough from all curves.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -8,11 +9,15 @@
 
 namespace cadcam {
 
+inline constexpr uint32_t kNoVertex = static_cast<uint32_t>(-1);
+
 // A piece of a raw offset: the offset of a curve, or of the join around a vertex.
 struct kr2dContourGraphOffsetGeometry {
   krMonotoneCurve geometry;
-  size_t sourceCurve;    // kNoIndex for a join
-  uint32_t vertices[2];  // the ends of that curve, or twice the vertex
+  size_t sourceCurve;  // kNoIndex for a join
+  // The vertices of the graph where the path goes on from the ends of the piece; kNoVertex where the next
+  // piece starts elsewhere, as it does in a narrow corner.
+  std::array<uint32_t, 2> vertices;
 };
 
 // Consecutive pieces; a closed path goes on from the last to the first.

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "cadcam/contours/krarccreator.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "mathdef/krangles.h"
@@ -208,28 +208,20 @@ krLineOrArc FitArcInBoundingBoxOfEndpoints(const Arc& arc) {
   return fitted;
 }
 
-// Whether the chord may replace the arc.
-bool IsArcFlat(const Arc& arc, double tolerance) {
-  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
-  if (chord == 0) return length == 0;
-  double limit = 1e-8f;
-  if (tolerance + 1e-12 < arc.GetRadius()) {
-    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
-  }
-  return std::abs(length / chord - 1) <= limit;
-}
-
-// The piece of a curve between two points that lie near it.
+// The piece of a curve between two points that lie near it, by way of its point in the middle.
 krLineOrArc CreatePiece(const krLineOrArc& curve, const Point& start, const Point& middle, const Point& end,
                         double reach, double tolerance) {
-  if (std::holds_alternative<Line>(curve)) return Line(start, end);
-  const auto created = krArcCreator::CreateThroughThreePoints(start, middle, end);
-  const Arc* arc = dynamic_cast<const Arc*>(created.Get());
-  if (!arc) return Line(start, end);
-  krLineOrArc piece = *arc;
-  if (arc->GetBoundingBox() != GetEndsBox(start, end)) {
-    if (arc->GetRadius() <= reach) return Line(start, end);
-    piece = FitArcInBoundingBoxOfEndpoints(*arc);
+  const Arc* whole = std::get_if<Arc>(&curve);
+  Point center;
+  double radius;
+  if (!whole || !GetCircleThroughPoints(start, middle, end, center, radius)) return Line(start, end);
+  const Arc arc(center, start, end, whole->IsClockwise());
+  // Points within the tolerance of each other say nothing about the circle.
+  if (std::abs(arc.GetSweepAngle()) > 180) return Line(start, end);
+  krLineOrArc piece = arc;
+  if (arc.GetBoundingBox() != GetEndsBox(start, end)) {
+    if (radius <= reach) return Line(start, end);
+    piece = FitArcInBoundingBoxOfEndpoints(arc);
   }
   const Arc* fitted = std::get_if<Arc>(&piece);
   return fitted && IsArcFlat(*fitted, tolerance) ? Line(start, end) : piece;
@@ -240,17 +232,20 @@ class GeometrySplitter {
   GeometrySplitter(const std::vector<krLineOrArc>& curves, const krUniquePointsSet& points, double tolerance)
       : curves_(curves), points_(points), tolerance_(tolerance) {}
 
-  Pieces SplitAll() const {
-    Pieces result;
-    result.reserve(curves_.size());
+  krSplitResult SplitAll() const {
+    Pieces pieces;
+    pieces.reserve(curves_.size());
+    std::vector<uint32_t> lonePoints;
     for (size_t i = 0; i < curves_.size(); ++i) {
       const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
-      if (start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_) continue;
-      if (AddWhole(i, start, end, result)) continue;
-      const Pieces pieces = SplitOne(i, end < start);
-      result.insert(result.end(), pieces.begin(), pieces.end());
+      if (AddWhole(i, start, end, pieces)) continue;
+      const bool isPoint = start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_;
+      const Pieces own = isPoint ? Pieces() : SplitOne(i, end < start);
+      if (own.empty()) lonePoints.push_back(static_cast<uint32_t>(points_.Find(start)));
+      pieces.insert(pieces.end(), own.begin(), own.end());
     }
-    return result;
+    RemoveEnds(pieces, lonePoints);
+    return {points_.GetUniquePoints(), std::move(lonePoints), std::move(pieces)};
   }
 
  private:
@@ -261,6 +256,15 @@ class GeometrySplitter {
   };
 
   const Point& GetPoint(uint32_t i) const { return points_.GetUniquePoints()[i]; }
+
+  void RemoveEnds(const Pieces& pieces, std::vector<uint32_t>& points) const {
+    if (points.empty()) return;
+    std::vector<bool> isEnd(points_.GetUniquePoints().size());
+    for (const kr2dGeometryWithIndex& piece : pieces) isEnd[piece.start] = isEnd[piece.end] = true;
+    std::sort(points.begin(), points.end());
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+    std::erase_if(points, [&](uint32_t point) { return isEnd[point]; });
+  }
 
   // A curve that has no cuts and whose ends were not moved stays as it is.
   bool AddWhole(size_t i, const Point& start, const Point& end, Pieces& result) const {
@@ -330,9 +334,22 @@ class GeometrySplitter {
 
 }  // namespace
 
+bool IsArcFlat(const Arc& arc, double tolerance) {
+  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
+  if (chord == 0) return length == 0;
+  double limit = 1e-8f;
+  if (tolerance + 1e-12 < arc.GetRadius()) {
+    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
+  }
+  // The sweep of a nearly straight arc has too few digits; the next term of the series is of no account.
+  const double sine = chord / (2 * arc.GetRadius());
+  const double excess = std::abs(arc.GetSweepAngle()) < 1 ? sine * sine / 6 : length / chord - 1;
+  return std::abs(excess) <= limit;
+}
+
 krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance) {
   const krUniquePointsSet points = SplitPointFinder(curves, tolerance).FindSplitPoints();
-  return {points.GetUniquePoints(), GeometrySplitter(curves, points, tolerance).SplitAll()};
+  return GeometrySplitter(curves, points, tolerance).SplitAll();
 }
 
 }  // namespace cadcam::krSplitGeometries

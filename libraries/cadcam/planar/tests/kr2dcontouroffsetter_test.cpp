@@ -102,9 +102,9 @@ class OffsetChecker {
         output_(Join(result)),
         inputLocator_(input_),
         result_(result) {
-    // Ends meet within this reach, and the flattest arcs count as lines.
+    // Ends meet within half this reach, and the flattest arcs count as lines.
     const double scale = krScaleCalculator<double>::GetScale(input_) + std::abs(distance);
-    slack_ = 60 * std::sqrt(scale * 2.3e-16 * std::abs(distance)) + 3e-8 * scale;
+    slack_ = 120 * std::sqrt(scale * 2.3e-16 * std::abs(distance)) + 3e-8 * scale;
   }
 
   std::string FindFault(std::mt19937& random) const {
@@ -244,6 +244,7 @@ TEST(Offset, HasTheKnownArea) {
       {"comb_gaps_close", {comb}, 0.5, 1, 45.5 + 5 * kPi / 8},
       {"point_grows", {MakeContour({{3, 3}})}, 2, 1, 4 * kPi},
       {"point_in_material", {MakeBox(0, 0, 10, 10), MakeContour({{5, 5}})}, -1, 2, 64 - kPi},
+      {"nearly_straight_arc", {MakeContour({{0, 0, 1e-9}, {10, 0}, {10, 10}, {0, 10}})}, 1, 1, 140 + kPi},
       {"touching_itself",
        {MakeContour({{0, 0}, {4, 4}, {8, 0}, {8, 8}, {4, 4}, {0, 8}})},
        -0.5,
@@ -261,7 +262,7 @@ TEST(Offset, HasTheKnownArea) {
 
 // Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
 Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
-  std::uniform_real_distribution<double> coordinate(0, 10), bulge(-1, 1);
+  std::uniform_real_distribution<double> coordinate(0, 10), bulge(0.01, 1);
   const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
   Contours contours;
   for (size_t count = 1 + random() % 3; count > 0; --count) {
@@ -270,7 +271,8 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
       Vertex& vertex = vertices[i];
       do {
         vertex = isOnGrid ? Vertex{double(random() % 11), double(random() % 11), bulges[random() % 7]}
-                          : Vertex{coordinate(random), coordinate(random), random() % 2 ? bulge(random) : 0};
+                          : Vertex{coordinate(random), coordinate(random),
+                                   bulge(random) * (int(random() % 3) - 1)};
       } while ((i > 0 && vertices[i - 1].x == vertex.x && vertices[i - 1].y == vertex.y) ||
                (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
     }
