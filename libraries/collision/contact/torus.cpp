@@ -34,8 +34,9 @@ Profillage Torus::Lage(Profilpunkt point) const {
 
 Werkzeug::Tiefpunkt Torus::Tiefster(const Profilkurve& curve) const {
   // Outside the disc a line is nearest to its rim.
-  const double z = radiusOnEllipse(curve, ring_.z) <= ring_.r ? ring_.z : contactDebugSolve(ring_, curve);
-  return {z, Lage({z, radiusOnEllipse(curve, z)})};
+  const double atDisc = curve.GetHeight(ring_.z);
+  const double height = radiusOnEllipse(curve, atDisc) <= ring_.r ? atDisc : contactDebugSolve(ring_, curve);
+  return {height, Lage(curve.GetPoint(height))};
 }
 
 }  // namespace prof

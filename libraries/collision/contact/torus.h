@@ -18,7 +18,6 @@ class KR_EXPORT Torus : public Werkzeug_irreg {
  protected:
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
-  double FlacherRadius(double) const override { return ring_.r; }
 
  private:
   Profilpunkt ring_;  // the rim of the disc
