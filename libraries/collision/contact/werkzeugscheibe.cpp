@@ -17,10 +17,12 @@ Profilpunkt Schnitt(const Werkzeug& element, double z) {
 
 Werkzeugscheibe::Werkzeugscheibe(const Werkzeug& element, double z_unten, double z_oben)
     : Werkzeugscheibe(element, Schnitt(element, std::max(z_unten, -element.Reichweite({-1, 0}))),
-                      Schnitt(element, std::min(z_oben, element.Reichweite({1, 0})))) {}
+                      Schnitt(element, std::min(z_oben, element.Reichweite({1, 0}))),
+                      element.GetHuellradius()) {}
 
-Werkzeugscheibe::Werkzeugscheibe(const Werkzeug& element, Profilpunkt bottom, Profilpunkt top)
-    : Werkzeug_irreg(element.GetHuellradius(), bottom, top), element_(element) {
+Werkzeugscheibe::Werkzeugscheibe(const Werkzeug& element, Profilpunkt bottom, Profilpunkt top,
+                                 double huellradius)
+    : Werkzeug_irreg(huellradius, bottom, top), element_(element) {
   if (!(bottom.z < top.z)) throw WerkzeugFehler();
 }
 

@@ -15,12 +15,13 @@ class KR_EXPORT Werkzeugscheibe : public Werkzeug_irreg {
   double Reichweite(Profilpunkt direction) const override;
 
  protected:
+  // The rims lie on the element.
+  Werkzeugscheibe(const Werkzeug& element, Profilpunkt bottom, Profilpunkt top, double huellradius);
+
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
 
  private:
-  Werkzeugscheibe(const Werkzeug& element, Profilpunkt bottom, Profilpunkt top);
-
   // How far a point lies below the bottom face and above the top face; minus infinity without a cut.
   double GetUnterhalb(double z) const { return unten_.r > 0 ? unten_.z - z : -HUGE_VAL; }
   double GetOberhalb(double z) const { return oben_.r > 0 ? z - oben_.z : -HUGE_VAL; }
