@@ -1,20 +1,27 @@
 #include "cadcam/binary/krbicadcamtypes.h"
 
+#include "cadcam/binary/krbiaxisposition.h"
+#include "cadcam/binary/krbitoolpath.h"
+#include "cadcam/mesh/krmeshconverter.h"
+
 namespace cadcam {
 
 void krBICadcamTypes2::CheckVersion(uint32_t version) {
   constexpr uint32_t kNewest = misc::krBinaryVersion::Current;
   if (version >= kOldestVersion && version <= kNewest) return;
+  const auto getText = [](int code) { return krcadcamException(code).GetMessage(); };
   krcadcamException exception(2335);
-  exception.SetMessage(L"binary log file version doesn't match logger supported versions.\nVersion read: " +
-                       misc::ToString(version) + L", version known: " + misc::ToString(kOldestVersion) +
-                       L" to " + misc::ToString(kNewest) + L". Cannot process this file.");
+  exception.SetMessage(getText(2335) + L"\n" + getText(3418) + L": " + misc::ToString(version) + L"\n" +
+                       getText(3419) + L": " + misc::ToString(kNewest) + L"\n" + getText(3417));
   throw exception;
 }
 
 krBICadcamTypes2::krBICadcamTypes2(misc::krBinInputStream& stream, const krBinaryFormat& format,
                                    std::vector<misc::krBILostData>& lostData)
-    : basic_(stream, format.widths), helper_(stream, format), lostData_(lostData) {
+    : basic_(stream, format.widths),
+      helper_(stream, format),
+      tools_(stream, format, lostData),
+      lostData_(lostData) {
   CheckVersion(format.version);
 }
 
@@ -102,6 +109,71 @@ krBICadcamTypes2& krBICadcamTypes2::operator>>(measures::krUnitsFactory::Units& 
   int32_t stored;
   helper_ >> stored;
   units = static_cast<measures::krUnitsFactory::Units>(stored);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krToolPath& toolPath) {
+  toolPath = ReadToolPath(basic_, helper_.GetFormat().version, toolPath.GetUnits());
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::ReadTool(misc::krAutoPointer<krTool>& tool,
+                                             measures::krUnitsFactory::Units defaultUnits) {
+  tools_.SetDefaultUnits(defaultUnits);
+  tools_ >> tool;
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(krToolMeshSet& set) {
+  constexpr auto kDefaultUnits = measures::krUnitsFactory::Metric;
+  const uint32_t version = helper_.GetFormat().version;
+  krToolMeshSet read;
+  misc::krAutoPointer<krTool> singleTool;
+  if (version < 2016) {
+    ReadTool(singleTool, kDefaultUnits);
+  } else {
+    for (int64_t rest = basic_.Read<int32_t>(); rest > 0;) {
+      const int32_t count = basic_.Read<int32_t>();
+      if (count < 1) throw misc::krException(0, L"A tool without numbers in a set of tools.");
+      std::vector<int32_t> ids;
+      basic_.ReadArray<int32_t>(ids, count);
+      misc::krAutoPointer<krTool> tool;
+      ReadTool(tool, kDefaultUnits);
+      for (const int32_t id : ids) read.tools[id] = tool;
+      rest -= count;
+    }
+  }
+  if (version >= 151) basic_.Read(read.firstText);
+  basic_.Read(read.number);
+  basic_.Read(read.tolerance);
+  basic_.Read(read.secondText);
+  for (uint64_t count = version >= 266 ? basic_.ReadSize() : 0; count > 0; --count) {
+    auto& mesh = read.meshes[basic_.Read<int32_t>()];
+    if (version >= 789) {
+      helper_ >> mesh;
+    } else {
+      measures::krUnitsFactory::Units units;
+      misc::krAutoPointer<krTMesh<double>> wide;
+      *this >> units;
+      helper_ >> wide;
+      mesh = misc::MakeAutoPointer<krTMesh<float>>(units);
+      krMeshConverter::DoubleToFloat(*wide, *mesh);
+      mesh->ChangeUnits(units, true);
+    }
+  }
+  read.flag = version >= 1061 && basic_.Read<bool>();
+  if (singleTool) read.SetTool(singleTool);
+  set = std::move(read);
+  return *this;
+}
+
+krBICadcamTypes2& krBICadcamTypes2::operator>>(std::vector<krAxisPosition>& positions) {
+  for (uint64_t count = basic_.ReadSize(); count > 0; --count) {
+    krAxisPosition position = ReadAxisPosition(basic_, helper_.GetFormat().version);
+    if (!positions.empty() && position.values.size() != positions.front().values.size())
+      throw krcadcamException(2156);
+    positions.push_back(std::move(position));
+  }
   return *this;
 }
 

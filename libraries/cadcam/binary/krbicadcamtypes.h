@@ -2,7 +2,11 @@
 #pragma once
 
 #include "cadcam/binary/krbihelper.h"
+#include "cadcam/binary/krbitools.h"
+#include "cadcam/binary/krtoolmeshset.h"
 #include "cadcam/geometry/krcontrolnet.h"
+#include "cadcam/toolpath/kraxisposition.h"
+#include "cadcam/toolpath/krtoolpath.h"
 #include "mathdef/krcoordinatesystem.h"
 
 namespace cadcam {
@@ -35,6 +39,14 @@ class KR_EXPORT krBICadcamTypes2 {
   krBICadcamTypes2& operator>>(std::vector<krTPoint3d<double>>& points);
   krBICadcamTypes2& operator>>(krCoordinateSystem& frame);
   krBICadcamTypes2& operator>>(measures::krUnitsFactory::Units& units);
+  // Replaces the toolpath, or leaves it as it is when the data are damaged. Its units stay where an old file
+  // has none.
+  krBICadcamTypes2& operator>>(krToolPath& toolPath);
+  // The units serve files that store none.
+  krBICadcamTypes2& ReadTool(misc::krAutoPointer<krTool>& tool, measures::krUnitsFactory::Units defaultUnits);
+  krBICadcamTypes2& operator>>(krToolMeshSet& set);
+  // Appends to the positions. One with another number of axes than the first raises 2156.
+  krBICadcamTypes2& operator>>(std::vector<krAxisPosition>& positions);
 
  protected:
   template <class Net, class Element>
@@ -42,6 +54,7 @@ class KR_EXPORT krBICadcamTypes2 {
 
   misc::krBIBasicTypes basic_;
   krBIHelper helper_;
+  krBITools tools_;
   std::vector<misc::krBILostData>& lostData_;
 };
 

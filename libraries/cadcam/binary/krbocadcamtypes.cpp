@@ -1,5 +1,7 @@
 #include "cadcam/binary/krbocadcamtypes.h"
 
+#include "cadcam/binary/krbotoolpath.h"
+
 namespace cadcam {
 
 krBOCadcamTypes& krBOCadcamTypes::operator<<(const std::pair<unsigned int, unsigned int>& values) {
@@ -50,6 +52,16 @@ krBOCadcamTypes& krBOCadcamTypes::operator<<(const krUVKnotVectors& knots) {
 
 krBOCadcamTypes& krBOCadcamTypes::operator<<(measures::krUnitsFactory::Units units) {
   helper_ << static_cast<uint32_t>(units);
+  return *this;
+}
+
+krBOCadcamTypes& krBOCadcamTypes::operator<<(const krToolPath& toolPath) {
+  WriteToolPath(basic_, toolPath);
+  return *this;
+}
+
+krBOCadcamTypes& krBOCadcamTypes::operator<<(const krTool& tool) {
+  tools_ << tool;
   return *this;
 }
 

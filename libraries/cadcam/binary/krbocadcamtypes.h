@@ -6,8 +6,9 @@
 
 #include <utility>
 
-#include "cadcam/binary/krbohelper.h"
+#include "cadcam/binary/krbotools.h"
 #include "cadcam/geometry/krcontrolnet.h"
+#include "cadcam/toolpath/krtoolpath.h"
 #include "mathdef/krcoordinatesystem.h"
 
 namespace cadcam {
@@ -15,7 +16,7 @@ namespace cadcam {
 class KR_EXPORT krBOCadcamTypes {
  public:
   explicit krBOCadcamTypes(misc::krBinOutputStream& stream, bool compact = false)
-      : basic_(stream, compact), helper_(stream, compact) {}
+      : basic_(stream, compact), helper_(stream, compact), tools_(stream, compact) {}
 
   krBOHelper& GetHelper() { return helper_; }
 
@@ -27,10 +28,15 @@ class KR_EXPORT krBOCadcamTypes {
   krBOCadcamTypes& operator<<(const kr2dControlMatrix& matrix);
   krBOCadcamTypes& operator<<(const krUVKnotVectors& knots);
   krBOCadcamTypes& operator<<(measures::krUnitsFactory::Units units);
+  // Without the marks of marked moves and without markers of type 4. Moves of no known kind raise 2637, and a
+  // helix without moves raises.
+  krBOCadcamTypes& operator<<(const krToolPath& toolPath);
+  krBOCadcamTypes& operator<<(const krTool& tool);
 
  private:
   misc::krBOBasicTypes basic_;
   krBOHelper helper_;
+  krBOTools tools_;
 };
 
 }  // namespace cadcam

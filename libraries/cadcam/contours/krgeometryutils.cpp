@@ -60,3 +60,12 @@ bool AreExtremumPointsInEndpoints(const std::vector<kr2dContour<double>::Element
 }
 
 }  // namespace cadcam::krGeometryUtils
+
+namespace cadcam {
+
+bool AreLinesCoincident(const kr2dLine<double>& a, const kr2dLine<double>& b) {
+  return (a.GetStartPoint() == b.GetStartPoint() && a.GetEndPoint() == b.GetEndPoint()) ||
+         (a.GetStartPoint() == b.GetEndPoint() && a.GetEndPoint() == b.GetStartPoint());
+}
+
+}  // namespace cadcam

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dline.h"
 
 namespace cadcam::krGeometryUtils {
 
@@ -24,3 +25,10 @@ KR_EXPORT bool IsExtremumPointsInEndpoints(const kr2dGeometry<double>& geometry)
 KR_EXPORT bool AreExtremumPointsInEndpoints(const std::vector<kr2dContour<double>::Element>& geometries);
 
 }  // namespace cadcam::krGeometryUtils
+
+namespace cadcam {
+
+// Whether both are exactly the same segment, in either direction.
+KR_EXPORT bool AreLinesCoincident(const kr2dLine<double>& a, const kr2dLine<double>& b);
+
+}  // namespace cadcam

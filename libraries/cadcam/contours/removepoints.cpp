@@ -64,7 +64,7 @@ class Sector {
 // Finds the points that stay.
 class Reducer {
  public:
-  Reducer(const std::vector<Point>& points, double tolerance)
+  Reducer(std::span<const Point> points, double tolerance)
       : points_(points), tolerance_(std::abs(tolerance)) {}
 
   // The last point before the first one whose segment from the anchor misses a point between.
@@ -91,7 +91,7 @@ class Reducer {
     return true;
   }
 
-  const std::vector<Point>& points_;
+  std::span<const Point> points_;
   double tolerance_;
   // For each point from the anchor on: how far from it the points up to there lie, of those that can be
   // missed.
@@ -134,6 +134,13 @@ PolyLine Reduce(const PolyLine& polyline, double tolerance, bool keepSeam, const
 }
 
 }  // namespace
+
+std::vector<size_t> FindKeptPoints(std::span<const Point> run, double tolerance) {
+  std::vector<size_t> kept{0};
+  Reducer reducer(run, tolerance);
+  while (kept.back() + 1 < run.size()) kept.push_back(reducer.FindNext(kept.back()));
+  return kept;
+}
 
 PolyLine CreateReduced(const PolyLine& polyline, double tolerance, bool keepSeam) {
   return Reduce(polyline, tolerance, keepSeam, {}, 0, 1);

@@ -4,6 +4,7 @@
 // point between by more than the tolerance. Fewer than three points stay as they are.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "cadcam/geometry/kr2dpolyline.h"
@@ -20,5 +21,8 @@ KR_EXPORT void RemovePoints(kr2dPolyLine<double>& polyline, double tolerance, bo
                             misc::krAutoPointer<interact::krUpdateHandlerBase> handler = {});
 KR_EXPORT void RemovePoints(std::vector<kr2dPolyLine<double>>& polylines, double tolerance, bool keepSeam,
                             misc::krAutoPointer<interact::krUpdateHandlerBase> handler = {});
+
+// The indices of the points of a run that stay, its first and its last point among them.
+std::vector<size_t> FindKeptPoints(std::span<const krTPoint2d<double>> run, double tolerance);
 
 }  // namespace cadcam::kr2dPolyLineUtils

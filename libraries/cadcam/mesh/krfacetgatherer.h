@@ -96,8 +96,13 @@ class krFacetGatherer {
   }
 
   uint32_t AddPoint(const krTPoint3d<T>& p) {
-    auto index = static_cast<uint32_t>(points_.size());
+    const auto index = static_cast<uint32_t>(points_.size());
     if (options_.sharePoints) {
+      // Neighbours mostly follow each other in a file.
+      if (!triangles_.empty()) {
+        for (const uint32_t vertex : triangles_.back().vertices)
+          if (HaveEqualBits(points_[vertex], p)) return vertex;
+      }
       const uint32_t found = table_.FindOrInsert(
           HashPoint(p), index, [&](uint32_t other) { return HaveEqualBits(points_[other], p); });
       if (found != index) return found;

@@ -5,6 +5,7 @@
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "misc/krstringtokenizer.h"
+#include "misc/trimblanks.h"
 
 namespace cadcam {
 
@@ -21,7 +22,7 @@ class krParserSTL {
     while (std::getline(stream, line)) {
       misc::krstring text(line);
       text.ToLower();
-      tokenizer_.Tokenize(Trim(text.Wide()));
+      tokenizer_.Tokenize(std::wstring(misc::TrimBlanks(text.Wide())));
       if (tokenizer_.GetTokenCount() == 0) continue;
       // After a solid only another solid is read on.
       if (afterSolid && Token(0) != L"solid") return;
@@ -32,10 +33,6 @@ class krParserSTL {
   }
 
  private:
-  static std::wstring Trim(const std::wstring& line) {
-    const size_t first = line.find_first_not_of(L" \t\r"), last = line.find_last_not_of(L" \t\r");
-    return first == line.npos ? std::wstring() : line.substr(first, last - first + 1);
-  }
   const std::wstring& Token(size_t i) const { return tokenizer_.GetToken(i).Wide(); }
   size_t CountTokens() const { return tokenizer_.GetTokenCount(); }
   krTPoint3d<double> ReadPoint(size_t firstToken) const {

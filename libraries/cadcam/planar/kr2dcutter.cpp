@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "cadcam/contours/getsubgeometry.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krpolylineintersection.h"
+#include "cadcam/planar/krparameterintervals.h"
+#include "cadcam/spatial/krboundingboxestree.h"
 
 namespace intersect {
 
@@ -64,11 +67,8 @@ kr2dPolygonBasedCutter::kr2dPolygonBasedCutter(kr2dPolyLine<double> polygon) : p
 }
 
 bool kr2dPolygonBasedCutter::IsLineOnBoundary(const Line& line) const {
-  const Point start = line.GetStartPoint(), end = line.GetEndPoint();
-  return std::any_of(polygon_.GetLinesBegin(), polygon_.GetLinesEnd(), [&](const Line& edge) {
-    return (edge.GetStartPoint() == start && edge.GetEndPoint() == end) ||
-           (edge.GetStartPoint() == end && edge.GetEndPoint() == start);
-  });
+  return std::any_of(polygon_.GetLinesBegin(), polygon_.GetLinesEnd(),
+                     [&](const Line& edge) { return AreLinesCoincident(edge, line); });
 }
 
 void kr2dPolygonBasedCutter::GetSplitParameters(const kr2dGeometry<double>& geometry,
@@ -78,6 +78,65 @@ void kr2dPolygonBasedCutter::GetSplitParameters(const kr2dGeometry<double>& geom
 
 bool kr2dPolygonBasedCutter::IsInside(const Point& p) const {
   return GetPointLocation(p, polygon_, 1e-12) == PointLocation::Inside;
+}
+
+kr2dLine<double> OffsetLine(const krTPoint2d<double>& start, const krTPoint2d<double>& end,
+                            double startOffset, double endOffset) {
+  const krTPoint2d<double> along = (end - start).Normalized(), left(-along.y, along.x);
+  return {start + left * startOffset, end + left * endOffset};
+}
+
+namespace {
+
+kr2dPolyLine<double> BuildTrapeze(const krTPoint2d<double>& start, const krTPoint2d<double>& end,
+                                  double startOffset, double endOffset) {
+  const kr2dLine<double> left = OffsetLine(start, end, startOffset, endOffset);
+  const kr2dLine<double> right = OffsetLine(start, end, -startOffset, -endOffset);
+  kr2dPolyLine<double> polygon;
+  for (const auto& p :
+       {left.GetStartPoint(), left.GetEndPoint(), right.GetEndPoint(), right.GetStartPoint()}) {
+    if (polygon.GetPoints().empty() || Distance(polygon.GetPoints().back(), p) > 1e-12) polygon.AddPoint(p);
+  }
+  polygon.Close();
+  return polygon;
+}
+
+}  // namespace
+
+kr2dTrapezeCutter::kr2dTrapezeCutter(const Point& start, const Point& end, double startOffset,
+                                     double endOffset)
+    : kr2dPolygonBasedCutter(BuildTrapeze(start, end, startOffset, endOffset)) {}
+
+namespace {
+
+std::vector<double> GetKeptIntervals(const kr2dGeometry<double>& geometry,
+                                     const std::vector<misc::krAutoPointer<kr2dCutter>>& cutters,
+                                     const krBoundingBoxesTree& tree) {
+  std::vector<double> kept{0, 1};
+  tree.Traverse(geometry.GetBoundingBox(), [&](size_t i) {
+    krContourArcFitterInternal::IntersectIntervals(kept, cutters[i]->Cut(geometry));
+    return kept.empty();
+  });
+  return kept;
+}
+
+}  // namespace
+
+void TrimContour(kr2dContour<double>& contour, const std::vector<misc::krAutoPointer<kr2dCutter>>& cutters) {
+  if (contour.GetElements().empty()) return;
+  const kr2dBoundingBox<double> box = contour.GetBoundingBox();
+  const double shortest = (box.min.Length() + box.max.Length() + 1) * 1e-12;
+  const auto tree = krBoundingBoxesTree::Build(cutters);
+  std::vector<kr2dContour<double>::Element> pieces;
+  for (const auto& element : std::as_const(contour).GetElements()) {
+    const std::vector<double> kept = GetKeptIntervals(*element, cutters, tree);
+    for (size_t i = 0; i < kept.size(); i += 2) {
+      if (kept[i + 1] - kept[i] <= 1e-12) continue;
+      const auto piece = GetSubGeometry(*element, kept[i], kept[i + 1]);
+      if (piece->GetLength() > shortest) pieces.push_back(piece);
+    }
+  }
+  contour.GetElements() = std::move(pieces);
 }
 
 }  // namespace intersect

@@ -72,4 +72,20 @@ class KR_EXPORT kr2dPolygonBasedCutter : public kr2dCutter {
   cadcam::kr2dPolyLine<double> polygon_;
 };
 
+// A segment with both its ends moved to the left of its direction, or to the right by negative offsets.
+cadcam::kr2dLine<double> OffsetLine(const cadcam::krTPoint2d<double>& start,
+                                    const cadcam::krTPoint2d<double>& end, double startOffset,
+                                    double endOffset);
+
+// The band along both sides of a segment, as far to each side as the offsets say at its start and its end.
+class KR_EXPORT kr2dTrapezeCutter final : public kr2dPolygonBasedCutter {
+ public:
+  kr2dTrapezeCutter(const Point& start, const Point& end, double startOffset, double endOffset);
+};
+
+// Keeps the parts of the contour's lines and arcs that lie outside all cutters or along their outlines. What
+// remains may have gaps.
+KR_EXPORT void TrimContour(cadcam::kr2dContour<double>& contour,
+                           const std::vector<misc::krAutoPointer<kr2dCutter>>& cutters);
+
 }  // namespace intersect

@@ -15,18 +15,15 @@ void krMoveReportsToolPathMapper::SetMoveReport(const Move& move, const krMoveRe
 }
 
 const krMoveReports& krMoveReportsToolPathMapper::GetMoveReport(const Move& move) const {
-  move.GetChecked();
-  const auto found = byMove_.find(move);
-  if (found == byMove_.end()) {
-    throw misc::krException(
-        0, L"krMoveReportsToolPathMapper ->  No move report found for the given toolpath move.");
-  }
-  return found->second;
+  if (const krMoveReports* reports = FindMoveReport(move)) return *reports;
+  throw misc::krException(
+      0, L"krMoveReportsToolPathMapper ->  No move report found for the given toolpath move.");
 }
 
-bool krMoveReportsToolPathMapper::HasMoveReport(const Move& move) const {
+const krMoveReports* krMoveReportsToolPathMapper::FindMoveReport(const Move& move) const {
   move.GetChecked();
-  return byMove_.contains(move);
+  const auto found = byMove_.find(move);
+  return found == byMove_.end() ? nullptr : &found->second;
 }
 
 }  // namespace cadcam

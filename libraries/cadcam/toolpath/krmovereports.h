@@ -105,7 +105,9 @@ class KR_EXPORT krMoveReportsToolPathMapper {
   void SetMoveReport(const Move& move, const krMoveReports& reports);
   // A move without reports raises.
   const krMoveReports& GetMoveReport(const Move& move) const;
-  bool HasMoveReport(const Move& move) const;
+  // Null for a move without reports.
+  const krMoveReports* FindMoveReport(const Move& move) const;
+  bool HasMoveReport(const Move& move) const { return FindMoveReport(move); }
   bool IsEmpty() const { return byMove_.empty(); }
   void Clear() { byMove_.clear(); }
 

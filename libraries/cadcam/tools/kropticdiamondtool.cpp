@@ -1,5 +1,6 @@
 #include "cadcam/tools/kropticdiamondtool.h"
 
+#include "cadcam/tools/krtoolchecks.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -9,11 +10,6 @@ namespace {
 using mathdef::kDegToRad;
 using Point = krTPoint3d<double>;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
-
-// Conditions say what is right, so that a value that is no number fails.
-void Require(bool condition, int code) {
-  if (!condition) throw krcadcamException(code);
-}
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include "cadcam/tools/krrevolvedtool.h"
 
+#include "cadcam/tools/krtoolchecks.h"
 #include "cadcam/tools/krtoolpartprofilevalidation.h"
 
 namespace cadcam {
@@ -11,12 +12,10 @@ void krToolWithHolder::Scale(Units units, const double& factor) {
 
 krRevolvedTool::krRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor, Units units)
     : krToolWithHolder(holder, arbor, units) {
-  try {
+  Construct(2106, [&] {
     ValidateRevolvedPart(holder, kHolderProfileRules);
     ValidateRevolvedPart(arbor, kArborProfileRules);
-  } catch (const misc::krException& cause) {
-    throw krcadcamException(2106, &cause);
-  }
+  });
 }
 
 }  // namespace cadcam

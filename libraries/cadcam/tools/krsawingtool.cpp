@@ -1,7 +1,6 @@
 #include "cadcam/tools/krsawingtool.h"
 
-#include <cmath>
-
+#include "cadcam/tools/krtoolchecks.h"
 #include "cadcam/tools/krtoolpartprofilevalidation.h"
 
 namespace cadcam {
@@ -11,20 +10,14 @@ namespace {
 constexpr double kSmallest = 1e-12;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
-void RequirePositive(double value, int code) {
-  if (!(value > kSmallest && std::isfinite(value))) throw krcadcamException(code);
-}
-
 }  // namespace
 
 krSawingTool::krSawingTool(const krHolderDefinition& holder, double bladeThickness, Units units)
     : krToolWithHolder(holder, krArborDefinition(units), units), bladeThickness_(bladeThickness) {
-  try {
+  Construct(2300, [&] {
     ValidateRevolvedPart(holder, kHolderProfileRules);
     RequirePositive(bladeThickness, 2302);
-  } catch (const misc::krException& cause) {
-    throw krcadcamException(2300, &cause);
-  }
+  });
 }
 
 void krSawingTool::Scale(Units units, const double& factor) {

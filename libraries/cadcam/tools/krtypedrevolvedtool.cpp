@@ -1,13 +1,17 @@
 #include "cadcam/tools/krtypedrevolvedtool.h"
 
+#include "cadcam/tools/krtoolchecks.h"
+
 namespace cadcam {
 
 namespace {
 
+using Point = krTPoint2d<double>;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
 constexpr double kLengthSlack = 1e-6, kSmallest = 1e-12;
 
-void Require(bool condition, int code) {
-  if (!condition) throw krcadcamException(code);
+krTool::Box MakeCylinderBox(double radius, double height) {
+  return {{-radius, -radius, 0}, {radius, radius, height}};
 }
 
 }  // namespace
@@ -20,12 +24,12 @@ krShoulderDefinitionExtender::krShoulderDefinitionExtender(double shoulderDiamet
 }
 
 void krShoulderDefinitionExtender::SetShoulderDiameter(double diameter) {
-  Require(diameter > kSmallest && std::isfinite(diameter), 2185);
+  RequirePositive(diameter, 2185);
   shoulderDiameter_ = diameter;
 }
 
 void krShoulderDefinitionExtender::SetShoulderBaseLength(double length) {
-  Require(length > kSmallest && std::isfinite(length), 2186);
+  RequirePositive(length, 2186);
   shoulderBaseLength_ = length;
 }
 
@@ -34,62 +38,78 @@ void krShoulderDefinitionExtender::Scale(Units, const double& factor) {
   shoulderBaseLength_ *= factor;
 }
 
-krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions,
-                                         const krShoulderDefinitionExtender& shoulder, Units units)
-    : krRevolvedTool(dimensions.holder, dimensions.arbor, units),
+krTypedRevolvedTool::Dimensions krTypedRevolvedTool::Dimensions::WithShoulder(double shoulderDiameter,
+                                                                              double baseLength) const {
+  Dimensions result = *this;
+  if (!shoulder && std::isfinite(shoulderDiameter) && std::isfinite(baseLength))
+    result.shoulder.emplace(shoulderDiameter, baseLength, units);
+  return result;
+}
+
+krTypedRevolvedTool::Dimensions krTypedRevolvedTool::Dimensions::WithoutShank() const {
+  Dimensions result = *this;
+  result.shoulderLength = fluteLength;
+  result.shoulder.reset();
+  return result;
+}
+
+krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions)
+    : krRevolvedTool(dimensions.holder, dimensions.arbor, dimensions.units),
       diameter_(dimensions.diameter),
       fluteLength_(dimensions.fluteLength),
       shoulderLength_(dimensions.shoulderLength),
-      shoulder_(shoulder) {
+      shoulder_(dimensions.shoulder.value_or(krShoulderDefinitionExtender(1, 1, dimensions.units))) {
   ValidateDimensions();
-  ValidateShoulderBaseLength();
-}
-
-krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions, Units units)
-    : krRevolvedTool(dimensions.holder, dimensions.arbor, units),
-      diameter_(dimensions.diameter),
-      fluteLength_(dimensions.fluteLength),
-      shoulderLength_(dimensions.shoulderLength),
-      shoulder_(1.0, 1.0, units) {
-  ValidateDimensions();
-  shoulder_.SetShoulderBaseLength(fluteLength_);
-  shoulder_.SetShoulderDiameter(diameter_);
-  ValidateShoulderBaseLength();
-}
-
-void krTypedRevolvedTool::ValidateShoulderBaseLength() const {
+  if (!dimensions.shoulder) {
+    shoulder_.SetShoulderBaseLength(fluteLength_);
+    shoulder_.SetShoulderDiameter(diameter_);
+  }
   const double base = shoulder_.GetShoulderBaseLength();
   Require(fluteLength_ - kSmallest <= base && base <= shoulderLength_ + kSmallest, 2187);
 }
 
 void krTypedRevolvedTool::ValidateDimensions() const {
-  try {
-    Require(diameter_ >= 0 && std::isfinite(diameter_), 2105);
-    Require(fluteLength_ > 0 && fluteLength_ - kLengthSlack <= shoulderLength_, 2103);
+  Construct(2158, [&] {
+    RequireAtLeast(diameter_, 0, 2105);
     Require(std::isfinite(shoulderLength_), 2107);
-  } catch (const krcadcamException& cause) {
-    throw krcadcamException(2158, &cause);
-  }
+    Require(fluteLength_ > 0 && fluteLength_ - kLengthSlack <= shoulderLength_, 2103);
+  });
 }
 
-void krTypedRevolvedTool::ValidateDiameterNotZero(double diameter) {
-  Require(diameter != 0.0, 2105);
+void krTypedRevolvedTool::ValidateDiameterNotZero() const {
+  Require(diameter_ != 0, 2105);
+}
+
+krTypedRevolvedTool::Dimensions krTypedRevolvedTool::MakeDefaults(double diameter, double fluteLength,
+                                                                  double shoulderLength,
+                                                                  const std::vector<Point>& arbor,
+                                                                  double holderRadius) {
+  return {kMetric,
+          diameter,
+          fluteLength,
+          shoulderLength,
+          CreateHolderFromPoints({{holderRadius, 0}, {23, 0}, {25, 2}, {25, 30}}, kMetric),
+          CreateArborFromPoints(arbor, kMetric)};
+}
+
+krTypedRevolvedTool::Dimensions krTypedRevolvedTool::MakeUnitDefaults() {
+  return {
+      kMetric, 1, 1, 1.5, CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1, 0.5, kMetric)};
 }
 
 bool krTypedRevolvedTool::HasShoulderExtension() const {
-  return std::abs(shoulder_.GetShoulderDiameter() - diameter_) > kSmallest;
+  return std::abs(shoulder_.GetShoulderDiameter() - GetUpperDiameter()) > kSmallest;
 }
 
 krTool::Box krTypedRevolvedTool::GetCuttingPartBox() const {
-  const double radius = diameter_ / 2;
-  return {{-radius, -radius, 0}, {radius, radius, fluteLength_}};
+  return MakeCylinderBox(std::max(diameter_, GetUpperDiameter()) / 2, fluteLength_);
 }
 
 krTool::Box krTypedRevolvedTool::GetBoundingBox(int parts) const {
-  const double radius = shoulder_.GetShoulderDiameter() / 2;
   PartStack stack(parts);
   stack.Add(CuttingPart, GetCuttingPartBox());
-  stack.Add(NonCuttingPart, {{-radius, -radius, 0}, {radius, radius, shoulderLength_ - fluteLength_}});
+  stack.Add(NonCuttingPart,
+            MakeCylinderBox(shoulder_.GetShoulderDiameter() / 2, shoulderLength_ - fluteLength_));
   stack.Add(ArborPart, GetArbor().GetSolidDefinition().GetBoundingBox());
   stack.Add(HolderPart, GetHolder().GetSolidDefinition().GetBoundingBox());
   return stack.GetResult();
@@ -101,6 +121,34 @@ void krTypedRevolvedTool::Scale(Units units, const double& factor) {
   fluteLength_ *= factor;
   shoulderLength_ *= factor;
   shoulder_.ChangeUnits(units, factor == 1.0);
+  ScaleShape(factor);
+}
+
+double krRoundedTool::GetEffectiveRadius(krCornerRadiusType type, double cornerRadius, double fullRadius) {
+  switch (type) {
+    case krCornerRadiusType::None:
+      return 0;
+    case krCornerRadiusType::Corner:
+      return cornerRadius;
+    case krCornerRadiusType::Full:
+      return fullRadius;
+  }
+  throw krcadcamException(2109);
+}
+
+void krRoundedTool::ApplyCornerRadiusType(double fullRadius, double otherRadius) {
+  cornerRadius_ = GetEffectiveRadius(cornerRadiusType_, cornerRadius_, fullRadius);
+  if (cornerRadiusType_ == krCornerRadiusType::Corner && std::abs(cornerRadius_) <= kLengthSlack &&
+      std::abs(otherRadius) <= kLengthSlack)
+    cornerRadiusType_ = krCornerRadiusType::None;
+}
+
+void krRoundedTool::ValidateCornerFitsDiameter(double cornerRadius) const {
+  Require(std::isfinite(cornerRadius) && 2 * cornerRadius - kLengthSlack <= GetToolDiameter(), 2117);
+}
+
+void krTaperedTool::ValidateTaperAngle(double angle, double largest) {
+  Require(angle >= 0.1 && angle <= largest, 2122);
 }
 
 }  // namespace cadcam

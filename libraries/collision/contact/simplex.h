@@ -1,6 +1,9 @@
 // The pieces of a triangle mesh: corner (punkt.h), edge (kante.h) and triangle (dreieck.h), in the world.
 #pragma once
 
+#include <optional>
+#include <utility>
+
 #include "collision/contact/tippunkt.h"
 #include "collision/contact/werkzeug.h"
 
@@ -15,6 +18,11 @@ class KR_EXPORT Simplex {
   virtual Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) = 0;
 
   virtual double AbstandPunkt(const Vektor& point) const = 0;
+
+  // The first and the last t at which the element, moved from the tool position by t * direction (in the
+  // element's frame), touches. A direction of no length raises WerkzeugFehler.
+  std::optional<std::pair<double, double>> KollisionsIntervall(const Tippunkt& tip, const Werkzeug& element,
+                                                               const Vektor& direction);
 };
 
 // An element's answer, turned into the world.

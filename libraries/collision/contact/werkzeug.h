@@ -45,8 +45,8 @@ class KR_EXPORT Werkzeug {
   struct Linienkontakt : Kontakt {
     bool gilt;  // false: the triangle on the inward side of the line comes closer or reaches deeper
   };
-  // The smallest distance over the whole line. One that is nearly perpendicular to the axis ends at the
-  // point and at point + direction: over a flat face all its points would be equally near.
+  // The smallest distance over the whole line. One that is perpendicular to the axis ends at the point and at
+  // point + direction: over a flat face all its points would be equally near.
   Linienkontakt AbstandGerade(const Vektor& point, const Vektor& direction, const Vektor& inward = {}) const;
 
   // The smallest distance over the whole plane; the normal is a unit vector.
@@ -71,14 +71,16 @@ class KR_EXPORT Werkzeug {
   // The curve point with the smallest signed distance, and its place. Where the search has found a point
   // on the border between two pieces it says so in the place: seen again, rounding could hide it.
   struct Tiefpunkt {
-    double z;
+    double height;  // on the curve
     Profillage lage;
   };
   virtual Tiefpunkt Tiefster(const Profilkurve& curve) const = 0;
 
-  // Points of this height within this radius are equally far from the element: those over, under or next to
-  // a flat face. 0 where there is none.
-  virtual double FlacherRadius(double z) const;
+  // The same of another element, for those made from one.
+  static Profillage GetLage(const Werkzeug& element, Profilpunkt point) { return element.Lage(point); }
+  static Tiefpunkt GetTiefster(const Werkzeug& element, const Profilkurve& curve) {
+    return element.Tiefster(curve);
+  }
 
  private:
   double huellradius_, middleHeight_;

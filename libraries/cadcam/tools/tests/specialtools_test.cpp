@@ -6,6 +6,7 @@
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/krspeedshapetool.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/tools/tests/toolcases.h"
 
 namespace {
 
@@ -21,6 +22,74 @@ unsigned int CodeOf(const std::function<void()>& action) {
     return exception.GetErrorCode();
   }
   return 0xFFFFFFFF;
+}
+
+TEST(SpecialTools, AreWhatTheirValuesSay) {
+  using test::Kind, test::ToolCase, test::Values;
+  const krHolderDefinition holder = CreateCylindricalHolder(30, 40, kMetric);
+  const krArborDefinition arbor = CreateCylindricalArbor(8, 10, kMetric);
+  const ToolCase cases[] = {
+      {"chain saw",
+       {{20, Kind::Length, {2163, 0}, {0}},
+        {100, Kind::Length, {2303, 0}, {0}},
+        {5, Kind::Length, {2300, 2302}, {0}},
+        {500, Kind::Length, {2304, 0}, {0}},
+        {300, Kind::Length, {2305, 0}, {0}},
+        {80, Kind::Length, {2307, 0}, {0}}},
+       {100, 500, 500, 500},
+       [&](const Values& v) {
+         return krChainSawTool(holder, {v[0], 0, 1, v[1], v[2], v[3], v[4], v[5]}, kMetric);
+       },
+       +[](const krChainSawTool& saw) {
+         const auto& blade = saw.GetBlade();
+         return Values{blade.cornerRadius, blade.width,          blade.thickness,
+                       blade.length,       blade.straightLength, blade.upperWidth};
+       }},
+      {"wire",
+       {{0.25}, {100}},
+       {0.25, 100, 100, 100},
+       [&](const Values& v) { return krWireTool(v[0], v[1], kMetric, false); },
+       +[](const krWireTool& wire) {
+         return Values{wire.GetWireDiameter(), wire.GetWireLength()};
+       }},
+      {"speed shape",
+       {{4}, {30}, {1}, {8}, {45, Kind::Number}, {60, Kind::Number}, {50}, {2}},
+       {2, 8, 8, 18},
+       [&](const Values& v) {
+         return krSpeedShapeTool(holder, arbor, {v[0], v[1], v[2], v[3], v[4], v[5], v[6], v[7]}, kMetric);
+       },
+       +[](const krSpeedShapeTool& tool) {
+         const auto& s = tool.GetShape();
+         return Values{s.width,      s.length,    s.cornerRadius, s.conicLength,
+                       s.conicAngle, s.rampAngle, s.arcRadius,    s.depth};
+       }},
+      {"optic diamond",
+       {{0.5, Kind::Length, {3400, 0}, {0}},
+        {60, Kind::Number, {3401, 0}, {0, 90}},
+        {25, Kind::Number, {3403, 0}, {-1, 90}},
+        {-15, Kind::Number, {3402, 0}, {-90, 90}},
+        {4, Kind::Length, {3404, 0}, {0}},
+        {2, Kind::Length, {3404, 0}, {0}},
+        {1, Kind::Length, {3404, 0}, {0}}},
+       {2, 4, 4, 14},
+       [&](const Values& v) {
+         return krOpticDiamondTool(holder, arbor,
+                                   {.radius = v[0],
+                                    .includedAngle = v[1],
+                                    .clearanceAngle = v[2],
+                                    .rakeAngle = v[3],
+                                    .length = v[4],
+                                    .width = v[5],
+                                    .thickness = v[6]},
+                                   kMetric);
+       },
+       +[](const krOpticDiamondTool& tool) {
+         const auto& s = tool.GetShape();
+         return Values{s.radius, s.includedAngle, s.clearanceAngle, s.rakeAngle,
+                       s.length, s.width,         s.thickness};
+       }},
+  };
+  for (const ToolCase& row : cases) CheckTool(row);
 }
 
 TEST(krChainSawTool, ChecksAndMeasuresItsBlade) {

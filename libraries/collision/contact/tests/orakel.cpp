@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "collision/contact/dreieck.h"
+#include "collision/contact/fehler.h"
 #include "collision/contact/kante.h"
 #include "collision/contact/punkt.h"
 
@@ -57,22 +58,34 @@ std::string toText(const Vektor& v) {
 class Vergleich {
  public:
   Vergleich(const Werkzeug& element, const Orakel& oracle, bool onGrid, unsigned seed)
-      : element_(element),
-        oracle_(oracle),
-        onGrid_(onGrid),
-        tolerance_(1e-8 * std::max(10.0, element.GetHuellradius())),
-        random_(seed) {}
+      : element_(element), oracle_(oracle), onGrid_(onGrid), random_(seed) {}
 
   void RunCase() {
-    const Vektor a = MakePoint(), c = MakePoint();
-    Vektor b = MakePoint();
+    const Vektor a = MakePoint();
+    Vektor b = MakePoint(), c = MakePoint();
+    tolerance_ = 1e-8 * std::max(10.0, element_.GetHuellradius());
     if (!onGrid_) {
-      // Every eighth edge is almost perpendicular to the axis, every eighth almost parallel to it.
+      // Every fourth edge and every eighth triangle is almost perpendicular to the axis, every eighth edge
+      // almost parallel to it.
       const double nearly = std::pow(10, -std::uniform_real_distribution<double>(2, 14)(random_));
       const unsigned kind = random_() % 8;
-      if (kind == 0) b.z = a.z + (b.z - a.z) * nearly;
-      if (kind == 1) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
+      if (kind <= 1) b.z = a.z + (b.z - a.z) * nearly;
+      if (kind == 1) {
+        c.z = a.z + (c.z - a.z) * nearly;
+        tolerance_ *= 10;  // over a flat face almost all its points are equally near
+      }
+      if (kind == 2) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
     }
+    try {
+      CompareAll(a, b, c);
+    } catch (const WerkzeugFehler&) {
+      Check(false, "exception", 0, 0, {a, b, c});
+    }
+  }
+  const Pruefergebnis& GetResult() const { return result_; }
+
+ private:
+  void CompareAll(const Vektor& a, const Vektor& b, const Vektor& c) {
     ComparePoint(a);
     CompareHeight(a);
     if (Distance(a, b) < 0.1 || (b - a).Cross(c - a).Length() < 0.1) return;
@@ -80,10 +93,12 @@ class Vergleich {
     CompareLine(a, b - a);
     CompareSimplex("triangle", Dreieck(a, b, c), oracle_.Dreieck(a, b, c), {a, b, c});
     ComparePlane(a, (b - a).Cross(c - a).Normalized());
+    const Vektor direction = MakePoint();
+    if (direction == Vektor()) return;
+    CompareTranslation("edge", Kante(a, b), direction, {a, b, direction});
+    CompareTranslation("triangle", Dreieck(a, b, c), direction, {a, b, c, direction});
   }
-  const Pruefergebnis& GetResult() const { return result_; }
 
- private:
   Vektor MakePoint() {
     const double reach = std::max(2.0, 1.5 * element_.GetHuellradius());
     std::uniform_real_distribution<double> range(-reach, reach);
@@ -134,6 +149,27 @@ class Vergleich {
                  simplex.AbstandPunkt(kontakt.punkt + kontakt.normale * kontakt.abstand), input);
   }
 
+  // By the distances, which CompareSimplex has checked.
+  template <class Simplexart>
+  void CompareTranslation(const std::string& what, Simplexart simplex, const Vektor& direction,
+                          std::initializer_list<Vektor> input) {
+    const auto distanceAt = [&](double t) {
+      return simplex.AbstandWerkzeug(Tippunkt(direction * t, {0, 0, 1}), element_).abstand;
+    };
+    const auto interval = simplex.KollisionsIntervall(Tippunkt(), element_, direction);
+    if (interval) {
+      const auto [from, to] = *interval;
+      Check(std::abs(distanceAt(from)) <= tolerance_ && std::abs(distanceAt(to)) <= tolerance_ &&
+                distanceAt((from + to) / 2) <= tolerance_ && distanceAt(from - 1e-3) > -tolerance_ &&
+                distanceAt(to + 1e-3) > -tolerance_,
+            what + " translation", from, to, input);
+    } else {
+      const double range = 4 * element_.GetHuellradius() / direction.Length();
+      const double closest = convexMinimum(distanceAt, -range, range);
+      Check(closest > -tolerance_, what + " translation without contact", closest, 0, input);
+    }
+  }
+
   void ComparePoint(const Vektor& p) {
     const double expected = oracle_.Punkt(p);
     CompareSimplex("point", Punkt(p), expected, {p});
@@ -153,7 +189,7 @@ class Vergleich {
   }
 
   void CompareLine(const Vektor& p, const Vektor& d) {
-    const bool isSegment = std::abs(d.z) * 1e6 < vecLen2(d);
+    const bool isSegment = std::abs(d.z) < 1e-12 * d.Length();
     const Vektor end = d * (isSegment ? 1 : 1000 / d.Length());
     const double expected = oracle_.Strecke(isSegment ? p : p - end, p + end);
     const Kontakt kontakt = element_.AbstandGerade(p, d);
@@ -175,7 +211,7 @@ class Vergleich {
   const Werkzeug& element_;
   const Orakel& oracle_;
   const bool onGrid_;
-  const double tolerance_;  // mm; the engine compares angles to 1e-8
+  double tolerance_ = 0;  // mm
   std::mt19937 random_;
   Pruefergebnis result_;
 };

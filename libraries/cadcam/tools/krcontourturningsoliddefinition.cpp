@@ -1,0 +1,34 @@
+#include "cadcam/tools/krcontourturningsoliddefinition.h"
+
+#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
+#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/tools/krtypedextrudedtool.h"
+
+namespace cadcam {
+
+krContourTurningSolidDefinition::krContourTurningSolidDefinition(const kr2dContour<double>& contour,
+                                                                 double depth, krToolHand hand,
+                                                                 krShankKind shankKind, Units units)
+    : krTypedExtrudedSolidDefinition(depth, shankKind, hand, units), contour_(contour) {
+  if (contour_.GetElements().empty()) return;
+  if (!contour_.IsValid(0) || kr2dSelfIntersectionChecker::HasSelfIntersections(contour_)) {
+    throw krcadcamException(3415);
+  }
+  kr2dContourUtils::ReplaceFlatArcsWithLines(contour_);
+}
+
+void krContourTurningSolidDefinition::Scale(Units units, const double& factor) {
+  krTypedExtrudedSolidDefinition::Scale(units, factor);
+  contour_ = kr2dContourTransformationVisitor<double>::Scale(contour_, factor);
+}
+
+krSolidDefinition::Box krContourTurningSolidDefinition::GetBoundingBox() const {
+  return ExtrudeTurningOutline(contour_, *this, 0.0).GetBoundingBox();
+}
+
+misc::krAutoPointer<krSolidDefinition> krContourTurningSolidDefinition::Clone() const {
+  return misc::MakeAutoPointer<krContourTurningSolidDefinition>(*this);
+}
+
+}  // namespace cadcam

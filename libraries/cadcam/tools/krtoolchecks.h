@@ -1,0 +1,36 @@
+// What the constructors of tools check with.
+//
+// Conditions say what is right, so that a value that is no number fails.
+#pragma once
+
+#include <cmath>
+
+#include "misc/krcadcamexception.h"
+
+namespace cadcam {
+
+inline void Require(bool condition, int code) {
+  if (!condition) throw krcadcamException(code);
+}
+// Infinite values fail too.
+inline void RequireAtLeast(double value, double smallest, int code) {
+  Require(value >= smallest && std::isfinite(value), code);
+}
+inline void RequireAbove(double value, double limit, int code) {
+  Require(value > limit && std::isfinite(value), code);
+}
+inline void RequirePositive(double value, int code) {
+  RequireAbove(value, 1e-12, code);
+}
+
+// What the checks raise becomes the cause of the code.
+template <class Checks>
+void Construct(int code, const Checks& checks) {
+  try {
+    checks();
+  } catch (const misc::krException& cause) {
+    throw krcadcamException(code, &cause);
+  }
+}
+
+}  // namespace cadcam
