@@ -77,6 +77,12 @@ class KR_EXPORT Werkzeug {
   };
   virtual Tiefpunkt Tiefster(const Profilkurve& curve) const = 0;
 
+  // The same of another element, for those made from one.
+  static Profillage GetLage(const Werkzeug& element, Profilpunkt point) { return element.Lage(point); }
+  static Tiefpunkt GetTiefster(const Werkzeug& element, const Profilkurve& curve) {
+    return element.Tiefster(curve);
+  }
+
  private:
   double huellradius_, middleHeight_;
 };
