@@ -69,8 +69,8 @@ class KR_EXPORT Werkzeug {
   virtual Profillage Lage(Profilpunkt point) const = 0;
 
   // The curve point with the smallest signed distance, and its place; planes ask by a line through the axis.
-  // Where the search has found a point
-  // on the border between two pieces it says so in the place: seen again, rounding could hide it.
+  // Where the search has found a point on the border between two pieces it says so in the place: seen again,
+  // rounding could hide it.
   struct Tiefpunkt {
     double height;  // on the curve
     Profillage lage;
