@@ -64,7 +64,7 @@ TEST(krSolidDefinition, Boxes) {
   EXPECT_NEAR(extruded.GetPolygons()[0].Area(), 5, 1e-9);
   auto turned = contours;
   turned.axisPoint = {1, 0, 0};
-  ExpectBox(krExtrudedSolidDefinition(turned, {0, 0, 7}, kMetric).GetBoundingBox(), {{2, 0, 1}, {9, 5, 3}});
+  ExpectBox(krExtrudedSolidDefinition(turned, {0, 0, 7}, kMetric).GetBoundingBox(), {{2, 1, 0}, {9, 3, 5}});
 }
 
 TEST(krSolidDefinition, ExtrudedContoursAreRepaired) {
