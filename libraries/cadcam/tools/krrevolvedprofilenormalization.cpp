@@ -7,9 +7,9 @@
 #include "cadcam/contours/kr2dcontourutils.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/contours/splitbyline.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
+#include "cadcam/planar/kr2dcontoursplit.h"
 #include "cadcam/tools/krprofilelines.h"
 #include "cadcam/tools/krrevolvedprofilecomposition.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
@@ -174,16 +174,8 @@ void RemoveFoldBacks(Contour& profile, double tolerance, bool force, uint32_t de
 Contour CutAtAxis(const Contour& profile, double tolerance, uint32_t depth) {
   const kr2dBoundingBox<double> box = profile.GetBoundingBox();
   const Line axis({0, box.min.y - 1}, {0, box.max.y + 1});
-  kr2dPieces left, right;
-  for (const Element& element : profile.GetElements()) {
-    if (const kr2dArc<double>* arc = krGeometryUtils::FindArc(*element)) {
-      SplitArcByLine(*arc, axis, left, right);
-    } else if (!SplitLineByLine(dynamic_cast<const Line&>(*element), axis, left, right)) {
-      right.push_back(element);  // it lies on the axis
-    }
-  }
-  Contour result;
-  result.GetElements() = std::move(right);
+  Contour negative, result;
+  intersect::kr2dContourSplit(profile, axis, intersect::ImpossibleSplit::AddToSecond, negative, result);
   if (!result.GetElements().empty() && !result.IsValid(0) && profile.IsValid(0)) {
     MakeContinuous(result, tolerance, depth);
   }
