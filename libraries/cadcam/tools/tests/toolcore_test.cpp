@@ -154,6 +154,21 @@ TEST(krGenericRevolvedTool, StacksItsParts) {
             2173u);
 }
 
+TEST(krGenericExtrudedTool, MeasuresPartsInTheirOwnFrames) {
+  const auto extrude = [](double size, double way) {
+    return krExtrudedSolidDefinition({{Chain({{0, 0}, {size, 0}, {0, size}, {0, 0}})}}, {0, 0, way}, kMetric);
+  };
+  const krCuttingPartDefinition insert(extrude(5, -3));
+  const krGenericExtrudedTool tool(insert, krHolderDefinition(extrude(20, -10)), kMetric);
+  ExpectBox(tool.GetBoundingBox(AllParts), {{0, -10, 0}, {20, 0, 20}});
+  ExpectBox(tool.GetBoundingBox(CuttingPart), {{0, -3, 0}, {5, 0, 5}});
+  EXPECT_FALSE(tool.GetBoundingBox(NonCuttingPart | ArborPart).IsInitialized());
+  // The depth of the sweep counts too, unless it runs upwards.
+  EXPECT_EQ(tool.GetOverallLength(), 30);
+  EXPECT_EQ(krGenericExtrudedTool(insert, krHolderDefinition(kMetric), kMetric).GetOverallLength(), 5);
+  EXPECT_EQ(krGenericExtrudedTool(insert, krHolderDefinition(Cylinder(5, 9)), kMetric).GetOverallLength(), 0);
+}
+
 TEST(krGenericTool, PartsStandWhereTheyArePlaced) {
   const auto place = [](double z) {
     auto matrix = MakeAutoPointer<krGenericTool::Matrix>();
