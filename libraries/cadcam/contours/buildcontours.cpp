@@ -1,6 +1,7 @@
 #include "cadcam/contours/buildcontours.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <tuple>
 
@@ -96,6 +97,10 @@ class PieceConnector {
     for (size_t i = 0; i < pieces.size(); ++i) {
       ends.push_back({pieces[i]->GetStartPoint(), i, false});
       ends.push_back({pieces[i]->GetEndPoint(), i, true});
+    }
+    for (const End& end : ends) {
+      if (!std::isfinite(end.point.x) || !std::isfinite(end.point.y))
+        throw misc::krException(0, L"An end of a curve is not finite");
     }
     std::sort(ends.begin(), ends.end());
     return ends;

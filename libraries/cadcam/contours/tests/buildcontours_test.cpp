@@ -76,6 +76,11 @@ TEST(BuildContours, KeepsOpenChainsAndDropsShortOnes) {
   EXPECT_TRUE(BuildContours(Contour(), kTolerance).empty());
 }
 
+TEST(BuildContours, RefusesEndsThatAreNotFinite) {
+  const Contour loose(kr2dPolyLine<double>{{0, 0}, {4, 0}, {NAN, 10}, {1, 1}});
+  EXPECT_THROW(BuildContours(loose, kTolerance), misc::krException);
+}
+
 TEST(ConnectIntoOneContour, RefusesSeveral) {
   Contour loose = MakeSlot(0);
   std::swap(loose.GetElements()[1], loose.GetElements()[2]);
