@@ -1,7 +1,9 @@
 #include "cadcam/contours/krminsquareddistance.h"
 
 #include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krsegmentintersection.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "mathdef/krangles.h"
 
@@ -188,7 +190,11 @@ double CalculateToGeometry(const Point3d& p, const kr3dPolyLine<double>& polylin
 }
 
 bool IsPointOnGeometry(const kr2dGeometry<double>& geometry, const Point2d& p, double tolerance) {
-  const double reach = std::max(tolerance, 1e-12 * std::max({1.0, std::abs(p.x), std::abs(p.y)}));
+  double reach = std::max(tolerance, 1e-12 * std::max(1.0, GetLargestCoordinate(p)));
+  // The points of a flat arc are no more exact than its distant center.
+  if (krGeometryUtils::IsArc(geometry)) {
+    reach = std::max(reach, 1e-15 * krScaleCalculator<double>::GetScale(geometry));
+  }
   return CalculateToGeometry(p, geometry) <= reach * reach;
 }
 
