@@ -16,6 +16,9 @@ class KR_EXPORT Torus : public Werkzeug_irreg {
   double Reichweite(Profilpunkt direction) const override;
 
  protected:
+  // Takes any radii.
+  Torus(Profilpunkt ring, double rohrradius);
+
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
 

@@ -24,8 +24,8 @@ struct Profillage {
   double abstand;       // negative inside
   Profilpunkt punkt;    // the nearest boundary point; for a point inside that point itself
   Profilpunkt normale;  // unit, outward, of the nearest piece of the boundary
-  Profilpunkt
-      normale2;  // the same of another piece that is equally near; equal to normale where there is none
+  // Of a second piece that is equally near, a flat face if one of them is; else the same as the first.
+  Profilpunkt normale2;
 };
 
 class KR_EXPORT Werkzeug {
@@ -68,13 +68,20 @@ class KR_EXPORT Werkzeug {
 
   virtual Profillage Lage(Profilpunkt point) const = 0;
 
-  // The curve point with the smallest signed distance, and its place. Where the search has found a point
-  // on the border between two pieces it says so in the place: seen again, rounding could hide it.
+  // The curve point with the smallest signed distance, and its place; planes ask by a line through the axis.
+  // Where the search has found a point on the border between two pieces it says so in the place: seen again,
+  // rounding could hide it.
   struct Tiefpunkt {
     double height;  // on the curve
     Profillage lage;
   };
   virtual Tiefpunkt Tiefster(const Profilkurve& curve) const = 0;
+
+  // The same of another element, for those made from one.
+  static Profillage GetLage(const Werkzeug& element, Profilpunkt point) { return element.Lage(point); }
+  static Tiefpunkt GetTiefster(const Werkzeug& element, const Profilkurve& curve) {
+    return element.Tiefster(curve);
+  }
 
  private:
   double huellradius_, middleHeight_;

@@ -76,6 +76,16 @@ TEST(BuildContours, KeepsOpenChainsAndDropsShortOnes) {
   EXPECT_TRUE(BuildContours(Contour(), kTolerance).empty());
 }
 
+TEST(BuildContours, DoesNotChainCircles) {
+  Contour loose(kr2dPolyLine<double>{{0, 0}, {1, 0}});
+  loose.AddGeometry(MakeAutoPointer<kr2dArc<double>>(Point(2, 0), 1.0, 180.0, 360.0));
+  loose.AppendContour(Contour(kr2dPolyLine<double>{{1, 0.005}, {0, 1}}));
+  const std::vector<Contour> contours = BuildContours(loose, kTolerance);
+  ASSERT_EQ(contours.size(), 2u);
+  EXPECT_NEAR(contours[0].GetLength(), 2 * mathdef::kPi, 1e-9);
+  EXPECT_EQ(contours[1].GetElements().size(), 2u);
+}
+
 TEST(ConnectIntoOneContour, RefusesSeveral) {
   Contour loose = MakeSlot(0);
   std::swap(loose.GetElements()[1], loose.GetElements()[2]);
