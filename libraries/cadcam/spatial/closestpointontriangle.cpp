@@ -24,12 +24,6 @@ Region ClassifyToLongestEdge(const krTriangleCorners& t, const Point& p) {
   return ClassifyToSegment(p, t.p2, t.p0, Region::Vertex2, Region::Vertex0, Region::Edge20);
 }
 
-// The normal means nothing when the edges at the first corner are parallel up to rounding. How long they are
-// doesn't matter: fine meshes in inches have facets of a thousandth.
-bool HasArea(const Point& a, const Point& b, const Point& normal) {
-  return normal.SquaredLength() > 1e-16 * a.SquaredLength() * b.SquaredLength();
-}
-
 Point ProjectOnLine(const Point& p, const Point& start, const Point& end) {
   const Point direction = end - start;
   return start + direction * ((p - start).Dot(direction) / direction.SquaredLength());
@@ -40,15 +34,16 @@ Point ProjectOnLine(const Point& p, const Point& start, const Point& end) {
 krTriangleRegion ClassifyPointToTriangle3d(const krTriangleCorners& triangle, const Point& p) {
   const auto& [p0, p1, p2] = triangle;
   const Point a = p1 - p0, b = p2 - p0, normal = a.Cross(b);
-  if (!HasArea(a, b, normal)) return ClassifyToLongestEdge(triangle, p);
+  const double aa = a.Dot(a), ab = a.Dot(b), bb = b.Dot(b), squaredNormal = normal.SquaredLength();
+  // The normal means nothing when both edges are parallel up to rounding. How long they are doesn't matter:
+  // fine meshes in inches have facets of a thousandth.
+  if (squaredNormal <= 1e-16 * aa * bb) return ClassifyToLongestEdge(triangle, p);
 
   // How far p lies beyond each corner along the two edges at the first one.
-  const Point from0 = p - p0, from1 = p - p1, from2 = p - p2;
-  const double a0 = a.Dot(from0), b0 = b.Dot(from0);
+  const Point from0 = p - p0;
+  const double a0 = a.Dot(from0), b0 = b.Dot(from0), a1 = a0 - aa, b1 = b0 - ab, a2 = a0 - ab, b2 = b0 - bb;
   if (a0 <= 0 && b0 <= 0) return Region::Vertex0;
-  const double a1 = a.Dot(from1), b1 = b.Dot(from1);
   if (a1 >= 0 && b1 <= a1) return Region::Vertex1;
-  const double a2 = a.Dot(from2), b2 = b.Dot(from2);
   if (b2 >= 0 && a2 <= b2) return Region::Vertex2;
   // The weights of the second and third corner at the foot on the plane, but for a common factor; a weight is
   // negative beyond the edge between the other corners.
@@ -56,7 +51,7 @@ krTriangleRegion ClassifyPointToTriangle3d(const krTriangleCorners& triangle, co
   const double weight1 = -b.Dot(across), weight2 = a.Dot(across);
   if (weight2 < 0 && a0 >= 0 && a1 <= 0) return Region::Edge01;
   if (weight1 < 0 && b0 >= 0 && b2 <= 0) return Region::Edge20;
-  if (weight1 + weight2 > normal.SquaredLength() && b1 >= a1 && a2 >= b2) return Region::Edge12;
+  if (weight1 + weight2 > squaredNormal && b1 >= a1 && a2 >= b2) return Region::Edge12;
   return Region::Face;
 }
 
