@@ -35,7 +35,7 @@ Contour SplitClosedRuns(const Contour& input, std::vector<Contour>& closed) {
     });
     const auto end = last == elements.end() ? last : last + 1;
     const Contour run = ToContour(Elements(first, end));
-    if (run.IsClosed()) {
+    if (run.IsClosed() && !kr2dGeometryUtils::IsZeroLength(run)) {
       closed.push_back(run);
     } else {
       rest.AppendContour(run);

@@ -68,6 +68,7 @@ TEST(BuildContours, KeepsOpenChainsAndDropsShortOnes) {
   Contour loose(kr2dPolyLine<double>{{2, 0}, {3, 0}});
   loose.AppendContour(Contour(kr2dPolyLine<double>{{1, 0}, {2, 0.004}}));
   loose.AppendContour(Contour(kr2dPolyLine<double>{{9, 0}, {9.005, 0}}));
+  loose.AddGeometry(MakeAutoPointer<kr2dLine<double>>(Point(7, 7), Point(7, 7)));
   const std::vector<Contour> contours = BuildContours(loose, kTolerance);
   ASSERT_EQ(contours.size(), 1u);
   EXPECT_EQ(contours[0].GetStartPoint(), Point(1, 0));
