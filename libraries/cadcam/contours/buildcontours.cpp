@@ -36,8 +36,7 @@ Contour SplitClosedRuns(const Contour& input, std::vector<Contour>& closed) {
     });
     const auto end = last == elements.end() ? last : last + 1;
     const Contour run = ToContour(Elements(first, end));
-    const bool isAlone = end - first == 1 && elements.size() > 1;
-    if (!isAlone && run.IsClosed()) {
+    if (run.IsClosed() && !kr2dGeometryUtils::IsZeroLength(run)) {
       closed.push_back(run);
     } else {
       rest.AppendContour(run);
@@ -187,9 +186,17 @@ Contour CloseJoints(const Contour& contour, double tolerance) {
 }  // namespace
 
 std::vector<Contour> kr2dGeometryUtils::BuildContours(const Contour& loose, double tolerance) {
-  std::vector<Contour> result;
-  const Contour rest = SplitClosedRuns(loose, result);
-  for (const Contour& chain : PieceConnector(rest, tolerance).CollectChains()) {
+  std::vector<Contour> result, chains;
+  Contour rest = SplitClosedRuns(loose, result);
+  // A circle is no link of a chain, even where others end on it.
+  std::erase_if(rest.GetElements(), [&](const Element& element) {
+    const bool isCircle = Distance(element->GetStartPoint(), element->GetEndPoint()) <= tolerance &&
+                          element->GetLength() > 4 * tolerance;
+    if (isCircle) chains.push_back(ToContour({element}));
+    return isCircle;
+  });
+  for (Contour& chain : PieceConnector(rest, tolerance).CollectChains()) chains.push_back(std::move(chain));
+  for (const Contour& chain : chains) {
     Contour joined = CloseJoints(chain, tolerance);
     if (!IsLengthWithin(joined, tolerance)) result.push_back(std::move(joined));
   }

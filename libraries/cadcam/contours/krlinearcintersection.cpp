@@ -161,7 +161,8 @@ Records IntersectArcs(const Arc& first, const Arc& second) {
   if (std::abs(distance - (r1 + r2)) <= tolerance) {
     points = {(center + along * r1 + (second.GetCenter() - along * r2)) * 0.5};
   } else {
-    const double foot = (distance * distance + r1 * r1 - r2 * r2) / (2 * distance);
+    // Rounding must not carry the touching point of nearly equal circles away from them.
+    const double foot = std::clamp((distance * distance + r1 * r1 - r2 * r2) / (2 * distance), -r1, r1);
     const double squaredHeight = r1 * r1 - foot * foot;
     const double height = squaredHeight <= kSquaredTolerance ? 0 : std::sqrt(squaredHeight);
     points = {center + along * foot + across * height, center + along * foot - across * height};

@@ -12,7 +12,6 @@ namespace {
 
 using Point = krTPoint2d<double>;
 using Arc = kr2dArc<double>;
-using Line = kr2dLine<double>;
 using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 
@@ -30,64 +29,71 @@ struct Ray {
   double tolerance;
   krRayIntersection result;
 
-  void Meet(const Point& start, const Point& end) {
-    const auto getSquaredDistance = [&] {
-      double t;
-      Point nearest;
-      return krMinSquaredDistance::PointToSegment2d(from, start, end, t, nearest);
-    };
-    const auto getX = [&] { return (from.y - start.y) * (end.x - start.x) / (end.y - start.y) + start.x; };
-    Meet(start, end, getSquaredDistance, getX);
-  }
-
-  // The arc does not turn back along an axis.
-  void Meet(const Arc& arc) {
-    const Point start = arc.GetStartPoint(), end = arc.GetEndPoint(), center = arc.GetCenter();
-    const auto getX = [&] {
-      const double height = from.y - center.y, radius = arc.GetRadius();
-      const double width = std::sqrt(std::max(0.0, radius * radius - height * height));
-      return start.x + end.x > 2 * center.x ? center.x + width : center.x - width;
-    };
-    Meet(
-        start, end, [&] { return krMinSquaredDistance::CalculateToArc(from, arc); }, getX);
-  }
-
- private:
-  // The curve rises or falls steadily from one end to the other; getX gives its x at the height of the ray.
-  template <class GetSquaredDistance, class GetX>
-  void Meet(const Point& start, const Point& end, const GetSquaredDistance& getSquaredDistance,
-            const GetX& getX) {
-    const double lowY = std::min(start.y, end.y), highY = std::max(start.y, end.y);
+  void Meet(const krMonotoneCurve& curve) {
+    const double lowY = std::min(curve.start.y, curve.end.y), highY = std::max(curve.start.y, curve.end.y);
     if (from.y < lowY - tolerance || from.y > highY + tolerance) return;
-    const double lowX = std::min(start.x, end.x), highX = std::max(start.x, end.x);
+    const double lowX = std::min(curve.start.x, curve.end.x), highX = std::max(curve.start.x, curve.end.x);
     if (from.x > highX + tolerance) return;
     if (from.x >= lowX - tolerance) {
       // The distance from a horizontal line may be off by rounding.
       const bool isOnHorizontal = lowY == highY && from.y == lowY && lowX <= from.x && from.x <= highX;
-      if (isOnHorizontal || getSquaredDistance() <= tolerance * tolerance) {
+      if (isOnHorizontal || curve.GetSquaredDistance(from) <= tolerance * tolerance) {
         ++result.touches;
         return;
       }
     }
     // Of two curves that meet at the height of the ray only those count that come from below.
     if (from.y <= lowY || from.y > highY) return;
-    if (from.x < lowX || getX() > from.x) ++result.crossings;
+    if (from.x < lowX || GetX(curve) > from.x) ++result.crossings;
+  }
+
+ private:
+  // Where the curve reaches the height of the ray.
+  double GetX(const krMonotoneCurve& curve) const {
+    const Point &start = curve.start, &end = curve.end, &center = curve.center;
+    if (curve.IsLine()) return (from.y - start.y) * (end.x - start.x) / (end.y - start.y) + start.x;
+    const double height = from.y - center.y;
+    const double width = std::sqrt(std::max(0.0, curve.radius * curve.radius - height * height));
+    return start.x + end.x > 2 * center.x ? center.x + width : center.x - width;
   }
 };
 
-// Calls meet(start, end) for a line or point and meet(arc) for each piece of an arc. Arcs that are not to be
-// split must not turn back along an axis.
-template <class Meet>
-void ForEachPiece(const kr2dGeometry<double>& curve, bool splitArcs, const Meet& meet) {
+// Arcs that are not to be split must not turn back along an axis.
+template <class Visit>
+void ForEachPiece(const kr2dGeometry<double>& curve, bool splitArcs, const Visit& visit) {
   VisitWith(curve, krOverloaded{
                        [&](const Arc& arc) {
-                         if (!splitArcs) return meet(arc);
-                         for (const Arc& piece : SplitArc(arc, 0)) meet(piece);
+                         if (!splitArcs) return visit(krMonotoneCurve(arc));
+                         for (const Arc& piece : SplitArc(arc, 0)) visit(krMonotoneCurve(piece));
                        },
-                       [&](const Line& line) { meet(line.GetStartPoint(), line.GetEndPoint()); },
-                       [&](const kr2dPoint<double>& point) { meet(point, point); },
-                       [](const kr2dGeometry<double>& other) { ThrowNotImplemented(other); },
+                       [&](const kr2dGeometry<double>& other) { visit(krMonotoneCurve(ToLineOrArc(other))); },
                    });
+}
+
+std::vector<krMonotoneCurve> GetPieces(const std::vector<Contour::Element>& curves, bool splitArcs) {
+  std::vector<krMonotoneCurve> pieces;
+  pieces.reserve(curves.size());
+  for (const Contour::Element& curve : curves) {
+    ForEachPiece(*curve, splitArcs, [&](const krMonotoneCurve& piece) { pieces.push_back(piece); });
+  }
+  return pieces;
+}
+
+std::vector<krMonotoneCurve> GetSegments(const PolyLine& polyline) {
+  RequireClosed(polyline);
+  const std::vector<Point>& points = polyline.GetPoints();
+  std::vector<krMonotoneCurve> segments;
+  segments.reserve(points.size());
+  if (points.size() == 1) segments.emplace_back(points[0], points[0]);
+  for (size_t i = 1; i < points.size(); ++i) segments.emplace_back(points[i - 1], points[i]);
+  return segments;
+}
+
+std::vector<kr2dBoundingBox<double>> GetBoxes(const std::vector<krMonotoneCurve>& curves) {
+  std::vector<kr2dBoundingBox<double>> boxes;
+  boxes.reserve(curves.size());
+  for (const krMonotoneCurve& curve : curves) boxes.push_back(curve.GetBoundingBox());
+  return boxes;
 }
 
 }  // namespace
@@ -96,70 +102,39 @@ PointLocation GetPointLocation(const Point& p, const PolyLine& polyline, double 
   RequireClosed(polyline);
   const std::vector<Point>& points = polyline.GetPoints();
   Ray ray{p, tolerance, {}};
-  if (points.size() == 1) ray.Meet(points[0], points[0]);
-  for (size_t i = 1; i < points.size() && ray.result.touches == 0; ++i) ray.Meet(points[i - 1], points[i]);
+  if (points.size() == 1) ray.Meet({points[0], points[0]});
+  for (size_t i = 1; i < points.size() && ray.result.touches == 0; ++i) ray.Meet({points[i - 1], points[i]});
   return ray.result.GetLocation();
 }
 
 PointLocation GetPointLocation(const Point& p, const Contour& contour, double tolerance) {
   Ray ray{p, tolerance, {}};
   for (const Contour::Element& element : contour.GetElements()) {
-    ForEachPiece(*element, true, [&](const auto&... piece) { ray.Meet(piece...); });
+    ForEachPiece(*element, true, [&](const krMonotoneCurve& piece) { ray.Meet(piece); });
   }
   return ray.result.GetLocation();
 }
 
-krPointLocator::krPointLocator(const Contour& contour) : krPointLocator(contour.GetElements(), true) {}
+krPointLocator::krPointLocator(std::vector<krMonotoneCurve> curves)
+    : curves_(std::move(curves)), tree_(GetBoxes(curves_)) {}
 
-krPointLocator::krPointLocator(const std::vector<Contour::Element>& curves) : krPointLocator(curves, false) {
+krPointLocator::krPointLocator(const Contour& contour)
+    : krPointLocator(GetPieces(contour.GetElements(), true)) {}
+
+krPointLocator::krPointLocator(const std::vector<Contour::Element>& curves)
+    : krPointLocator(GetPieces(curves, false)) {
   if (krGeometryUtils::AreExtremumPointsInEndpoints(curves)) return;
   Throw(L"CountRightRayIntersectionCalculate",
         L"Bad input geomteries. Extremum points of every geometry must be in the endpoints.");
 }
 
-krPointLocator::krPointLocator(const std::vector<Contour::Element>& curves, bool splitArcs) {
-  for (const Contour::Element& curve : curves) {
-    ForEachPiece(*curve, splitArcs,
-                 krOverloaded{
-                     [&](const Point& start, const Point& end) {
-                       curves_.push_back({start, end, kLine});
-                     },
-                     [&](const Arc& arc) {
-                       curves_.push_back({arc.GetStartPoint(), arc.GetEndPoint(), arcs_.size()});
-                       arcs_.push_back(arc);
-                     },
-                 });
-  }
-  BuildTree();
-}
-
-krPointLocator::krPointLocator(const PolyLine& polyline) {
-  RequireClosed(polyline);
-  const std::vector<Point>& points = polyline.GetPoints();
-  curves_.reserve(points.size());
-  if (points.size() == 1) curves_.push_back({points[0], points[0], kLine});
-  for (size_t i = 1; i < points.size(); ++i) curves_.push_back({points[i - 1], points[i], kLine});
-  BuildTree();
-}
-
-void krPointLocator::BuildTree() {
-  std::vector<kr2dBoundingBox<double>> boxes(curves_.size());
-  for (size_t i = 0; i < curves_.size(); ++i) boxes[i].SetFromCorners(curves_[i].start, curves_[i].end);
-  tree_ = krBoundingBoxesTree(boxes);
-}
+krPointLocator::krPointLocator(const PolyLine& polyline) : krPointLocator(GetSegments(polyline)) {}
 
 krRayIntersection krPointLocator::CountRightRayIntersection(const Point& p, double tolerance) const {
   Ray ray{p, tolerance, {}};
   const kr2dBoundingBox<double> box({p.x - 2 * tolerance, p.y - tolerance},
                                     {kEmptyBoxLimit<double>, p.y + tolerance});
-  tree_.Traverse(box, [&](size_t i) {
-    const Curve& curve = curves_[i];
-    if (curve.arc == kLine) {
-      ray.Meet(curve.start, curve.end);
-    } else {
-      ray.Meet(arcs_[curve.arc]);
-    }
-  });
+  tree_.Traverse(box, [&](size_t i) { ray.Meet(curves_[i]); });
   return ray.result;
 }
 

@@ -6,9 +6,9 @@
 
 #include <vector>
 
-#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/planar/krmonotonecurve.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam {
@@ -40,6 +40,7 @@ class KR_EXPORT krPointLocator {
   explicit krPointLocator(const kr2dContour<double>& contour);
   // Lines and arcs in any order. Those that turn back along an axis raise.
   explicit krPointLocator(const std::vector<kr2dContour<double>::Element>& curves);
+  explicit krPointLocator(std::vector<krMonotoneCurve> curves);
   // The segments, numbered by their first points. An open polyline raises.
   explicit krPointLocator(const kr2dPolyLine<double>& polyline);
 
@@ -51,18 +52,8 @@ class KR_EXPORT krPointLocator {
   const krBoundingBoxesTree& GetTree() const { return tree_; }
 
  private:
-  struct Curve {
-    Point start, end;
-    size_t arc;  // the number of the arc; kLine for a line
-  };
-  static constexpr size_t kLine = static_cast<size_t>(-1);
-
-  krPointLocator(const std::vector<kr2dContour<double>::Element>& curves, bool splitArcs);
-  void BuildTree();
-
-  std::vector<Curve> curves_;
-  std::vector<kr2dArc<double>> arcs_;
-  krBoundingBoxesTree tree_{std::vector<kr2dBoundingBox<double>>()};
+  std::vector<krMonotoneCurve> curves_;
+  krBoundingBoxesTree tree_;
 };
 
 // Whether the inner polyline lies in the region that the closed outer one bounds; it may touch the boundary

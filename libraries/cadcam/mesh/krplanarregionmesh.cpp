@@ -11,13 +11,13 @@ using Mesh = krTMesh<double>;
 using PolyLines = std::vector<kr2dPolyLine<double>>;
 using Units = measures::krUnitsFactory::Units;
 
+}  // namespace
+
 krTPoint3d<double> PutInPlane(const krTPoint2d<double>& p, double height, int plane) {
   if (plane == 0) return {p.x, p.y, height};
   if (plane == 1) return {p.x, height, p.y};
   return {height, p.x, p.y};
 }
-
-}  // namespace
 
 misc::krAutoPointer<Mesh> CreatePolygonWithHolesMesh(const PolyLines& region, double height,
                                                      const Units& units, bool isReversed, int plane) {

@@ -6,9 +6,11 @@
 
 namespace cadcam {
 
+// Plane 0 puts a point (x, y) at (x, y, height), plane 1 at (x, height, y) and plane 2 at (height, x, y).
+krTPoint3d<double> PutInPlane(const krTPoint2d<double>& p, double height, int plane);
+
 // The region bounded by the first polyline, with the others as holes, as TriangulatePolygonWithHoles cuts it
-// (spatial/triangulateregion.h). Plane 0 puts a point (x, y) at (x, y, height), plane 1 at (x, height, y) and
-// plane 2 at (height, x, y). Normals point along the remaining axis for planes 0 and 2 and against it for
+// (spatial/triangulateregion.h). Normals point along the remaining axis for planes 0 and 2 and against it for
 // plane 1, or the other way when reversed.
 KR_EXPORT misc::krAutoPointer<krTMesh<double>> CreatePolygonWithHolesMesh(
     const std::vector<kr2dPolyLine<double>>& region, double height,

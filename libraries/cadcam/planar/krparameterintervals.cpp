@@ -40,6 +40,28 @@ void IntersectIntervals(std::vector<double>& set, const std::vector<double>& oth
   set = std::move(common);
 }
 
+void SubtractInterval(std::vector<double>& set, double low, double high, double tolerance) {
+  if (low >= high) return;
+  for (size_t i = 0; i < set.size(); i += 2) {
+    const double start = set[i], end = set[i + 1];
+    if (end <= low || high <= start) continue;
+    const bool isStartKept = low > start + tolerance, isEndKept = end > high + tolerance;
+    const auto at = set.begin() + static_cast<std::ptrdiff_t>(i);
+    if (isStartKept && isEndKept) {
+      set.insert(at + 1, {low, high});
+      return;
+    }
+    if (isStartKept) {
+      at[1] = low;
+    } else if (isEndKept) {
+      at[0] = high;
+    } else {
+      set.erase(at, at + 2);
+      i -= 2;
+    }
+  }
+}
+
 std::vector<double> SolveLinearInequality(double a, double b) {
   if (std::abs(a) <= 1e-12) return GetAllOrNothing(b >= 0);
   std::vector<double> set;

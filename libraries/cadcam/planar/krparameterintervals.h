@@ -18,6 +18,8 @@ KR_EXPORT void AddInterval(std::vector<double>& set, double low, double high, do
 // Keeps what the set has in common with the other one, in pieces longer than the tolerance.
 KR_EXPORT void IntersectIntervals(std::vector<double>& set, const std::vector<double>& other,
                                   double tolerance = 0);
+// Removes [low, high] from the set; of an interval that it cuts, parts no longer than the tolerance go too.
+KR_EXPORT void SubtractInterval(std::vector<double>& set, double low, double high, double tolerance = 0);
 
 // Where a t + b >= 0.
 KR_EXPORT std::vector<double> SolveLinearInequality(double a, double b);

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "cadcam/contours/krarccreator.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "mathdef/krangles.h"
@@ -208,28 +208,20 @@ krLineOrArc FitArcInBoundingBoxOfEndpoints(const Arc& arc) {
   return fitted;
 }
 
-// Whether the chord may replace the arc.
-bool IsArcFlat(const Arc& arc, double tolerance) {
-  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
-  if (chord == 0) return length == 0;
-  double limit = 1e-8f;
-  if (tolerance + 1e-12 < arc.GetRadius()) {
-    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
-  }
-  return std::abs(length / chord - 1) <= limit;
-}
-
-// The piece of a curve between two points that lie near it.
+// The piece of a curve between two points that lie near it, by way of its point in the middle.
 krLineOrArc CreatePiece(const krLineOrArc& curve, const Point& start, const Point& middle, const Point& end,
                         double reach, double tolerance) {
-  if (std::holds_alternative<Line>(curve)) return Line(start, end);
-  const auto created = krArcCreator::CreateThroughThreePoints(start, middle, end);
-  const Arc* arc = dynamic_cast<const Arc*>(created.Get());
-  if (!arc) return Line(start, end);
-  krLineOrArc piece = *arc;
-  if (arc->GetBoundingBox() != GetEndsBox(start, end)) {
-    if (arc->GetRadius() <= reach) return Line(start, end);
-    piece = FitArcInBoundingBoxOfEndpoints(*arc);
+  const Arc* whole = std::get_if<Arc>(&curve);
+  Point center;
+  double radius;
+  if (!whole || !GetCircleThroughPoints(start, middle, end, center, radius)) return Line(start, end);
+  const Arc arc(center, start, end, whole->IsClockwise());
+  // Points within the tolerance of each other say nothing about the circle.
+  if (std::abs(arc.GetSweepAngle()) > 180) return Line(start, end);
+  krLineOrArc piece = arc;
+  if (arc.GetBoundingBox() != GetEndsBox(start, end)) {
+    if (radius <= reach) return Line(start, end);
+    piece = FitArcInBoundingBoxOfEndpoints(arc);
   }
   const Arc* fitted = std::get_if<Arc>(&piece);
   return fitted && IsArcFlat(*fitted, tolerance) ? Line(start, end) : piece;
@@ -240,20 +232,20 @@ class GeometrySplitter {
   GeometrySplitter(const std::vector<krLineOrArc>& curves, const krUniquePointsSet& points, double tolerance)
       : curves_(curves), points_(points), tolerance_(tolerance) {}
 
-  Pieces SplitAll() const {
-    Pieces result;
-    result.reserve(curves_.size());
+  krSplitResult SplitAll() const {
+    Pieces pieces;
+    pieces.reserve(curves_.size());
+    std::vector<uint32_t> lonePoints;
     for (size_t i = 0; i < curves_.size(); ++i) {
       const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
-      if (start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_) continue;
-      if (AddWhole(i, start, end, result)) continue;
-      auto [pieces, hasDegenerateEnd] = SplitOne(i, end < start);
-      const bool isClosing = i + 1 == curves_.size() &&
-                             AsGeometry(curves_[0]).GetStartPoint() == AsGeometry(curves_[i]).GetEndPoint();
-      if (hasDegenerateEnd) RemoveDegeneratePieces(result, pieces, isClosing);
-      result.insert(result.end(), pieces.begin(), pieces.end());
+      if (AddWhole(i, start, end, pieces)) continue;
+      const bool isPoint = start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_;
+      const Pieces own = isPoint ? Pieces() : SplitOne(i, end < start);
+      if (own.empty()) lonePoints.push_back(static_cast<uint32_t>(points_.Find(start)));
+      pieces.insert(pieces.end(), own.begin(), own.end());
     }
-    return result;
+    RemoveEnds(pieces, lonePoints);
+    return {points_.GetUniquePoints(), std::move(lonePoints), std::move(pieces)};
   }
 
  private:
@@ -262,12 +254,17 @@ class GeometrySplitter {
     uint32_t point;
     friend auto operator<=>(const Cut&, const Cut&) = default;
   };
-  struct SplitCurve {
-    Pieces pieces;
-    bool hasDegenerateEnd;  // two cuts nearly coincide there
-  };
 
   const Point& GetPoint(uint32_t i) const { return points_.GetUniquePoints()[i]; }
+
+  void RemoveEnds(const Pieces& pieces, std::vector<uint32_t>& points) const {
+    if (points.empty()) return;
+    std::vector<bool> isEnd(points_.GetUniquePoints().size());
+    for (const kr2dGeometryWithIndex& piece : pieces) isEnd[piece.start] = isEnd[piece.end] = true;
+    std::sort(points.begin(), points.end());
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+    std::erase_if(points, [&](uint32_t point) { return isEnd[point]; });
+  }
 
   // A curve that has no cuts and whose ends were not moved stays as it is.
   bool AddWhole(size_t i, const Point& start, const Point& end, Pieces& result) const {
@@ -282,76 +279,52 @@ class GeometrySplitter {
   }
 
   // Cutting from the lower end makes no difference between a curve and its reverse.
-  SplitCurve SplitOne(size_t i, bool isReversed) const {
+  Pieces SplitOne(size_t i, bool isReversed) const {
     if (!isReversed) return SplitGeometryWithPoints(curves_[i], i);
     krLineOrArc curve = curves_[i];
     AsGeometry(curve).Reverse();
-    SplitCurve split = SplitGeometryWithPoints(curve, i);
-    std::reverse(split.pieces.begin(), split.pieces.end());
-    for (kr2dGeometryWithIndex& piece : split.pieces) {
+    Pieces pieces = SplitGeometryWithPoints(curve, i);
+    std::reverse(pieces.begin(), pieces.end());
+    for (kr2dGeometryWithIndex& piece : pieces) {
       AsGeometry(piece.geometry).Reverse();
       std::swap(piece.start, piece.end);
     }
-    return split;
+    return pieces;
   }
 
-  SplitCurve SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
+  Pieces SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
     const double reach = GetScale(curve) * kEpsilon + kDiagonal * tolerance_;
-    std::vector<Cut> cuts = FindCuts(curve, i, reach);
-    const double near = reach / AsGeometry(curve).GetLength();
-    const auto isAtEnd = [&](const Cut& a, const Cut& b, double t) {
-      return std::abs(a.t - t) <= near && std::abs(b.t - t) <= near;
-    };
-    SplitCurve result{{}, false};
-    if (cuts.size() < 2) return result;
-    result.hasDegenerateEnd =
-        isAtEnd(cuts[0], cuts[1], 0) || isAtEnd(cuts[cuts.size() - 1], cuts[cuts.size() - 2], 1);
+    const std::vector<Cut> cuts = FindCuts(curve, i, reach);
     // Out to a single point and back again encloses nothing.
-    if (cuts.size() == 3 && cuts[0].point == cuts[2].point) return result;
+    if (cuts.size() <= 3 && cuts.front().point == cuts.back().point) return {};
+    Pieces pieces;
     for (size_t k = 1; k < cuts.size(); ++k) {
       const uint32_t start = cuts[k - 1].point, end = cuts[k].point;
       const Point middle =
           krGeometryEvaluator::GetPointFromParameter(AsGeometry(curve), (cuts[k - 1].t + cuts[k].t) * 0.5);
-      result.pieces.push_back(
+      pieces.push_back(
           {CreatePiece(curve, GetPoint(start), middle, GetPoint(end), reach, tolerance_), i, start, end});
     }
-    return result;
+    return pieces;
   }
 
-  // The points of a curve in its direction; that of a closed one is there twice.
+  // The points of a curve in its direction. Its own ends are the first and the last, also where others lie as
+  // near: chains stay connected.
   std::vector<Cut> FindCuts(const krLineOrArc& curve, size_t i, double reach) const {
-    const size_t start = points_.Find(AsGeometry(curve).GetStartPoint());
-    const size_t end = points_.Find(AsGeometry(curve).GetEndPoint());
-    std::vector<Cut> cuts;
+    const auto start = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetStartPoint()));
+    const auto end = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetEndPoint()));
+    std::vector<Cut> cuts{{0, start}};
     for (const uint32_t point : points_.GetPoints(i)) {
-      if (point == start && point == end) {
-        cuts.push_back({0, point});
-        cuts.push_back({1, point});
-        continue;
-      }
+      if (point == start || point == end) continue;
       double t;
       Point nearest;
       const double distance =
           krMinSquaredDistance::CalculateToGeometry(GetPoint(point), AsGeometry(curve), t, nearest);
       if (distance <= reach * reach) cuts.push_back({t, point});
     }
-    std::sort(cuts.begin(), cuts.end());
-    const auto isRepeated = [](const Cut& a, const Cut& b) { return a.point == b.point; };
-    cuts.erase(std::unique(cuts.begin(), cuts.end(), isRepeated), cuts.end());
+    std::sort(cuts.begin() + 1, cuts.end());
+    cuts.push_back({1, end});
     return cuts;
-  }
-
-  // Drops pieces of a curve that repeat a piece at hand or only bridge a gap of merged points.
-  static void RemoveDegeneratePieces(const Pieces& result, Pieces& pieces, bool isClosing) {
-    if (result.empty()) return;
-    const kr2dGeometryWithIndex &first = result.front(), &last = result.back();
-    if (pieces.size() == 1 && isClosing && pieces[0].start == first.start && pieces[0].end == first.end) {
-      pieces.clear();
-    }
-    if (pieces.size() < 2) return;
-    if (last.end != pieces[0].start && last.end == pieces[1].start) pieces.erase(pieces.begin());
-    if (!isClosing || pieces.size() < 2) return;
-    if (first.start != pieces.back().end && first.start == pieces[pieces.size() - 2].end) pieces.pop_back();
   }
 
   const std::vector<krLineOrArc>& curves_;
@@ -361,9 +334,22 @@ class GeometrySplitter {
 
 }  // namespace
 
+bool IsArcFlat(const Arc& arc, double tolerance) {
+  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
+  if (chord == 0) return length == 0;
+  double limit = 1e-8f;
+  if (tolerance + 1e-12 < arc.GetRadius()) {
+    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
+  }
+  // The sweep of a nearly straight arc has too few digits; the next term of the series is of no account.
+  const double sine = chord / (2 * arc.GetRadius());
+  const double excess = std::abs(arc.GetSweepAngle()) < 1 ? sine * sine / 6 : length / chord - 1;
+  return std::abs(excess) <= limit;
+}
+
 krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance) {
   const krUniquePointsSet points = SplitPointFinder(curves, tolerance).FindSplitPoints();
-  return {points.GetUniquePoints(), GeometrySplitter(curves, points, tolerance).SplitAll()};
+  return GeometrySplitter(curves, points, tolerance).SplitAll();
 }
 
 }  // namespace cadcam::krSplitGeometries

@@ -27,7 +27,12 @@ class KR_EXPORT krBoundingBoxesTree {
   // Calls visit(index) for each box that meets the searched one, touching included, in ascending order. Empty
   // boxes are never met. A visit that returns true ends the search.
   template <class Visit>
-  void Traverse(const Box& searched, Visit&& visit) const;
+  void Traverse(const Box& searched, Visit&& visit) const {
+    TraverseIf([&](const Box& box) { return kr2dBoundingBoxesOverlap(box, searched); }, visit);
+  }
+  // The same for the boxes that isNear(box) accepts; it accepts every box around one that it accepts.
+  template <class IsNear, class Visit>
+  void TraverseIf(const IsNear& isNear, Visit&& visit) const;
 
  private:
   // Node 1 is the root, node k has the children 2 k and 2 k + 1, and the second half are the leaves in the
@@ -35,12 +40,12 @@ class KR_EXPORT krBoundingBoxesTree {
   std::vector<Box> nodes_;
 };
 
-template <class Visit>
-void krBoundingBoxesTree::Traverse(const Box& searched, Visit&& visit) const {
+template <class IsNear, class Visit>
+void krBoundingBoxesTree::TraverseIf(const IsNear& isNear, Visit&& visit) const {
   const size_t leaves = nodes_.size() / 2;
   size_t node = 1;
   while (node != 0) {
-    if (nodes_[node].IsInitialized() && kr2dBoundingBoxesOverlap(nodes_[node], searched)) {
+    if (nodes_[node].IsInitialized() && isNear(nodes_[node])) {
       if (node < leaves) {
         node *= 2;
         continue;

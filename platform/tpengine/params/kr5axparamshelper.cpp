@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cadcam/tools/krtypedrevolvedtool.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/kradditiveparams.h"
 #include "platform/tpengine/params/krcollctrlopparams.h"
@@ -185,4 +186,9 @@ bool kr5axParamsHelper::IsAdditionalMachiningSurfacesSupported(const kr5axParams
 
 bool kr5axParamsHelper::IsFixtureSurfacesSupported(const kr5axParams& params) {
   return IsTMBased(params);
+}
+
+bool kr5axParamsHelper::IsBallTool(const cadcam::krTool& tool) {
+  const auto* rounded = dynamic_cast<const cadcam::krRoundedTool*>(&tool);
+  return rounded && 2 * rounded->GetCornerRadius() >= rounded->GetToolDiameter() - 1e-9;
 }

@@ -4,6 +4,9 @@
 #include "misc/krexport.h"
 
 class kr5axParams;
+namespace cadcam {
+class krTool;
+}
 
 struct KR_EXPORT kr5axParamsHelper {
   // Calculation methods
@@ -44,4 +47,7 @@ struct KR_EXPORT kr5axParamsHelper {
   static bool IsExcludeToolContourSupported(const kr5axParams& params);
   static bool IsAdditionalMachiningSurfacesSupported(const kr5axParams& params);
   static bool IsFixtureSurfacesSupported(const kr5axParams& params);
+
+  // True for tools of given dimensions whose corner radius takes up the whole tip.
+  static bool IsBallTool(const cadcam::krTool& tool);
 };

@@ -7,6 +7,7 @@ void krAxisDefinition::SetBasePointAndDirection(const cadcam::krTPoint3d<double>
   m_BasePoint = base;
   m_Direction = direction;
   m_EndPoint = base + direction;
+  m_SelectionType = SelectionType::BasePointAndDirection;
 }
 
 void krAxisDefinition::SetBasePointAndEndPoint(const cadcam::krTPoint3d<double>& base,
@@ -14,6 +15,7 @@ void krAxisDefinition::SetBasePointAndEndPoint(const cadcam::krTPoint3d<double>&
   m_BasePoint = base;
   m_Direction = end - base;
   m_EndPoint = end;
+  m_SelectionType = SelectionType::StartAndEndPoints;
 }
 
 const cadcam::krTPoint3d<double>& krAxisDefinition::GetSyncronizedDirection() const {

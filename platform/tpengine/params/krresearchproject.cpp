@@ -4,15 +4,10 @@
 #include <optional>
 #include <string_view>
 
+#include "misc/trimblanks.h"
 #include "platform/tpengine/params/kr5axparams.h"
 
 namespace {
-
-std::wstring_view Trim(std::wstring_view text) {
-  const size_t begin = text.find_first_not_of(L" \t\r");
-  if (begin == text.npos) return {};
-  return text.substr(begin, text.find_last_not_of(L" \t\r") + 1 - begin);
-}
 
 std::optional<misc::krstring> Find(const kr5axParams& params, const misc::krstring& name) {
   std::wstring_view rest = params.GetResearchProjectSettings().Wide();
@@ -20,8 +15,8 @@ std::optional<misc::krstring> Find(const kr5axParams& params, const misc::krstri
     const std::wstring_view line = rest.substr(0, rest.find(L'\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     const size_t sign = line.find(L'=');
-    if (sign != line.npos && Trim(line.substr(0, sign)) == name.Wide()) {
-      return misc::krstring(std::wstring(Trim(line.substr(sign + 1))));
+    if (sign != line.npos && misc::TrimBlanks(line.substr(0, sign)) == name.Wide()) {
+      return misc::krstring(std::wstring(misc::TrimBlanks(line.substr(sign + 1))));
     }
   }
   return {};

@@ -21,7 +21,7 @@ bool Contains(const Set& set, double value) {
 }
 
 // Ends lie on whole numbers, so the halves between them show the whole set.
-TEST(ParameterIntervals, UniteAndIntersectLikeSetsOfPoints) {
+TEST(ParameterIntervals, BehaveLikeSetsOfPoints) {
   std::mt19937 random(5);
   const auto makeSet = [&](Set& set, std::vector<bool>& cells) {
     for (int i = static_cast<int>(random() % 6); i > 0; --i) {
@@ -37,13 +37,16 @@ TEST(ParameterIntervals, UniteAndIntersectLikeSetsOfPoints) {
     makeSet(b, cellsOfB);
     Set both = a;
     IntersectIntervals(both, b);
+    Set rest = a;
+    for (size_t i = 0; i < b.size(); i += 2) SubtractInterval(rest, b[i], b[i + 1]);
     for (size_t cell = 0; cell < 20; ++cell) {
       const double middle = static_cast<double>(cell) + 0.5;
       ASSERT_EQ(Contains(a, middle), cellsOfA[cell]);
       ASSERT_EQ(Contains(both, middle), cellsOfA[cell] && cellsOfB[cell]);
+      ASSERT_EQ(Contains(rest, middle), cellsOfA[cell] && !cellsOfB[cell]);
     }
     // Ascending, disjoint and without empty intervals.
-    for (const Set& set : {a, both}) {
+    for (const Set& set : {a, both, rest}) {
       ASSERT_TRUE(std::is_sorted(set.begin(), set.end(), std::less_equal<>()));
     }
   }
@@ -57,6 +60,8 @@ TEST(ParameterIntervals, RespectTheTolerance) {
   EXPECT_EQ(set, Set({0, 5}));
   IntersectIntervals(set, {0.5, 0.55, 1, 2, 4.95, 9}, 0.1);
   EXPECT_EQ(set, Set({1, 2}));
+  SubtractInterval(set, 1.05, 1.5, 0.1);
+  EXPECT_EQ(set, Set({1.5, 2}));
 }
 
 TEST(ParameterIntervals, SolveInequalities) {

@@ -163,6 +163,11 @@ TEST(krAxisDefinition, KeepsItsPartsInStep) {
   control.SetTiltAxisEnd({1, 1, 5});
   EXPECT_EQ(control.GetTiltAxisStart(), Point3(1, 1, 1));
   EXPECT_EQ(control.GetTiltAxisDef().GetSyncronizedDirection(), Point3(0, 0, 4));
+  // Files store either the end point or the direction, as the selection says.
+  using Selection = krAxisDefinition::SelectionType;
+  EXPECT_EQ(control.GetTiltAxisDef().GetSelectionType(), Selection::StartAndEndPoints);
+  control.GetTiltAxisDef().SetBasePointAndDirection({}, {1, 0, 0});
+  EXPECT_EQ(control.GetTiltAxisDef().GetSelectionType(), Selection::BasePointAndDirection);
   krAxisDefinition axis(Metric);
   axis.ValidateLine();
   axis.SetBasePointAndDirection({1, 2, 3}, {});

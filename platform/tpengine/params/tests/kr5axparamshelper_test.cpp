@@ -4,10 +4,14 @@
 
 #include <cstdlib>
 
+#include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmills.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/kr5axparamsvalidator.h"
 #include "platform/tpengine/params/krcollctrlopparams.h"
 #include "platform/tpengine/params/krcollctrlparams.h"
+#include "platform/tpengine/params/krmachiningarearoughingparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
@@ -64,6 +68,50 @@ TEST(kr5axParamsHelper, AutomaticTiltingNeedsAnActiveOperation) {
   EXPECT_FALSE(Helper::IsAutomaticTiltTool(params));
   operation.SetStatus(true);
   EXPECT_TRUE(Helper::IsAutomaticTiltTool(params));
+}
+
+cadcam::krTypedRevolvedTool::Dimensions MakeDimensions(double diameter) {
+  return {measures::krUnitsFactory::Metric,
+          diameter,
+          20,
+          40,
+          cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+          cadcam::krArborDefinition(measures::krUnitsFactory::Metric)};
+}
+
+TEST(kr5axParamsHelper, BallToolsAreRoundToTheAxis) {
+  using cadcam::krCornerRadiusType;
+  EXPECT_TRUE(Helper::IsBallTool(cadcam::krSpherMill()));
+  EXPECT_TRUE(Helper::IsBallTool(cadcam::krLolMill()));
+  EXPECT_TRUE(Helper::IsBallTool(cadcam::krBullMill(MakeDimensions(10), 5)));
+  EXPECT_TRUE(Helper::IsBallTool(
+      cadcam::krTaperMill(MakeDimensions(10), {.angle = 5, .cornerRadiusType = krCornerRadiusType::Full})));
+  EXPECT_FALSE(Helper::IsBallTool(cadcam::krBullMill(MakeDimensions(10), 4)));
+  EXPECT_FALSE(Helper::IsBallTool(cadcam::krEndMill()));
+  EXPECT_FALSE(Helper::IsBallTool(cadcam::krDrill()));
+}
+
+TEST(kr5axParamsValidator, RestRoughingNeedsAFormerToolThatIsNotSmaller) {
+  struct {
+    double diameter, cornerRadius;
+    bool isValid;
+  } const cases[] = {{12, 2, true}, {10, 0, true},  {10, 5, true},
+                     {9, 0, false}, {12, 7, false}, {12, -1, false}};
+  const cadcam::krEndMill tool(MakeDimensions(10));
+  krTriangleMeshBasedTpCalcParams params(measures::krUnitsFactory::Metric);
+  EXPECT_TRUE(kr5axParamsValidator::AreRestRoughingToolParamsValid(params, tool));
+  krMachiningAreaRoughingParams& roughing = params.GetMachiningAreaRoughingParams();
+  roughing.SetRestRoughFlg(true);
+  for (const auto& c : cases) {
+    roughing.SetRoughingToolDiameter(c.diameter);
+    roughing.SetRoughingToolCornerRad(c.cornerRadius);
+    krTriangleMeshBasedTpCalcParams inch = params;
+    inch.ChangeUnits(measures::krUnitsFactory::Inch);
+    for (const auto* p : {&params, &inch}) {
+      EXPECT_EQ(kr5axParamsValidator::AreRestRoughingToolParamsValid(*p, tool), c.isValid)
+          << c.diameter << " " << c.cornerRadius;
+    }
+  }
 }
 
 TEST(krResearchProject, ReadsOneSwitchALine) {

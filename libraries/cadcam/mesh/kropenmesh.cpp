@@ -1,0 +1,70 @@
+#include "cadcam/mesh/kropenmesh.h"
+
+#include <array>
+
+#include "cadcam/mesh/krmeshconverter.h"
+#include "cadcam/mesh/kropenmeshtraits.h"
+#include "cadcam/mesh/mergemeshpoints.h"
+
+namespace meshtools {
+
+namespace {
+
+using cadcam::krOpenMesh;
+using Corners = std::array<OpenMesh::VertexHandle, 3>;
+
+OpenMesh::Vec3f ToVector(const cadcam::krTPoint3d<float>& p) {
+  return {p.x, p.y, p.z};
+}
+
+OpenMesh::VertexHandle AddVertex(krOpenMesh& mesh, OpenMesh::Vec3f point, OpenMesh::Vec3f normal) {
+  const OpenMesh::VertexHandle vertex = mesh.add_vertex(point);
+  mesh.set_normal(vertex, normal);
+  return vertex;
+}
+
+// OpenMesh refuses such triangles too, but not without a line on the standard error stream for each.
+bool FitsNeighbours(const krOpenMesh& mesh, const Corners& corners) {
+  for (int i = 0; i < 3; ++i) {
+    if (!mesh.is_boundary(corners[i])) return false;
+    const OpenMesh::HalfedgeHandle side = mesh.find_halfedge(corners[i], corners[(i + 1) % 3]);
+    if (side.is_valid() && !mesh.is_boundary(side)) return false;
+  }
+  return true;
+}
+
+void AddTriangle(krOpenMesh& mesh, Corners corners) {
+  auto& [a, b, c] = corners;
+  if (a == b || b == c || a == c) return;
+  if (FitsNeighbours(mesh, corners) && mesh.add_face(a, b, c).is_valid()) return;
+  for (OpenMesh::VertexHandle& corner : corners) {
+    corner = AddVertex(mesh, mesh.point(corner), mesh.normal(corner));
+  }
+  mesh.add_face(a, b, c);
+}
+
+}  // namespace
+
+void CreateOpenMesh(krOpenMesh& target, const cadcam::krTMesh<double>& source) {
+  cadcam::krTMesh<float> merged(source.GetUnits());
+  cadcam::krMeshConverter::DoubleToFloat(source, merged);
+  cadcam::MergeMeshPoints(merged, 0.0f, {});
+  const cadcam::krTMesh<float>& mesh = merged;
+
+  const auto firstVertex = static_cast<int>(target.n_vertices());
+  for (const auto& point : mesh.GetPoints()) AddVertex(target, ToVector(point), {0, 0, 0});
+  const auto& normals = mesh.GetNormals();
+  for (const auto& triangle : mesh.GetTriangles()) {
+    Corners corners;
+    for (int i = 0; i < 3; ++i) {
+      corners[i] = OpenMesh::VertexHandle(firstVertex + static_cast<int>(triangle.vertices[i]));
+      if (!triangle.HasNormal(i)) continue;
+      const size_t normal = triangle.cornerNormals[i];
+      if (normal >= normals.size()) throw misc::krIdxRangeException<size_t>(normals.size() - 1, normal);
+      target.set_normal(corners[i], ToVector(normals[normal]));
+    }
+    AddTriangle(target, corners);
+  }
+}
+
+}  // namespace meshtools

@@ -1,0 +1,188 @@
+#include "cadcam/planar/kr2dcontouroffsetgraph.h"
+
+#include <algorithm>
+#include <numeric>
+#include <span>
+
+#include "mathdef/krangles.h"
+
+namespace cadcam {
+namespace {
+
+using Point = krTPoint2d<double>;
+using Pieces = std::vector<kr2dGeometryWithIndex>;
+
+// Items sorted into buckets: those of bucket k stand from first[k] to first[k + 1].
+struct Buckets {
+  std::vector<uint32_t> first, items;
+
+  template <class GetBucket>
+  Buckets(size_t bucketCount, size_t itemCount, const GetBucket& getBucket)
+      : first(bucketCount + 1), items(itemCount) {
+    for (uint32_t i = 0; i < itemCount; ++i) ++first[getBucket(i)];
+    std::partial_sum(first.begin(), first.end(), first.begin());
+    for (auto i = static_cast<uint32_t>(itemCount); i-- > 0;) items[--first[getBucket(i)]] = i;
+  }
+  std::span<uint32_t> operator[](size_t bucket) {
+    return std::span(items).subspan(first[bucket], first[bucket + 1] - first[bucket]);
+  }
+};
+
+// The direction in radians from the start of a curve to its point at a small distance. Where tangents
+// coincide it tells which curve lies to the left.
+double GetDirection(const krMonotoneCurve& curve, double distance) {
+  const Point normal = curve.GetLeftNormalAtStart();
+  const double bend = curve.IsLine() ? 0 : curve.GetSign() * distance / (2 * curve.radius);
+  return mathdef::NormalizeAngleSigned(std::atan2(-normal.x, normal.y) + bend);
+}
+
+// For each piece the first one that it coincides with.
+std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double tolerance) {
+  const auto getMiddle = [&](uint32_t i) { return krMonotoneCurve(pieces[i].geometry).GetPoint(0.5); };
+  const auto getHigherEnd = [&](uint32_t i) { return std::max(pieces[i].start, pieces[i].end); };
+  Buckets byLowerEnd(pointCount, pieces.size(),
+                     [&](uint32_t i) { return std::min(pieces[i].start, pieces[i].end); });
+  std::vector<uint32_t> twins(pieces.size());
+  std::iota(twins.begin(), twins.end(), 0);
+  for (size_t vertex = 0; vertex < pointCount; ++vertex) {
+    const std::span<uint32_t> bucket = byLowerEnd[vertex];
+    std::stable_sort(bucket.begin(), bucket.end(),
+                     [&](uint32_t a, uint32_t b) { return getHigherEnd(a) < getHigherEnd(b); });
+    for (size_t i = 1; i < bucket.size(); ++i) {
+      for (size_t k = i; k > 0 && getHigherEnd(bucket[k - 1]) == getHigherEnd(bucket[i]); --k) {
+        if (Distance(getMiddle(bucket[k - 1]), getMiddle(bucket[i])) > tolerance) continue;
+        twins[bucket[i]] = twins[bucket[k - 1]];
+        break;
+      }
+    }
+  }
+  return twins;
+}
+
+}  // namespace
+
+kr2dContourOffsetGraph::kr2dContourOffsetGraph(const krSplitGeometries::krSplitResult& split,
+                                               double tolerance)
+    : points_(split.points), isolatedVertices_(split.lonePoints), tolerance_(tolerance) {
+  AddCurves(split.pieces);
+  ConnectHalfEdges();
+}
+
+void kr2dContourOffsetGraph::AddCurves(const Pieces& pieces) {
+  const std::vector<uint32_t> twins = FindTwins(pieces, points_.size(), tolerance_);
+  std::vector<uint32_t> numbers(pieces.size());
+  curves_.reserve(pieces.size());
+  for (uint32_t i = 0; i < pieces.size(); ++i) {
+    const kr2dGeometryWithIndex& piece = pieces[i];
+    if (twins[i] == i) {
+      numbers[i] = static_cast<uint32_t>(curves_.size());
+      curves_.emplace_back(piece.geometry);
+      starts_.insert(starts_.end(), {piece.start, piece.end});
+      counts_.push_back(0);
+      directions_.push_back(0);
+    }
+    const uint32_t curve = numbers[i] = numbers[twins[i]];
+    ++counts_[curve];
+    directions_[curve] |= piece.start == starts_[2 * curve] ? 1 : 2;
+  }
+}
+
+void kr2dContourOffsetGraph::ConnectHalfEdges() {
+  Buckets leaving(points_.size(), starts_.size(), [&](uint32_t edge) { return starts_[edge]; });
+  next_.resize(starts_.size());
+  std::vector<std::pair<double, HalfEdge>> sorted;
+  for (size_t vertex = 0; vertex < points_.size(); ++vertex) {
+    const std::span<uint32_t> edges = leaving[vertex];
+    if (edges.size() > 2) {
+      double shortest = kEmptyBoxLimit<double>;
+      for (const HalfEdge edge : edges) shortest = std::min(shortest, curves_[edge / 2].GetChordLength());
+      sorted.clear();
+      for (const HalfEdge edge : edges) sorted.emplace_back(GetDirection(GetCurve(edge), shortest / 3), edge);
+      std::sort(sorted.begin(), sorted.end());
+      std::transform(sorted.begin(), sorted.end(), edges.begin(),
+                     [](const auto& entry) { return entry.second; });
+    }
+    // Counter-clockwise around the vertex: a region lies between a half-edge that leaves and the next one.
+    for (size_t i = 0; i < edges.size(); ++i) {
+      next_[GetOpposite(edges[(i + 1) % edges.size()])] = edges[i];
+    }
+  }
+}
+
+bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge) const {
+  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
+  const Point from = arriving.GetLeftNormalAtEnd(), to = leaving.GetLeftNormalAtStart();
+  const double turn = from.Cross(to);
+  if (from.Dot(to) > 0 || std::abs(turn) > 1e-3) return turn < 0;
+  // The path comes back nearly the way that it came: either around the tip of a spike, or out of its inside.
+  const double near = std::min(arriving.GetChordLength(), leaving.GetChordLength()) / 3;
+  return mathdef::NormalizeAngleSigned(GetDirection(arriving.GetReversed(), near) -
+                                       GetDirection(leaving, near)) <= 0;
+}
+
+krPointLocator kr2dContourOffsetGraph::CreateLocator() const {
+  // Curves that are there an even number of times bound nothing.
+  std::vector<krMonotoneCurve> boundary;
+  boundary.reserve(curves_.size());
+  for (size_t i = 0; i < curves_.size(); ++i) {
+    if (counts_[i] % 2 == 1) boundary.push_back(curves_[i]);
+  }
+  return krPointLocator(std::move(boundary));
+}
+
+std::vector<bool> kr2dContourOffsetGraph::FindInnerSides(const krPointLocator& locator) const {
+  ValidateVerticesDegrees();
+  std::vector<bool> isInner(next_.size()), isVisited(next_.size());
+  std::vector<HalfEdge> loop;
+  for (HalfEdge first = 0; first < next_.size(); ++first) {
+    if (isVisited[first]) continue;
+    loop.clear();
+    for (HalfEdge edge = first; !isVisited[edge]; edge = next_[edge]) {
+      isVisited[edge] = true;
+      loop.push_back(edge);
+    }
+    if (!IsRegionInside(loop, locator)) continue;
+    for (const HalfEdge edge : loop) isInner[edge] = true;
+  }
+  return isInner;
+}
+
+void kr2dContourOffsetGraph::ValidateVerticesDegrees() const {
+  std::vector<bool> isOdd(points_.size());
+  for (size_t edge = 0; edge < starts_.size(); ++edge) {
+    if (counts_[edge / 2] % 2 == 1) isOdd[starts_[edge]] = !isOdd[starts_[edge]];
+  }
+  if (std::find(isOdd.begin(), isOdd.end(), true) == isOdd.end()) return;
+  throw misc::krException(0,
+                          L"cadcam::kr2dContourOffsetGraph<double,class misc::krAutoPointer>::"
+                          L"ValidateVerticesDegrees: Graph vertex has only out edges or only in edges.");
+}
+
+bool kr2dContourOffsetGraph::IsRegionInside(const std::vector<HalfEdge>& loop,
+                                            const krPointLocator& locator) const {
+  // The longest curve is the clearest witness, unless another one passes its middle.
+  std::vector<std::pair<double, HalfEdge>> witnesses;
+  for (const HalfEdge edge : loop) witnesses.emplace_back(-curves_[edge / 2].GetChordLength(), edge);
+  const auto testify = [&](HalfEdge edge, bool& isClear) {
+    const krMonotoneCurve curve = GetCurve(edge);
+    const krRayIntersection ray = locator.CountRightRayIntersection(curve.GetPoint(0.5), tolerance_ / 2);
+    const bool isBoundary = counts_[edge / 2] % 2 == 1;
+    isClear = ray.touches == (isBoundary ? 1u : 0u);
+    // The ray starts just right of the curve, or just below a horizontal one.
+    const bool isOnLeft =
+        curve.end.y < curve.start.y || (curve.end.y == curve.start.y && curve.end.x < curve.start.x);
+    return (ray.crossings % 2 == 1) != (isBoundary && !isOnLeft);
+  };
+  std::iter_swap(witnesses.begin(), std::min_element(witnesses.begin(), witnesses.end()));
+  bool isClear;
+  const bool answer = testify(witnesses[0].second, isClear);
+  if (isClear) return answer;
+  std::sort(witnesses.begin(), witnesses.end());
+  for (const auto& [length, edge] : witnesses) {
+    const bool other = testify(edge, isClear);
+    if (isClear) return other;
+  }
+  return answer;
+}
+
+}  // namespace cadcam

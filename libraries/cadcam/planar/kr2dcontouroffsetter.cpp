@@ -1,0 +1,177 @@
+#include "cadcam/planar/kr2dcontouroffsetter.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "cadcam/contours/removepoints.h"
+#include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/planar/kr2dgeometryutils.h"
+#include "cadcam/planar/kroffsetcontours.h"
+#include "cadcam/planar/tocontours.h"
+
+namespace cadcam::kr2dContourOffsetter {
+namespace {
+
+using Point = krTPoint2d<double>;
+using Contour = kr2dContour<double>;
+using Contours = std::vector<Contour>;
+using PolyLine = kr2dPolyLine<double>;
+using PolyLines = std::vector<PolyLine>;
+
+constexpr double kZeroDistance = 1e-12;
+
+[[noreturn]] void Throw(const wchar_t* function, const wchar_t* text) {
+  throw misc::krException(0, misc::krstring(L"cadcam::kr2dContourOffsetterImpl::") + function + L": " + text);
+}
+
+// Along curves that touch, rounding moves a crossing by about the square root of the rounding itself.
+double GetNumericTolerance(double distance, double scale) {
+  const double size = std::abs(distance), rounding = (scale + size) * std::numeric_limits<double>::epsilon();
+  return 4 * std::sqrt(rounding * (size + rounding));
+}
+
+std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
+  std::vector<krLineOrArc> curves;
+  double size = 0;
+  for (const Contour& contour : contours) {
+    for (const Contour::Element& element : contour.GetElements()) {
+      curves.push_back(ToLineOrArc(*element));
+      size = std::max(size, GetLargestCoordinate(element->GetBoundingBox()));
+    }
+  }
+  // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
+  const double tolerance = GetNumericTolerance(distance, size);
+  for (krLineOrArc& curve : curves) {
+    const auto* arc = std::get_if<kr2dArc<double>>(&curve);
+    if (arc && krSplitGeometries::IsArcFlat(*arc, tolerance)) {
+      curve = kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint());
+    }
+  }
+  return curves;
+}
+
+double GetCurvesScale(const std::vector<krLineOrArc>& curves) {
+  double scale = 0;
+  for (const krLineOrArc& curve : curves) {
+    scale = std::max(scale, krScaleCalculator<double>::GetScale(AsGeometry(curve)));
+  }
+  return scale;
+}
+
+// What both ways of offsetting have in common.
+class Offsetter {
+ public:
+  // The distance is positive to the right of the curves.
+  Offsetter(const Contours& contours, double distance) : Offsetter(GetCurves(contours, distance), distance) {}
+  const kr2dContourOffsetGraph& GetGraph() const { return graph_; }
+  std::vector<bool> FindInnerSides() const { return graph_.FindInnerSides(locator_); }
+
+  // The offsets to the left of the half-edges. Reach is how far ends may be apart, in tolerances.
+  std::vector<krOffsetChain> Offset(const std::vector<bool>& halfEdges, double reach) const {
+    const double size = std::abs(distance_);
+    std::vector<krOffsetPath> paths = GetOffsetPaths(graph_, halfEdges, size, tolerance_);
+    std::vector<uint32_t> loneVertices;
+    for (const uint32_t vertex : graph_.GetIsolatedVertices()) {
+      const PointLocation location = locator_.GetPointLocation(graph_.GetPoints()[vertex], tolerance_);
+      if (location != (distance_ > 0 ? PointLocation::Outside : PointLocation::Inside)) continue;
+      loneVertices.push_back(vertex);
+      paths.push_back(MakePointCircle(graph_, vertex, size));
+    }
+    const auto clearPositions = FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_));
+    return ConnectClearParts(paths, clearPositions, tolerance_, reach * tolerance_);
+  }
+
+  // The paths keep the region that they lie in on their left; the contours keep the material there.
+  Contours CreateContours(std::vector<krOffsetChain> chains) const {
+    Contours contours;
+    for (krOffsetChain& chain : chains) {
+      if (distance_ > 0) Reverse(chain);
+      contours.push_back(CreateContour(chain));
+    }
+    return contours;
+  }
+
+ private:
+  Offsetter(const std::vector<krLineOrArc>& curves, double distance)
+      : distance_(distance),
+        scale_(GetCurvesScale(curves)),
+        tolerance_(GetNumericTolerance(distance, scale_)),
+        graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_),
+        locator_(graph_.CreateLocator()) {}
+
+  static void Reverse(krOffsetChain& chain) {
+    std::reverse(chain.curves.begin(), chain.curves.end());
+    for (krMonotoneCurve& curve : chain.curves) curve = curve.GetReversed();
+  }
+
+  const double distance_, scale_, tolerance_;
+  const kr2dContourOffsetGraph graph_;
+  const krPointLocator locator_;
+};
+
+void ValidateInput(const Contours& contours) {
+  for (const Contour& contour : contours) {
+    if (!kr2dGeometryUtils::IsLengthWithin(contour, 0) && !contour.IsClosed()) {
+      Throw(L"ValidateInput", L"Doesn't support open contours.");
+    }
+  }
+}
+
+// Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
+Contours PreparePolylines(PolyLines polylines, double distance) {
+  double scale = 0;
+  for (const PolyLine& polyline : polylines)
+    scale = std::max(scale, krScaleCalculator<double>::GetScale(polyline));
+  const double tolerance = 2 * GetNumericTolerance(distance, scale);
+  std::erase_if(polylines, [](const PolyLine& polyline) { return polyline.GetPoints().empty(); });
+  kr2dPolyLineUtils::RemovePoints(polylines, tolerance, false);
+  for (PolyLine& polyline : polylines) {
+    const kr2dBoundingBox<double> box = polyline.GetBoundingBox();
+    if (box.GetDiagonalLength() <= tolerance + 1e-12) polyline.GetPoints() = {box.GetCenter()};
+  }
+  return kr2dContourUtils::ToContours(polylines);
+}
+
+bool HasNothingToDo(const PolyLines& polylines, double distance) {
+  return polylines.empty() || std::abs(distance) <= kZeroDistance;
+}
+
+}  // namespace
+
+Contours Offset(const Contours& contours, double distance) {
+  if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
+  ValidateInput(contours);
+  const Offsetter offsetter(contours, distance);
+  // Into the material: the inner sides of the curves. Away from it: the outer ones.
+  std::vector<bool> halfEdges = offsetter.FindInnerSides();
+  if (distance > 0) halfEdges.flip();
+  std::vector<krOffsetChain> chains = offsetter.Offset(halfEdges, 15);
+  for (krOffsetChain& chain : chains) {
+    if (!chain.isClosed) Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
+    RepairJunctions(chain);
+  }
+  return offsetter.CreateContours(std::move(chains));
+}
+
+Contours OffsetVariant(const Contours& contours, double distance) {
+  if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
+  const Offsetter offsetter(contours, -distance);
+  const kr2dContourOffsetGraph& graph = offsetter.GetGraph();
+  std::vector<bool> halfEdges(graph.GetHalfEdgeCount());
+  for (kr2dContourOffsetGraph::HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
+    halfEdges[edge] = graph.IsInInput(distance > 0 ? edge : graph.GetOpposite(edge));
+  }
+  return offsetter.CreateContours(offsetter.Offset(halfEdges, 11));
+}
+
+Contours OffsetPolylines(const PolyLines& polylines, double distance) {
+  if (HasNothingToDo(polylines, distance)) return kr2dContourUtils::ToContours(polylines);
+  return Offset(PreparePolylines(polylines, distance), distance);
+}
+
+Contours OffsetPolylinesVariant(const PolyLines& polylines, double distance) {
+  if (HasNothingToDo(polylines, distance)) return kr2dContourUtils::ToContours(polylines);
+  return OffsetVariant(PreparePolylines(polylines, distance), distance);
+}
+
+}  // namespace cadcam::kr2dContourOffsetter

@@ -1,0 +1,166 @@
+#include "cadcam/planar/krmonotonecurve.h"
+
+#include <algorithm>
+
+#include "cadcam/planar/krparameterintervals.h"
+
+namespace cadcam {
+namespace {
+
+using Point = krTPoint2d<double>;
+using Turn = krMonotoneCurve::Turn;
+
+// The chord positions where a curve meets others; positions off the curve may be among them.
+class Meetings {
+ public:
+  explicit Meetings(const krMonotoneCurve& curve)
+      : curve_(curve), chord_(curve.end - curve.start), squaredLength_(chord_.SquaredLength()) {}
+
+  void MeetCircle(const Point& center, double radius) {
+    if (!curve_.IsLine()) return MeetCircleWithArc(center, radius);
+    const Point toCenter = center - curve_.start;
+    const double reach = radius * std::sqrt(squaredLength_), away = chord_.Cross(toCenter);
+    const double square = (reach - away) * (reach + away);
+    if (square < 0) return;
+    const double middle = chord_.Dot(toCenter), width = std::sqrt(square);
+    positions_[count_++] = (middle - width) / squaredLength_;
+    positions_[count_++] = (middle + width) / squaredLength_;
+  }
+
+  // The infinite line through a point.
+  void MeetLine(const Point& p, const Point& unitDirection) {
+    if (curve_.IsLine()) {
+      const double slope = unitDirection.Cross(chord_);
+      if (slope != 0) positions_[count_++] = unitDirection.Cross(p - curve_.start) / slope;
+      return;
+    }
+    const Point toCenter = curve_.center - p;
+    const double away = unitDirection.Cross(toCenter), square = curve_.radius * curve_.radius - away * away;
+    if (square < 0) return;
+    const Point foot = p + unitDirection * unitDirection.Dot(toCenter);
+    AddPoint(foot + unitDirection * std::sqrt(square));
+    AddPoint(foot - unitDirection * std::sqrt(square));
+  }
+
+  // Calls visit(from, to) for the stretches between the meetings, in order.
+  template <class Visit>
+  void ForEachStretch(const Visit& visit) {
+    std::sort(positions_, positions_ + count_);
+    double from = 0;
+    for (int i = 0; i < count_; ++i) {
+      if (!(positions_[i] > from) || positions_[i] >= 1) continue;
+      visit(from, positions_[i]);
+      from = positions_[i];
+    }
+    visit(from, 1.0);
+  }
+
+ private:
+  // The factors keep their digits where both circles are much larger than the distance of their centers.
+  void MeetCircleWithArc(const Point& center, double radius) {
+    const Point between = center - curve_.center;
+    const double r = curve_.radius, square = between.SquaredLength(), distance = std::sqrt(square);
+    const double product =
+        (r - radius + distance) * (r + radius + distance) * (radius - r + distance) * (radius + r - distance);
+    if (square == 0 || product < 0) return;
+    const Point foot = curve_.center + between * (0.5 + (r - radius) * (r + radius) / (2 * square));
+    const Point side = Point(-between.y, between.x) * (std::sqrt(product) / (2 * square));
+    AddPoint(foot + side);
+    AddPoint(foot - side);
+  }
+
+  void AddPoint(const Point& p) { positions_[count_++] = (p - curve_.start).Dot(chord_) / squaredLength_; }
+
+  const krMonotoneCurve& curve_;
+  const Point chord_;
+  const double squaredLength_;
+  double positions_[8];  // of two circles and two sides
+  int count_ = 0;
+};
+
+// The places at the distance from a curve lie on circles about its ends and along its sides.
+void MeetOutline(const krMonotoneCurve& curve, double distance, Meetings& meetings) {
+  meetings.MeetCircle(curve.start, distance);
+  if (curve.start == curve.end) return;
+  meetings.MeetCircle(curve.end, distance);
+  if (!curve.IsLine()) {
+    meetings.MeetCircle(curve.center, curve.radius + distance);
+    if (curve.radius > distance) meetings.MeetCircle(curve.center, curve.radius - distance);
+    return;
+  }
+  const Point normal = curve.GetLeftNormalAtStart(), direction(normal.y, -normal.x);
+  meetings.MeetLine(curve.start + normal * distance, direction);
+  meetings.MeetLine(curve.start - normal * distance, direction);
+}
+
+}  // namespace
+
+krMonotoneCurve::krMonotoneCurve(const krLineOrArc& curve) {
+  if (const auto* arc = std::get_if<kr2dArc<double>>(&curve)) {
+    *this = krMonotoneCurve(*arc);
+  } else {
+    start = AsGeometry(curve).GetStartPoint();
+    end = AsGeometry(curve).GetEndPoint();
+  }
+}
+
+krLineOrArc krMonotoneCurve::ToLineOrArc() const {
+  if (IsLine()) return kr2dLine<double>(start, end);
+  return kr2dArc<double>(center, start, end, turn == Turn::Clockwise);
+}
+
+kr2dBoundingBox<double> krMonotoneCurve::GetBoundingBox() const {
+  kr2dBoundingBox<double> box;
+  box.SetFromCorners(start, end);
+  return box;
+}
+
+Point krMonotoneCurve::GetPoint(double position) const {
+  const Point chord = end - start;
+  if (IsLine()) return position < 0.5 ? start + chord * position : end - chord * (1 - position);
+  // The height of the arc above its chord: a difference that keeps its digits for flat arcs too.
+  const double length = chord.Length(), along = (position - 0.5) * length;
+  const double ends = std::sqrt(std::max(0.0, radius * radius - 0.25 * length * length));
+  const double here = std::sqrt(std::max(0.0, radius * radius - along * along));
+  const double height = position * (1 - position) * length * length / std::max(here + ends, 1e-300);
+  return start + chord * position + Point(chord.y, -chord.x) * (GetSign() * height / length);
+}
+
+krMonotoneCurve krMonotoneCurve::GetPart(double from, double to) const {
+  krMonotoneCurve part = *this;
+  if (from > 0) part.start = GetPoint(from);
+  if (to < 1) part.end = GetPoint(to);
+  return part;
+}
+
+double krMonotoneCurve::GetSquaredDistance(const Point& p) const {
+  if (IsLine()) {
+    const Point direction = end - start, toPoint = p - start;
+    const double along = direction.Dot(toPoint), whole = direction.SquaredLength();
+    if (along <= 0) return toPoint.SquaredLength();
+    if (along >= whole) return SquaredDistance(p, end);
+    const double cross = direction.Cross(toPoint);
+    return cross * cross / whole;
+  }
+  const Point fromCenter = p - center;
+  if ((start - center).Cross(fromCenter) * GetSign() >= 0 &&
+      fromCenter.Cross(end - center) * GetSign() >= 0) {
+    const double gap = fromCenter.Length() - radius;
+    return gap * gap;
+  }
+  return std::min(SquaredDistance(p, start), SquaredDistance(p, end));
+}
+
+void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other, double distance,
+                           std::vector<double>& positions) {
+  Meetings meetings(curve);
+  MeetOutline(other, distance, meetings);
+  meetings.ForEachStretch([&](double from, double to) {
+    const Point middle = curve.GetPoint(0.5 * (from + to));
+    if (other.GetSquaredDistance(middle) < distance * distance) {
+      krContourArcFitterInternal::SubtractInterval(positions, from, to);
+    }
+  });
+}
+
+}  // namespace cadcam

@@ -1,0 +1,61 @@
+// Lines and arcs that lie in the box that their ends span, in the form that offsetting works on.
+//
+// Everything is answered without an angle. A place on the curve is a chord position: how far along the chord
+// it lies, from 0 at the start to 1 at the end.
+#pragma once
+
+#include <vector>
+
+#include "cadcam/planar/krlineorarc.h"
+
+namespace cadcam {
+
+struct KR_EXPORT krMonotoneCurve {
+  using Point = krTPoint2d<double>;
+  enum class Turn : int8_t { Clockwise = -1, None = 0, CounterClockwise = 1 };
+
+  Point start, end;
+  Point center;  // of an arc, and so are the others
+  double radius = 0;
+  Turn turn = Turn::None;
+
+  krMonotoneCurve() = default;
+  krMonotoneCurve(const Point& from, const Point& to) : start(from), end(to) {}
+  krMonotoneCurve(const Point& from, const Point& to, const Point& arcCenter, double arcRadius, Turn arcTurn)
+      : start(from), end(to), center(arcCenter), radius(arcRadius), turn(arcTurn) {}
+  explicit krMonotoneCurve(const kr2dArc<double>& arc)
+      : krMonotoneCurve(arc.GetStartPoint(), arc.GetEndPoint(), arc.GetCenter(), arc.GetRadius(),
+                        arc.IsClockwise() ? Turn::Clockwise : Turn::CounterClockwise) {}
+  explicit krMonotoneCurve(const krLineOrArc& curve);
+
+  krLineOrArc ToLineOrArc() const;
+
+  bool IsLine() const { return turn == Turn::None; }
+  double GetSign() const { return static_cast<double>(turn); }
+  krMonotoneCurve GetReversed() const {
+    return {end, start, center, radius, static_cast<Turn>(-static_cast<int8_t>(turn))};
+  }
+  kr2dBoundingBox<double> GetBoundingBox() const;
+  double GetChordLength() const { return Distance(start, end); }
+  Point GetPoint(double position) const;
+  krMonotoneCurve GetPart(double from, double to) const;
+
+  // Of length 1, to the left of the direction of travel. A line has a length.
+  Point GetLeftNormalAtStart() const { return GetLeftNormal(start); }
+  Point GetLeftNormalAtEnd() const { return GetLeftNormal(end); }
+
+  double GetSquaredDistance(const Point& p) const;
+
+ private:
+  Point GetLeftNormal(const Point& p) const {
+    const Point chord = end - start, normal = IsLine() ? Point(-chord.y, chord.x) : (center - p) * GetSign();
+    return normal / normal.Length();
+  }
+};
+
+// Takes the stretches of the curve that come closer than the distance to the other one out of a set of
+// intervals (krparameterintervals.h) of its chord positions.
+KR_EXPORT void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other,
+                                     double distance, std::vector<double>& positions);
+
+}  // namespace cadcam

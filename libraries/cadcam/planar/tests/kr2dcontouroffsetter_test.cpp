@@ -1,0 +1,300 @@
+#include "cadcam/planar/kr2dcontouroffsetter.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krintersection.h"
+#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/planar/krplanarmeasures.h"
+#include "mathdef/krangles.h"
+
+namespace cadcam {
+namespace {
+
+using kr2dContourOffsetter::Offset;
+using kr2dContourOffsetter::OffsetVariant;
+using mathdef::kPi;
+using Point = krTPoint2d<double>;
+using Line = kr2dLine<double>;
+using Arc = kr2dArc<double>;
+using Contour = kr2dContour<double>;
+using Contours = std::vector<Contour>;
+
+// A vertex with the bulge of the way to the next one: the tangent of a quarter of the sweep, 0 for a line.
+struct Vertex {
+  double x, y, bulge = 0;
+};
+
+Contour MakeContour(const std::vector<Vertex>& vertices) {
+  Contour contour;
+  for (size_t i = 0; i < vertices.size(); ++i) {
+    const Vertex &a = vertices[i], &b = vertices[(i + 1) % vertices.size()];
+    const Point from(a.x, a.y), to(b.x, b.y);
+    if (a.bulge == 0) {
+      contour.AddGeometry(misc::MakeAutoPointer<Line>(from, to));
+    } else {
+      const Point chord = to - from, left(-chord.y, chord.x);
+      const Point center = (from + to) * 0.5 + left * ((1 - a.bulge * a.bulge) / (4 * a.bulge));
+      contour.AddGeometry(misc::MakeAutoPointer<Arc>(center, from, to, a.bulge < 0));
+    }
+  }
+  return contour;
+}
+Contour MakeBox(double x0, double y0, double x1, double y1) {
+  return MakeContour({{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}});
+}
+Contour MakeCircle(const Point& center, double radius) {
+  Contour circle;
+  circle.AddGeometry(misc::MakeAutoPointer<Arc>(center, radius, 0.0, 360.0));
+  return circle;
+}
+
+double GetArea(const Contours& contours) {
+  double area = 0;
+  for (const Contour& contour : contours) area += GetContourSignedArea(contour.GetElements());
+  return area;
+}
+Contour Join(const Contours& contours) {
+  Contour all;
+  for (const Contour& contour : contours) all.AppendContour(contour);
+  return all;
+}
+
+// Input black, result red.
+std::string WriteSvg(const Contours& input, const Contours& result, const std::string& name) {
+  const std::string path = (std::filesystem::temp_directory_path() / ("offset_" + name + ".svg")).string();
+  std::ofstream file(path);
+  kr2dBoundingBox<double> box = Join(input).GetBoundingBox();
+  box.Extend(Join(result).GetBoundingBox());
+  box.Inflate(0.05 * box.GetDiagonalLength());
+  file << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='" << box.min.x << ' ' << -box.max.y << ' '
+       << box.GetSizeX() << ' ' << box.GetSizeY() << "'>\n";
+  for (const bool isResult : {false, true}) {
+    for (const Contour& contour : isResult ? result : input) {
+      if (contour.GetElements().empty()) continue;
+      file << "<polyline fill='none' stroke='" << (isResult ? "red" : "black") << "' stroke-width='"
+           << box.GetDiagonalLength() / 1000 << "' points='";
+      const auto outline = kr2dGeometryPolygonizer<double>::Polygonize(contour, 0.001);
+      for (const Point& p : outline.GetPoints()) {
+        file << p.x << ',' << -p.y << ' ';
+      }
+      file << "'/>\n";
+    }
+  }
+  file << "</svg>\n";
+  return path;
+}
+
+// What every offset of regions must fulfil; the answer names what doesn't.
+class OffsetChecker {
+ public:
+  OffsetChecker(const Contours& input, double distance, const Contours& result)
+      : distance_(distance),
+        input_(Join(input)),
+        output_(Join(result)),
+        inputLocator_(input_),
+        result_(result) {
+    // Ends meet within half this reach, and the flattest arcs count as lines.
+    const double scale = krScaleCalculator<double>::GetScale(input_) + std::abs(distance);
+    slack_ = 120 * std::sqrt(scale * 2.3e-16 * std::abs(distance)) + 3e-8 * scale;
+  }
+
+  std::string FindFault(std::mt19937& random) const {
+    for (const Contour& contour : result_) {
+      if (!contour.IsClosed()) return "open contour";
+      for (const auto& element : contour.GetElements()) {
+        const std::string fault = FindFaultOfElement(*element);
+        if (!fault.empty()) return fault;
+      }
+    }
+    if (HasCrossing()) return "crossing";
+    return FindWrongPoint(random);
+  }
+
+ private:
+  double GetDistance(const Point& p) const {
+    return std::sqrt(std::max(0.0, krMinSquaredDistance::CalculateToGeometry(p, input_)));
+  }
+  // How far a point lies inside the wanted region, negative outside.
+  double GetDepth(const Point& p) const {
+    const bool isInside = inputLocator_.GetPointLocation(p, 0) != PointLocation::Outside;
+    return distance_ + (isInside ? GetDistance(p) : -GetDistance(p));
+  }
+  static std::string At(const char* fault, const Point& p) {
+    return std::string(fault) + " at " + std::to_string(p.x) + " " + std::to_string(p.y);
+  }
+
+  std::string FindFaultOfElement(const kr2dGeometry<double>& element) const {
+    for (const double t : {0.0, 0.1, 0.37, 0.5, 0.8}) {
+      const Point p = krGeometryEvaluator::GetPointFromParameter(element, t);
+      if (std::abs(GetDepth(p)) > slack_) return At("wrong distance", p);
+    }
+    const Point p = krGeometryEvaluator::GetPointFromParameter(element, 0.5);
+    const Point ahead = krGeometryEvaluator::GetPointFromParameter(element, 0.5001) - p;
+    const Point left = Point(-ahead.y, ahead.x) / ahead.Length() * (10 * slack_);
+    // Both sides are right or wrong together, but for slivers.
+    if (GetDepth(p + left) < -slack_ && GetDepth(p - left) > slack_) return At("wrong direction", p);
+    return "";
+  }
+
+  bool HasCrossing() const {
+    const auto& elements = output_.GetElements();
+    const auto isInside = [&](const kr2dGeometry<double>& element, const Point& p) {
+      return std::min(Distance(p, element.GetStartPoint()), Distance(p, element.GetEndPoint())) > 1e-3;
+    };
+    for (size_t i = 0; i < elements.size(); ++i) {
+      for (size_t k = 0; k < i; ++k) {
+        for (const auto& record : krIntersection::Intersect(*elements[i], *elements[k])) {
+          if (isInside(*elements[i], record.point) && isInside(*elements[k], record.point)) return true;
+        }
+      }
+    }
+    return false;
+  }
+
+  std::string FindWrongPoint(std::mt19937& random) const {
+    kr2dBoundingBox<double> box = input_.GetBoundingBox();
+    box.Inflate(std::abs(distance_) * 1.1);
+    const krPointLocator outputLocator(output_);
+    std::uniform_real_distribution<double> x(box.min.x, box.max.x), y(box.min.y, box.max.y);
+    for (int i = 0; i < 100; ++i) {
+      const Point p(x(random), y(random));
+      const double depth = GetDepth(p);
+      if (std::abs(depth) < slack_) continue;
+      const bool isInside = outputLocator.GetPointLocation(p, 0) != PointLocation::Outside;
+      if (isInside != (depth > 0)) return At(isInside ? "too much" : "missing", p);
+    }
+    return "";
+  }
+
+  const double distance_;
+  double slack_;
+  const Contour input_, output_;
+  const krPointLocator inputLocator_;
+  const Contours& result_;
+};
+
+// Offsets and checks. On a fault the message tells where the drawing is.
+testing::AssertionResult IsOffsetRight(const Contours& input, double distance, const std::string& name,
+                                       Contours* output = nullptr) {
+  std::mt19937 random(1);
+  Contours result;
+  std::string fault;
+  try {
+    result = Offset(input, distance);
+    fault = OffsetChecker(input, distance, result).FindFault(random);
+  } catch (const misc::krException& exception) {
+    fault = "exception " + ToNarrowString(exception.GetMessage());
+  }
+  if (output) *output = result;
+  if (fault.empty()) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << fault << ", distance " << distance << ", see "
+                                     << WriteSvg(input, result, name);
+}
+
+TEST(Offset, HasTheKnownArea) {
+  const Contour comb = MakeContour({{0, 0},
+                                    {7, 0},
+                                    {7, 5},
+                                    {6, 5},
+                                    {6, 1},
+                                    {5, 1},
+                                    {5, 5},
+                                    {4, 5},
+                                    {4, 1},
+                                    {3, 1},
+                                    {3, 5},
+                                    {2, 5},
+                                    {2, 1},
+                                    {1, 1},
+                                    {1, 5},
+                                    {0, 5}});
+  const struct {
+    const char* name;
+    Contours input;
+    double distance;
+    size_t loops;
+    double area;
+  } cases[] = {
+      {"corners_grow_round", {MakeBox(0, 0, 10, 10)}, 1, 1, 140 + kPi},
+      {"clockwise_too", {MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}})}, 1, 1, 140 + kPi},
+      {"square_shrinks", {MakeBox(0, 0, 10, 10)}, -1, 1, 64},
+      {"circle_grows", {MakeCircle({3, 4}, 5)}, 1, 1, 36 * kPi},
+      {"circle_shrinks", {MakeCircle({3, 4}, 5)}, -1, 1, 16 * kPi},
+      {"circle_vanishes", {MakeCircle({3, 4}, 5)}, -5, 0, 0},
+      {"slot_closes", {MakeBox(0, 0, 10, 2)}, -1, 0, 0},
+      {"square_vanishes", {MakeBox(0, 0, 2, 2)}, -1, 0, 0},
+      {"hole_closes", {MakeBox(0, 0, 10, 10), MakeBox(4, 1, 6, 9)}, 1, 1, 140 + kPi},
+      {"ring_vanishes", {MakeCircle({0, 0}, 5), MakeCircle({0, 0}, 3)}, -1, 0, 0},
+      {"hole_shrinks", {MakeCircle({0, 0}, 5), MakeCircle({0, 0}, 3)}, 1, 2, 32 * kPi},
+      {"islands_merge", {MakeBox(0, 0, 4, 4), MakeBox(5, 0, 9, 4)}, 1, 1, 60 + 4 * kPi / 3 + std::sqrt(0.75)},
+      {"islands_apart", {MakeBox(0, 0, 4, 4), MakeBox(7, 0, 11, 4)}, 1, 2, 2 * (32 + kPi)},
+      {"common_side", {MakeBox(0, 0, 4, 4), MakeBox(4, 0, 8, 4)}, 1, 1, 32 + 24 + kPi},
+      {"common_side_shrinks", {MakeBox(0, 0, 4, 4), MakeBox(4, 0, 8, 4)}, -1, 2, 8},
+      {"comb_shrinks", {comb}, -0.25, 1, 0.5 * 6.5 + 4 * 0.5 * 4 + 6 * 0.0625 * (1 - kPi / 4)},
+      {"comb_teeth_vanish", {comb}, -0.5, 4, 1.5 - 3 * kPi / 8},
+      {"comb_gaps_close", {comb}, 0.5, 1, 45.5 + 5 * kPi / 8},
+      {"point_grows", {MakeContour({{3, 3}})}, 2, 1, 4 * kPi},
+      {"point_in_material", {MakeBox(0, 0, 10, 10), MakeContour({{5, 5}})}, -1, 2, 64 - kPi},
+      {"nearly_straight_arc", {MakeContour({{0, 0, 1e-9}, {10, 0}, {10, 10}, {0, 10}})}, 1, 1, 140 + kPi},
+      {"touching_itself",
+       {MakeContour({{0, 0}, {4, 4}, {8, 0}, {8, 8}, {4, 4}, {0, 8}})},
+       -0.5,
+       2,
+       32 * std::pow(1 - 0.125 / (std::sqrt(2) - 1), 2)},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    Contours result;
+    EXPECT_TRUE(IsOffsetRight(row.input, row.distance, row.name, &result));
+    EXPECT_EQ(result.size(), row.loops);
+    EXPECT_NEAR(GetArea(result), row.area, 1e-6);
+  }
+}
+
+// Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
+Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
+  std::uniform_real_distribution<double> coordinate(0, 10), bulge(0.01, 1);
+  const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
+  Contours contours;
+  for (size_t count = 1 + random() % 3; count > 0; --count) {
+    std::vector<Vertex> vertices(3 + random() % 8);
+    for (size_t i = 0; i < vertices.size(); ++i) {
+      Vertex& vertex = vertices[i];
+      do {
+        vertex = isOnGrid ? Vertex{double(random() % 11), double(random() % 11), bulges[random() % 7]}
+                          : Vertex{coordinate(random), coordinate(random),
+                                   bulge(random) * (int(random() % 3) - 1)};
+      } while ((i > 0 && vertices[i - 1].x == vertex.x && vertices[i - 1].y == vertex.y) ||
+               (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
+    }
+    contours.push_back(MakeContour(vertices));
+  }
+  return contours;
+}
+
+TEST(Offset, IsRightForRandomContours) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> anyDistance(-1, 1);
+  int faults = 0;
+  for (int round = 0; round < 4000; ++round) {
+    const bool isOnGrid = round % 2 == 0;
+    const Contours input = MakeRandomContours(random, isOnGrid);
+    const double distance =
+        isOnGrid ? 0.25 * (1 + int(random() % 4)) * (random() % 2 ? 1 : -1) : anyDistance(random);
+    const auto answer = IsOffsetRight(input, distance, "random" + std::to_string(round));
+    EXPECT_TRUE(answer);
+    if (!answer && ++faults == 20) FAIL() << "in " << round << " rounds";
+  }
+}
+
+}  // namespace
+}  // namespace cadcam

@@ -1,0 +1,21 @@
+// Offsets of half-profiles: the outer lines of bodies of revolution, with the radius as x, from the bottom
+// up.
+#pragma once
+
+#include "cadcam/geometry/kr2dcontour.h"
+
+namespace cadcam::krToolOffsetter {
+
+using Profile = kr2dContour<double>;
+
+// The outline of the body grown by a positive distance: from its lowest point on the axis to its highest one.
+// Empty when nothing is left, or more than one piece.
+Profile OffsetBody(const Profile& profile, double distance);
+
+// The body goes on below its profile: only side and top move, and the result begins at the same height.
+Profile OffsetSide(const Profile& profile, double distance);
+
+// How far side and top can move inwards until the tolerance is all that is left of the smallest radius.
+double GetMaxShrink(const Profile& profile, double tolerance);
+
+}  // namespace cadcam::krToolOffsetter
