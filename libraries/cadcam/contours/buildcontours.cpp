@@ -1,6 +1,7 @@
 #include "cadcam/contours/buildcontours.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <tuple>
 
@@ -35,7 +36,7 @@ Contour SplitClosedRuns(const Contour& input, std::vector<Contour>& closed) {
     });
     const auto end = last == elements.end() ? last : last + 1;
     const Contour run = ToContour(Elements(first, end));
-    if (run.IsClosed()) {
+    if (run.IsClosed() && !kr2dGeometryUtils::IsZeroLength(run)) {
       closed.push_back(run);
     } else {
       rest.AppendContour(run);
@@ -95,6 +96,10 @@ class PieceConnector {
     for (size_t i = 0; i < pieces.size(); ++i) {
       ends.push_back({pieces[i]->GetStartPoint(), i, false});
       ends.push_back({pieces[i]->GetEndPoint(), i, true});
+    }
+    for (const End& end : ends) {
+      if (!std::isfinite(end.point.x) || !std::isfinite(end.point.y))
+        throw misc::krException(0, L"An end of a curve is not finite");
     }
     std::sort(ends.begin(), ends.end());
     return ends;
