@@ -51,6 +51,8 @@ PolyLine::Iterator InsertPoint(PolyLine& polyline, PolyLine::Iterator position, 
 void SetBeginAtParameter(double t, PolyLine& polyline) {
   const double last = GetLastParameter(polyline);
   if (!(t > 0 && t < last + 1)) return;
+  // An open polyline raises here, before a point is inserted.
+  polyline.SetBegin(polyline.GetPoints().begin());
   const double inside = std::min(t, last);
   const auto next = polyline.GetPoints().begin() + static_cast<std::ptrdiff_t>(std::ceil(inside));
   polyline.SetBegin(InsertPoint(polyline, next, GetPointAtParameter(polyline, inside)));

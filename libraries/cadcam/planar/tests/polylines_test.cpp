@@ -117,6 +117,7 @@ TEST(kr3dPolyLineUtils, StartsClosedPolylinesAnywhere) {
   }
   PolyLine3d open{{0, 0, 0}, {4, 0, 0}};
   EXPECT_THROW(kr3dPolyLineUtils::SetBeginAtParameter(0.5, open), misc::krException);
+  EXPECT_EQ(open.GetPoints().size(), 2);
 }
 
 }  // namespace
