@@ -38,7 +38,7 @@ double GetDirection(const krMonotoneCurve& curve, double distance) {
 
 // For each piece the first one that it coincides with.
 std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double tolerance) {
-  const auto getMiddle = [&](uint32_t i) { return krMonotoneCurve(pieces[i].geometry).GetPoint(0.5); };
+  const auto getMiddle = [&](uint32_t i) { return pieces[i].geometry.GetPoint(0.5); };
   const auto getHigherEnd = [&](uint32_t i) { return std::max(pieces[i].start, pieces[i].end); };
   Buckets byLowerEnd(pointCount, pieces.size(),
                      [&](uint32_t i) { return std::min(pieces[i].start, pieces[i].end); });
@@ -76,7 +76,7 @@ void kr2dContourOffsetGraph::AddCurves(const Pieces& pieces) {
     const kr2dGeometryWithIndex& piece = pieces[i];
     if (twins[i] == i) {
       numbers[i] = static_cast<uint32_t>(curves_.size());
-      curves_.emplace_back(piece.geometry);
+      curves_.push_back(piece.geometry);
       starts_.insert(starts_.end(), {piece.start, piece.end});
       counts_.push_back(0);
       directions_.push_back(0);
@@ -109,12 +109,12 @@ void kr2dContourOffsetGraph::ConnectHalfEdges() {
   }
 }
 
-bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge) const {
-  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
-  const Point from = arriving.GetLeftNormalAtEnd(), to = leaving.GetLeftNormalAtStart();
-  const double turn = from.Cross(to);
-  if (from.Dot(to) > 0 || std::abs(turn) > 1e-3) return turn < 0;
+bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge, const Point& endNormal,
+                                             const Point& nextNormal) const {
+  const double turn = endNormal.Cross(nextNormal);
+  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > 1e-3) return turn < 0;
   // The path comes back nearly the way that it came: either around the tip of a spike, or out of its inside.
+  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
   const double near = std::min(arriving.GetChordLength(), leaving.GetChordLength()) / 3;
   return mathdef::NormalizeAngleSigned(GetDirection(arriving.GetReversed(), near) -
                                        GetDirection(leaving, near)) <= 0;

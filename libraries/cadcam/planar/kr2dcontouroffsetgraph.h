@@ -35,8 +35,8 @@ class kr2dContourOffsetGraph {
   // The half-edge that follows around the same region. Where no other curve goes on it is the opposite one.
   HalfEdge GetNext(HalfEdge edge) const { return next_[edge]; }
   // Whether the path turns to the right at the end of the half-edge, so that the region reaches around the
-  // vertex by more than a half turn.
-  bool TurnsRightAtEnd(HalfEdge edge) const;
+  // vertex by more than a half turn. The left normals are those of its end and of the start of the next one.
+  bool TurnsRightAtEnd(HalfEdge edge, const Point& endNormal, const Point& nextNormal) const;
 
   // Whether a piece of the input runs this way.
   bool IsInInput(HalfEdge edge) const { return (directions_[edge / 2] >> (edge % 2) & 1) != 0; }

@@ -143,12 +143,29 @@ double krMonotoneCurve::GetSquaredDistance(const Point& p) const {
     return cross * cross / whole;
   }
   const Point fromCenter = p - center;
-  if ((start - center).Cross(fromCenter) * GetSign() >= 0 &&
-      fromCenter.Cross(end - center) * GetSign() >= 0) {
-    const double gap = fromCenter.Length() - radius;
-    return gap * gap;
+  if (!PassesDirection(fromCenter)) return std::min(SquaredDistance(p, start), SquaredDistance(p, end));
+  const double gap = fromCenter.Length() - radius;
+  return gap * gap;
+}
+
+bool krMonotoneCurve::IsCarrierAwayFrom(const krMonotoneCurve& other, double distance) const {
+  if (IsLine()) {
+    const Point normal = GetChordNormal();
+    const double atStart = normal.Dot(other.start - start), atEnd = normal.Dot(other.end - start);
+    double low = std::min(atStart, atEnd), high = std::max(atStart, atEnd);
+    if (!other.IsLine()) {
+      const double atCenter = normal.Dot(other.center - start);
+      if (other.PassesDirection(normal)) high = atCenter + other.radius;
+      if (other.PassesDirection(-normal)) low = atCenter - other.radius;
+    }
+    return low >= distance || high <= -distance;
   }
-  return std::min(SquaredDistance(p, start), SquaredDistance(p, end));
+  if (std::sqrt(other.GetSquaredDistance(center)) >= radius + distance) return true;
+  double farthest =
+      std::sqrt(std::max(SquaredDistance(center, other.start), SquaredDistance(center, other.end)));
+  const Point between = other.center - center;
+  if (!other.IsLine() && other.PassesDirection(between)) farthest = between.Length() + other.radius;
+  return farthest <= radius - distance;
 }
 
 void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other, double distance,

@@ -29,11 +29,11 @@ class RunCollector {
  public:
   explicit RunCollector(double reach) : reach_(reach) {}
 
-  void AddPath(const krOffsetPath& path, const std::vector<double>* clearPositions) {
+  void AddPath(const krOffsetPath& path, const krChordIntervals* clearPositions) {
     const size_t first = runs.size();
     runs.push_back({{}, false});
     for (const kr2dContourGraphOffsetGeometry& piece : path.pieces) {
-      const std::vector<double>& positions = *clearPositions++;
+      const krChordIntervals& positions = *clearPositions++;
       for (size_t i = 0; i < positions.size(); i += 2) {
         AddPart(piece.geometry.GetPart(positions[i], positions[i + 1]));
       }
@@ -205,10 +205,10 @@ bool IsInside(const krMonotoneCurve& curve, const Point& p) {
 }  // namespace
 
 std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& paths,
-                                             const std::vector<std::vector<double>>& clearPositions,
+                                             const std::vector<krChordIntervals>& clearPositions,
                                              double tolerance, double reach) {
   RunCollector collector(reach);
-  const std::vector<double>* positions = clearPositions.data();
+  const krChordIntervals* positions = clearPositions.data();
   for (const krOffsetPath& path : paths) {
     collector.AddPath(path, positions);
     positions += path.pieces.size();

@@ -17,6 +17,19 @@ using HalfEdge = Graph::HalfEdge;
 using Piece = kr2dContourGraphOffsetGeometry;
 using Turn = krMonotoneCurve::Turn;
 
+// A curve in the direction of a half-edge, with its normals.
+struct Side {
+  Side(const Graph& graph, HalfEdge halfEdge)
+      : edge(halfEdge),
+        curve(graph.GetCurve(halfEdge)),
+        startNormal(curve.GetLeftNormalAtStart()),
+        endNormal(curve.IsLine() ? startNormal : curve.GetLeftNormalAtEnd()) {}
+
+  HalfEdge edge;
+  krMonotoneCurve curve;
+  Point startNormal, endNormal;
+};
+
 // Builds the path along one chain of half-edges.
 class PathBuilder {
  public:
@@ -24,62 +37,58 @@ class PathBuilder {
       : graph_(graph), distance_(distance), tolerance_(tolerance) {}
 
   krOffsetPath Build(const std::vector<HalfEdge>& chain, bool isClosed) {
-    pieces_.clear();
-    if (!isClosed && IsOpenEnd(Graph::GetOpposite(chain.front()))) {
-      const Point normal = graph_.GetCurve(chain.front()).GetLeftNormalAtStart();
-      AddVertexJoin(graph_.GetStart(chain.front()), -normal, normal);
+    pieces_.reserve(2 * chain.size());
+    const Side first(graph_, chain.front());
+    if (!isClosed && IsOpenEnd(Graph::GetOpposite(first.edge))) {
+      AddVertexJoin(graph_.GetStart(first.edge), -first.startNormal, first.startNormal);
     }
-    bool isNarrowBefore = isClosed && GetJoint(chain.back()) == Joint::Narrow;
-    for (const HalfEdge edge : chain) {
-      const bool isLast = !isClosed && edge == chain.back();
-      const Joint joint = isLast ? Joint::Smooth : GetJoint(edge);
-      AddOffsetEdge(edge, {isNarrowBefore ? kNoVertex : graph_.GetStart(edge),
-                           joint == Joint::Narrow ? kNoVertex : graph_.GetEnd(edge)});
-      const Point normal = graph_.GetCurve(edge).GetLeftNormalAtEnd();
+    bool isNarrowBefore = isClosed && GetJoint(Side(graph_, chain.back()), first) == Joint::Narrow;
+    Side side = first;
+    for (size_t i = 0; i < chain.size(); ++i) {
+      const bool isLast = i + 1 == chain.size();
+      const Side next = isLast ? first : Side(graph_, chain[i + 1]);
+      const Joint joint = isLast && !isClosed ? Joint::Smooth : GetJoint(side, next);
+      AddOffsetEdge(side, {isNarrowBefore ? kNoVertex : graph_.GetStart(side.edge),
+                           joint == Joint::Narrow ? kNoVertex : graph_.GetEnd(side.edge)});
       if (joint == Joint::Round) {
-        AddVertexJoin(graph_.GetEnd(edge), normal,
-                      graph_.GetCurve(graph_.GetNext(edge)).GetLeftNormalAtStart());
-      } else if (isLast && IsOpenEnd(edge)) {
-        AddVertexJoin(graph_.GetEnd(edge), normal, -normal);
+        AddVertexJoin(graph_.GetEnd(side.edge), side.endNormal, next.startNormal);
+      } else if (isLast && !isClosed && IsOpenEnd(side.edge)) {
+        AddVertexJoin(graph_.GetEnd(side.edge), side.endNormal, -side.endNormal);
       }
       isNarrowBefore = joint == Joint::Narrow;
+      side = next;
     }
     return {std::move(pieces_), isClosed};
   }
 
   krOffsetPath BuildCircle(uint32_t vertex) {
-    pieces_.clear();
     AddVertexJoin(vertex, {1, 0}, {-1, 0});
     AddVertexJoin(vertex, {-1, 0}, {1, 0});
     return {std::move(pieces_), true};
   }
 
  private:
-  // How the offset goes on at the end of a half-edge: around the vertex, from about the same point, or from
+  // How the offset goes on from one side to the next: around the vertex, from about the same point, or from
   // another one.
   enum class Joint { Round, Smooth, Narrow };
 
-  Joint GetJoint(HalfEdge edge) const {
-    if (graph_.TurnsRightAtEnd(edge)) return Joint::Round;
-    const Point from = graph_.GetCurve(edge).GetLeftNormalAtEnd();
-    const Point to = graph_.GetCurve(graph_.GetNext(edge)).GetLeftNormalAtStart();
-    return from.Dot(to) > 0 ? Joint::Smooth : Joint::Narrow;
+  Joint GetJoint(const Side& side, const Side& next) const {
+    if (graph_.TurnsRightAtEnd(side.edge, side.endNormal, next.startNormal)) return Joint::Round;
+    return side.endNormal.Dot(next.startNormal) > 0 ? Joint::Smooth : Joint::Narrow;
   }
 
   // Whether the curve is the only one at the end of the half-edge.
   bool IsOpenEnd(HalfEdge edge) const { return graph_.GetNext(edge) == Graph::GetOpposite(edge); }
 
-  void AddOffsetEdge(HalfEdge edge, const std::array<uint32_t, 2>& vertices) {
-    krMonotoneCurve curve = graph_.GetCurve(edge);
-    const Point startNormal = curve.GetLeftNormalAtStart(), endNormal = curve.GetLeftNormalAtEnd();
+  void AddOffsetEdge(const Side& side, const std::array<uint32_t, 2>& vertices) {
+    krMonotoneCurve curve = side.curve;
     if (!curve.IsLine()) {
       curve.radius -= curve.GetSign() * distance_;
       if (curve.radius <= 1e-12) return;
     }
-    curve.start += startNormal * distance_;
-    curve.end += endNormal * distance_;
-    if (curve.start == curve.end) return;
-    pieces_.push_back({curve, edge / 2, vertices});
+    curve.start += side.startNormal * distance_;
+    curve.end += side.endNormal * distance_;
+    if (curve.start != curve.end) pieces_.push_back({curve, side.edge / 2, vertices});
   }
 
   // An arc around the vertex, clockwise between two unit directions by no more than a half turn. It is cut
@@ -122,6 +131,70 @@ bool AreBoxesWithin(const Box& a, const Box& b, double distance) {
   return dx * dx + dy * dy <= distance * distance;
 }
 
+// Finds out where pieces come too close to the curves and lone vertices of the graph.
+class ClearanceFinder {
+ public:
+  ClearanceFinder(const Graph& graph, const std::vector<uint32_t>& loneVertices, double distance,
+                  double scale)
+      : distance_(distance),
+        rounding_(scale * std::numeric_limits<double>::epsilon() * 3.75),
+        obstacles_(GetObstacles(graph, loneVertices)),
+        tree_(GetBoxes(obstacles_)) {}
+
+  void FindClearPositions(const Piece& piece, std::vector<double>& positions) const {
+    positions.assign({0, 1});
+    const Box box = piece.geometry.GetBoundingBox();
+    tree_.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, distance_ + rounding_); },
+                     [&](size_t i) {
+                       if (i != piece.sourceCurve) Subtract(piece, obstacles_[i], positions);
+                       return positions.empty();
+                     });
+  }
+
+ private:
+  struct Obstacle {
+    krMonotoneCurve curve;
+    uint32_t start, end;
+  };
+
+  static std::vector<Obstacle> GetObstacles(const Graph& graph, const std::vector<uint32_t>& loneVertices) {
+    std::vector<Obstacle> obstacles;
+    obstacles.reserve(graph.GetCurves().size() + loneVertices.size());
+    for (HalfEdge edge = 0; edge < graph.GetHalfEdgeCount(); edge += 2) {
+      obstacles.push_back({graph.GetCurve(edge), graph.GetStart(edge), graph.GetEnd(edge)});
+    }
+    for (const uint32_t vertex : loneVertices) {
+      const Point p = graph.GetPoints()[vertex];
+      obstacles.push_back({{p, p}, vertex, vertex});
+    }
+    return obstacles;
+  }
+  static std::vector<Box> GetBoxes(const std::vector<Obstacle>& obstacles) {
+    std::vector<Box> boxes;
+    boxes.reserve(obstacles.size());
+    for (const Obstacle& obstacle : obstacles) boxes.push_back(obstacle.curve.GetBoundingBox());
+    return boxes;
+  }
+
+  // Rounding must neither cut a piece off a curve that it starts at, nor leave anything of two offsets that
+  // run on top of each other.
+  void Subtract(const Piece& piece, const Obstacle& obstacle, std::vector<double>& positions) const {
+    const auto isEnd = [&](uint32_t vertex) {
+      return vertex == piece.vertices[0] || vertex == piece.vertices[1];
+    };
+    const bool isNeighbour = isEnd(obstacle.start) || isEnd(obstacle.end);
+    // A join lies behind the ends of the lines that it joins.
+    if (isNeighbour && piece.sourceCurve == kNoIndex && obstacle.curve.IsLine()) return;
+    const double reach = distance_ + (isNeighbour ? -rounding_ : rounding_);
+    if (piece.geometry.IsCarrierAwayFrom(obstacle.curve, reach)) return;
+    SubtractStretchesNear(piece.geometry, obstacle.curve, reach, positions);
+  }
+
+  const double distance_, rounding_;
+  const std::vector<Obstacle> obstacles_;
+  const krBoundingBoxesTree tree_;
+};
+
 }  // namespace
 
 std::vector<krOffsetPath> GetOffsetPaths(const Graph& graph, const std::vector<bool>& halfEdges,
@@ -154,47 +227,20 @@ krOffsetPath MakePointCircle(const Graph& graph, uint32_t vertex, double distanc
   return PathBuilder(graph, distance, 0).BuildCircle(vertex);
 }
 
-std::vector<std::vector<double>> FindClearPositions(const Graph& graph,
-                                                    const std::vector<uint32_t>& loneVertices,
-                                                    const std::vector<krOffsetPath>& paths, double distance,
-                                                    double scale) {
-  std::vector<krMonotoneCurve> obstacles = graph.GetCurves();
-  for (const uint32_t vertex : loneVertices)
-    obstacles.emplace_back(graph.GetPoints()[vertex], graph.GetPoints()[vertex]);
-  std::vector<Box> boxes;
-  boxes.reserve(obstacles.size());
-  for (const krMonotoneCurve& obstacle : obstacles) boxes.push_back(obstacle.GetBoundingBox());
-  const krBoundingBoxesTree tree(boxes);
-
-  // Rounding must neither cut a piece off a curve that it starts at, nor leave anything of two offsets that
-  // run on top of each other.
-  const double rounding = scale * std::numeric_limits<double>::epsilon() * 3.75;
-  const auto isNeighbour = [&](const Piece& piece, size_t obstacle) {
-    const auto isEnd = [&](uint32_t vertex) {
-      return vertex == piece.vertices[0] || vertex == piece.vertices[1];
-    };
-    if (obstacle >= graph.GetCurves().size()) return isEnd(loneVertices[obstacle - graph.GetCurves().size()]);
-    const auto edge = static_cast<HalfEdge>(2 * obstacle);
-    return isEnd(graph.GetStart(edge)) || isEnd(graph.GetEnd(edge));
-  };
-
+std::vector<krChordIntervals> FindClearPositions(const Graph& graph,
+                                                 const std::vector<uint32_t>& loneVertices,
+                                                 const std::vector<krOffsetPath>& paths, double distance,
+                                                 double scale) {
+  const ClearanceFinder finder(graph, loneVertices, distance, scale);
   std::vector<const Piece*> pieces;
   for (const krOffsetPath& path : paths) {
     for (const Piece& piece : path.pieces) pieces.push_back(&piece);
   }
-  std::vector<std::vector<double>> clear(pieces.size());
+  std::vector<krChordIntervals> clear(pieces.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(pieces.size()), [&](int32_t i) {
-    const Piece& piece = *pieces[static_cast<size_t>(i)];
-    std::vector<double> positions{0, 1};
-    const Box box = piece.geometry.GetBoundingBox();
-    tree.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, distance + rounding); },
-                    [&](size_t obstacle) {
-                      if (obstacle == piece.sourceCurve) return false;
-                      const double reach = distance + (isNeighbour(piece, obstacle) ? -rounding : rounding);
-                      SubtractStretchesNear(piece.geometry, obstacles[obstacle], reach, positions);
-                      return positions.empty();
-                    });
-    clear[static_cast<size_t>(i)] = std::move(positions);
+    thread_local std::vector<double> positions;
+    finder.FindClearPositions(*pieces[static_cast<size_t>(i)], positions);
+    clear[static_cast<size_t>(i)].assign(positions.begin(), positions.end());
   });
   return clear;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <boost/container/small_vector.hpp>
 #include <cstdint>
 #include <vector>
 
@@ -20,6 +21,9 @@ struct kr2dContourGraphOffsetGeometry {
   std::array<uint32_t, 2> vertices;
 };
 
+// A set of intervals (krparameterintervals.h) of chord positions; there is seldom more than one.
+using krChordIntervals = boost::container::small_vector<double, 2>;
+
 // Consecutive pieces; a closed path goes on from the last to the first.
 struct krOffsetPath {
   std::vector<kr2dContourGraphOffsetGeometry> pieces;
@@ -36,10 +40,10 @@ std::vector<krOffsetPath> GetOffsetPaths(const kr2dContourOffsetGraph& graph,
 krOffsetPath MakePointCircle(const kr2dContourOffsetGraph& graph, uint32_t vertex, double distance);
 
 // For each piece of the paths, in order, the chord positions that keep the distance from the curves of the
-// graph and from the lone vertices, as intervals (krparameterintervals.h).
-std::vector<std::vector<double>> FindClearPositions(const kr2dContourOffsetGraph& graph,
-                                                    const std::vector<uint32_t>& loneVertices,
-                                                    const std::vector<krOffsetPath>& paths, double distance,
-                                                    double scale);
+// graph and from the lone vertices.
+std::vector<krChordIntervals> FindClearPositions(const kr2dContourOffsetGraph& graph,
+                                                 const std::vector<uint32_t>& loneVertices,
+                                                 const std::vector<krOffsetPath>& paths, double distance,
+                                                 double scale);
 
 }  // namespace cadcam
