@@ -32,11 +32,14 @@ double GetNumericTolerance(double distance, double scale) {
 
 std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
   std::vector<krLineOrArc> curves;
+  size_t count = 0;
+  for (const Contour& contour : contours) count += contour.GetElements().size();
+  curves.reserve(count);
   double size = 0;
   for (const Contour& contour : contours) {
     for (const Contour::Element& element : contour.GetElements()) {
       curves.push_back(ToLineOrArc(*element));
-      size = std::max(size, GetLargestCoordinate(element->GetBoundingBox()));
+      size = std::max(size, GetLargestCoordinate(element->GetStartPoint()));
     }
   }
   // The circle of a nearly straight arc may be so large that its rounding would spoil all others.

@@ -10,27 +10,51 @@ namespace {
 using Point = krTPoint2d<double>;
 using Turn = krMonotoneCurve::Turn;
 
+// A curve seen from its chord.
+struct Chord {
+  explicit Chord(const krMonotoneCurve& own)
+      : curve(own), way(own.end - own.start), squaredLength(way.SquaredLength()) {
+    if (own.IsLine()) return;
+    length = std::sqrt(squaredLength);
+    toCenter = std::sqrt(std::max(0.0, own.radius * own.radius - squaredLength / 4));
+  }
+
+  Point GetPoint(double position) const {
+    if (curve.IsLine())
+      return position < 0.5 ? curve.start + way * position : curve.end - way * (1 - position);
+    // The height of the arc above its chord: a difference that keeps its digits for flat arcs too.
+    const double along = position - 0.5;
+    const double here = std::sqrt(std::max(0.0, curve.radius * curve.radius - along * along * squaredLength));
+    const double height = position * (1 - position) / std::max(here + toCenter, 1e-300);
+    return curve.start + way * position + Point(way.y, -way.x) * (curve.GetSign() * height * length);
+  }
+
+  const krMonotoneCurve& curve;
+  const Point way;
+  const double squaredLength;
+  double length = 0, toCenter = 0;  // of an arc's chord, and from there
+};
+
 // The chord positions where a curve meets others; positions off the curve may be among them.
 class Meetings {
  public:
-  explicit Meetings(const krMonotoneCurve& curve)
-      : curve_(curve), chord_(curve.end - curve.start), squaredLength_(chord_.SquaredLength()) {}
+  explicit Meetings(const Chord& chord) : chord_(chord), curve_(chord.curve) {}
 
   void MeetCircle(const Point& center, double radius) {
     if (!curve_.IsLine()) return MeetCircleWithArc(center, radius);
     const Point toCenter = center - curve_.start;
-    const double reach = radius * std::sqrt(squaredLength_), away = chord_.Cross(toCenter);
+    const double reach = radius * std::sqrt(chord_.squaredLength), away = chord_.way.Cross(toCenter);
     const double square = (reach - away) * (reach + away);
     if (square < 0) return;
-    const double middle = chord_.Dot(toCenter), width = std::sqrt(square);
-    positions_[count_++] = (middle - width) / squaredLength_;
-    positions_[count_++] = (middle + width) / squaredLength_;
+    const double middle = chord_.way.Dot(toCenter), width = std::sqrt(square);
+    positions_[count_++] = (middle - width) / chord_.squaredLength;
+    positions_[count_++] = (middle + width) / chord_.squaredLength;
   }
 
   // The infinite line through a point.
   void MeetLine(const Point& p, const Point& unitDirection) {
     if (curve_.IsLine()) {
-      const double slope = unitDirection.Cross(chord_);
+      const double slope = unitDirection.Cross(chord_.way);
       if (slope != 0) positions_[count_++] = unitDirection.Cross(p - curve_.start) / slope;
       return;
     }
@@ -69,11 +93,12 @@ class Meetings {
     AddPoint(foot - side);
   }
 
-  void AddPoint(const Point& p) { positions_[count_++] = (p - curve_.start).Dot(chord_) / squaredLength_; }
+  void AddPoint(const Point& p) {
+    positions_[count_++] = (p - curve_.start).Dot(chord_.way) / chord_.squaredLength;
+  }
 
+  const Chord& chord_;
   const krMonotoneCurve& curve_;
-  const Point chord_;
-  const double squaredLength_;
   double positions_[8];  // of two circles and two sides
   int count_ = 0;
 };
@@ -116,14 +141,7 @@ kr2dBoundingBox<double> krMonotoneCurve::GetBoundingBox() const {
 }
 
 Point krMonotoneCurve::GetPoint(double position) const {
-  const Point chord = end - start;
-  if (IsLine()) return position < 0.5 ? start + chord * position : end - chord * (1 - position);
-  // The height of the arc above its chord: a difference that keeps its digits for flat arcs too.
-  const double length = chord.Length(), along = (position - 0.5) * length;
-  const double ends = std::sqrt(std::max(0.0, radius * radius - 0.25 * length * length));
-  const double here = std::sqrt(std::max(0.0, radius * radius - along * along));
-  const double height = position * (1 - position) * length * length / std::max(here + ends, 1e-300);
-  return start + chord * position + Point(chord.y, -chord.x) * (GetSign() * height / length);
+  return Chord(*this).GetPoint(position);
 }
 
 krMonotoneCurve krMonotoneCurve::GetPart(double from, double to) const {
@@ -170,10 +188,11 @@ bool krMonotoneCurve::IsCarrierAwayFrom(const krMonotoneCurve& other, double dis
 
 void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other, double distance,
                            std::vector<double>& positions) {
-  Meetings meetings(curve);
+  const Chord chord(curve);
+  Meetings meetings(chord);
   MeetOutline(other, distance, meetings);
   meetings.ForEachStretch([&](double from, double to) {
-    const Point middle = curve.GetPoint(0.5 * (from + to));
+    const Point middle = chord.GetPoint(0.5 * (from + to));
     if (other.GetSquaredDistance(middle) < distance * distance) {
       krContourArcFitterInternal::SubtractInterval(positions, from, to);
     }

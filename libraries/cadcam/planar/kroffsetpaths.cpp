@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <span>
 
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
@@ -124,11 +125,15 @@ class PathBuilder {
   std::vector<Piece> pieces_;
 };
 
+// Larger blocks spare searches, but their boxes hold more that is of no account.
+constexpr size_t kBlockSize = 4;
+
 // Whether boxes come within a distance of each other, which rounds their corners.
 bool AreBoxesWithin(const Box& a, const Box& b, double distance) {
-  const double dx = std::max({0.0, a.min.x - b.max.x, b.min.x - a.max.x});
-  const double dy = std::max({0.0, a.min.y - b.max.y, b.min.y - a.max.y});
-  return dx * dx + dy * dy <= distance * distance;
+  if (!kr2dBoundingBoxesOverlap(a, b, distance)) return false;
+  const double dx = std::max(a.min.x - b.max.x, b.min.x - a.max.x);
+  const double dy = std::max(a.min.y - b.max.y, b.min.y - a.max.y);
+  return dx <= 0 || dy <= 0 || dx * dx + dy * dy <= distance * distance;
 }
 
 // Finds out where pieces come too close to the curves and lone vertices of the graph.
@@ -138,60 +143,74 @@ class ClearanceFinder {
                   double scale)
       : distance_(distance),
         rounding_(scale * std::numeric_limits<double>::epsilon() * 3.75),
-        obstacles_(GetObstacles(graph, loneVertices)),
-        tree_(GetBoxes(obstacles_)) {}
+        graph_(graph),
+        loneVertices_(loneVertices),
+        tree_(GetBoxes(graph, loneVertices)) {}
 
-  void FindClearPositions(const Piece& piece, std::vector<double>& positions) const {
-    positions.assign({0, 1});
-    const Box box = piece.geometry.GetBoundingBox();
-    tree_.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, distance_ + rounding_); },
-                     [&](size_t i) {
-                       if (i != piece.sourceCurve) Subtract(piece, obstacles_[i], positions);
-                       return positions.empty();
-                     });
+  // Neighbouring pieces share the search.
+  void FindClearPositions(std::span<const Piece> pieces, krChordIntervals* clear) const {
+    thread_local std::vector<size_t> near;
+    thread_local std::vector<double> positions;
+    const double reach = distance_ + rounding_;
+    Box box;
+    for (const Piece& piece : pieces) box.Extend(piece.geometry.GetBoundingBox());
+    near.clear();
+    tree_.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, reach); },
+                     [&](size_t i) { near.push_back(i); });
+    for (const Piece& piece : pieces) {
+      const Box own = piece.geometry.GetBoundingBox();
+      positions.assign({0, 1});
+      for (const size_t i : near) {
+        if (i == piece.sourceCurve || !kr2dBoundingBoxesOverlap(own, tree_.GetBox(i), reach)) continue;
+        SubtractObstacle(piece, i, positions);
+        if (positions.empty()) break;
+      }
+      (clear++)->assign(positions.begin(), positions.end());
+    }
   }
 
  private:
-  struct Obstacle {
-    krMonotoneCurve curve;
-    uint32_t start, end;
-  };
-
-  static std::vector<Obstacle> GetObstacles(const Graph& graph, const std::vector<uint32_t>& loneVertices) {
-    std::vector<Obstacle> obstacles;
-    obstacles.reserve(graph.GetCurves().size() + loneVertices.size());
-    for (HalfEdge edge = 0; edge < graph.GetHalfEdgeCount(); edge += 2) {
-      obstacles.push_back({graph.GetCurve(edge), graph.GetStart(edge), graph.GetEnd(edge)});
-    }
-    for (const uint32_t vertex : loneVertices) {
-      const Point p = graph.GetPoints()[vertex];
-      obstacles.push_back({{p, p}, vertex, vertex});
-    }
-    return obstacles;
-  }
-  static std::vector<Box> GetBoxes(const std::vector<Obstacle>& obstacles) {
+  static std::vector<Box> GetBoxes(const Graph& graph, const std::vector<uint32_t>& loneVertices) {
     std::vector<Box> boxes;
-    boxes.reserve(obstacles.size());
-    for (const Obstacle& obstacle : obstacles) boxes.push_back(obstacle.curve.GetBoundingBox());
+    boxes.reserve(graph.GetCurves().size() + loneVertices.size());
+    for (const krMonotoneCurve& curve : graph.GetCurves()) boxes.push_back(curve.GetBoundingBox());
+    for (const uint32_t vertex : loneVertices) {
+      boxes.emplace_back(graph.GetPoints()[vertex], graph.GetPoints()[vertex]);
+    }
     return boxes;
+  }
+
+  // Obstacles are the curves, and after them the lone vertices.
+  void SubtractObstacle(const Piece& piece, size_t i, std::vector<double>& positions) const {
+    const size_t curveCount = graph_.GetCurves().size();
+    if (i < curveCount) {
+      const auto edge = static_cast<HalfEdge>(2 * i);
+      Subtract(piece, graph_.GetCurves()[i], graph_.GetStart(edge), graph_.GetEnd(edge), positions);
+    } else {
+      const uint32_t vertex = loneVertices_[i - curveCount];
+      const Point p = graph_.GetPoints()[vertex];
+      Subtract(piece, {p, p}, vertex, vertex, positions);
+    }
   }
 
   // Rounding must neither cut a piece off a curve that it starts at, nor leave anything of two offsets that
   // run on top of each other.
-  void Subtract(const Piece& piece, const Obstacle& obstacle, std::vector<double>& positions) const {
+  void Subtract(const Piece& piece, const krMonotoneCurve& obstacle, uint32_t start, uint32_t end,
+                std::vector<double>& positions) const {
     const auto isEnd = [&](uint32_t vertex) {
       return vertex == piece.vertices[0] || vertex == piece.vertices[1];
     };
-    const bool isNeighbour = isEnd(obstacle.start) || isEnd(obstacle.end);
+    const bool isNeighbour = isEnd(start) || isEnd(end);
     // A join lies behind the ends of the lines that it joins.
-    if (isNeighbour && piece.sourceCurve == kNoIndex && obstacle.curve.IsLine()) return;
+    if (isNeighbour && piece.sourceCurve == kNoIndex && obstacle.IsLine()) return;
     const double reach = distance_ + (isNeighbour ? -rounding_ : rounding_);
-    if (piece.geometry.IsCarrierAwayFrom(obstacle.curve, reach)) return;
-    SubtractStretchesNear(piece.geometry, obstacle.curve, reach, positions);
+    if (piece.geometry.IsCarrierAwayFrom(obstacle, reach)) return;
+    SubtractStretchesNear(piece.geometry, obstacle, reach, positions);
   }
 
   const double distance_, rounding_;
-  const std::vector<Obstacle> obstacles_;
+  const Graph& graph_;
+  const std::vector<uint32_t>& loneVertices_;
   const krBoundingBoxesTree tree_;
 };
 
@@ -232,15 +251,23 @@ std::vector<krChordIntervals> FindClearPositions(const Graph& graph,
                                                  const std::vector<krOffsetPath>& paths, double distance,
                                                  double scale) {
   const ClearanceFinder finder(graph, loneVertices, distance, scale);
-  std::vector<const Piece*> pieces;
+  struct Block {
+    std::span<const Piece> pieces;
+    size_t first;
+  };
+  std::vector<Block> blocks;
+  size_t count = 0;
   for (const krOffsetPath& path : paths) {
-    for (const Piece& piece : path.pieces) pieces.push_back(&piece);
+    for (size_t i = 0; i < path.pieces.size(); i += kBlockSize) {
+      const std::span<const Piece> rest = std::span(path.pieces).subspan(i);
+      blocks.push_back({rest.first(std::min(rest.size(), kBlockSize)), count + i});
+    }
+    count += path.pieces.size();
   }
-  std::vector<krChordIntervals> clear(pieces.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(pieces.size()), [&](int32_t i) {
-    thread_local std::vector<double> positions;
-    finder.FindClearPositions(*pieces[static_cast<size_t>(i)], positions);
-    clear[static_cast<size_t>(i)].assign(positions.begin(), positions.end());
+  std::vector<krChordIntervals> clear(count);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t i) {
+    const Block& block = blocks[static_cast<size_t>(i)];
+    finder.FindClearPositions(block.pieces, &clear[block.first]);
   });
   return clear;
 }

@@ -24,6 +24,8 @@ class KR_EXPORT krBoundingBoxesTree {
     return krBoundingBoxesTree(boxes);
   }
 
+  const Box& GetBox(size_t index) const { return nodes_[nodes_.size() / 2 + index]; }
+
   // Calls visit(index) for each box that meets the searched one, touching included, in ascending order. Empty
   // boxes are never met. A visit that returns true ends the search.
   template <class Visit>
@@ -45,7 +47,7 @@ void krBoundingBoxesTree::TraverseIf(const IsNear& isNear, Visit&& visit) const 
   const size_t leaves = nodes_.size() / 2;
   size_t node = 1;
   while (node != 0) {
-    if (nodes_[node].IsInitialized() && isNear(nodes_[node])) {
+    if (isNear(nodes_[node]) && nodes_[node].IsInitialized()) {
       if (node < leaves) {
         node *= 2;
         continue;
