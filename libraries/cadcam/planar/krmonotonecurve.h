@@ -11,6 +11,9 @@
 
 namespace cadcam {
 
+// Loops over fewer curves are done before other threads have woken up.
+inline constexpr size_t kParallelCount = 20'000;
+
 struct KR_EXPORT krMonotoneCurve {
   using Point = krTPoint2d<double>;
   enum class Turn : int8_t { Clockwise = -1, None = 0, CounterClockwise = 1 };

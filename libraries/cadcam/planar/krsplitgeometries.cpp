@@ -51,10 +51,11 @@ class SplitPointFinder {
     krUniquePointsSet points(tolerance_);
     for (size_t i = 0; i < curves_.size(); ++i) InsertExtremumPoints(i, points);
     std::vector<std::vector<Cut>> found(curves_.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(curves_.size()), [&](int32_t i) {
-      const auto own = static_cast<size_t>(i);
-      found[own] = MeetLaterCurves(own);
-    });
+    misc::krParallelFor({.enabled = curves_.size() >= kParallelCount}, 0,
+                        static_cast<int32_t>(curves_.size()), [&](int32_t i) {
+                          const auto own = static_cast<size_t>(i);
+                          found[own] = MeetOthers(own);
+                        });
     for (const std::vector<Cut>& cuts : found) {
       for (const Cut& cut : cuts) points.Insert(cut.point, cut.curve);
     }
@@ -113,16 +114,17 @@ class SplitPointFinder {
     return std::abs(u.Cross(v)) > reach * std::sqrt(std::max(u.SquaredLength(), v.SquaredLength()));
   }
 
-  // The cuts that a curve makes in those behind it and receives from them.
-  std::vector<Cut> MeetLaterCurves(size_t own) const {
+  // The cuts of the pairs that the tree assigns to a curve.
+  std::vector<Cut> MeetOthers(size_t own) const {
     std::vector<Cut> cuts;
     if (!curves_[own].HasLength()) return cuts;
     std::vector<Point> crossings;
-    tree_.Traverse(Box(curves_[own].box).Inflate(2 * tolerance_), [&](size_t other) {
-      if (other <= own || HaveNoCuts(curves_[own], curves_[other]) || !curves_[other].HasLength()) return;
-      FindTouches(own, other, cuts);
-      FindTouches(other, own, cuts);
-      FindCrossings(own, other, cuts, crossings);
+    tree_.TraversePairs(own, 2 * tolerance_, [&](size_t other) {
+      if (HaveNoCuts(curves_[own], curves_[other]) || !curves_[other].HasLength()) return;
+      const auto [first, second] = std::minmax(own, other);
+      FindTouches(first, second, cuts);
+      FindTouches(second, first, cuts);
+      FindCrossings(first, second, cuts, crossings);
     });
     for (const Point& crossing : crossings) CutNear(crossing, cuts);
     return cuts;
