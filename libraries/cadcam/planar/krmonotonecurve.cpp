@@ -151,6 +151,14 @@ krMonotoneCurve krMonotoneCurve::GetPart(double from, double to) const {
   return part;
 }
 
+double krMonotoneCurve::GetX(double y) const {
+  if (y == start.y) return start.x;
+  if (y == end.y) return end.x;
+  if (IsLine()) return (y - start.y) * (end.x - start.x) / (end.y - start.y) + start.x;
+  const double width = std::sqrt(std::max(0.0, radius * radius - (y - center.y) * (y - center.y)));
+  return start.x + end.x > 2 * center.x ? center.x + width : center.x - width;
+}
+
 double krMonotoneCurve::GetSquaredDistance(const Point& p) const {
   if (IsLine()) {
     const Point direction = end - start, toPoint = p - start;

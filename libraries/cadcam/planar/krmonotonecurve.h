@@ -43,6 +43,8 @@ struct KR_EXPORT krMonotoneCurve {
   double GetChordLength() const { return Distance(start, end); }
   Point GetPoint(double position) const;
   krMonotoneCurve GetPart(double from, double to) const;
+  // Where the curve reaches a height between those of its ends, which differ.
+  double GetX(double y) const;
 
   // Of length 1, to the left of the direction of travel. A line has a length.
   Point GetLeftNormalAtStart() const { return GetLeftNormal(start); }
