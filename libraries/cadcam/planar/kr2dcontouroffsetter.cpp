@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometryutils.h"
@@ -31,23 +32,30 @@ double GetNumericTolerance(double distance, double scale) {
 }
 
 std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
-  std::vector<krLineOrArc> curves;
   size_t count = 0;
-  for (const Contour& contour : contours) count += contour.GetElements().size();
-  curves.reserve(count);
   double size = 0;
   for (const Contour& contour : contours) {
+    count += contour.GetElements().size();
     for (const Contour::Element& element : contour.GetElements()) {
-      curves.push_back(ToLineOrArc(*element));
       size = std::max(size, GetLargestCoordinate(element->GetStartPoint()));
     }
   }
-  // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
   const double tolerance = GetNumericTolerance(distance, size);
-  for (krLineOrArc& curve : curves) {
-    const auto* arc = std::get_if<kr2dArc<double>>(&curve);
-    if (arc && krSplitGeometries::IsArcFlat(*arc, tolerance)) {
-      curve = kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint());
+  std::vector<krLineOrArc> curves;
+  curves.reserve(count);
+  for (const Contour& contour : contours) {
+    for (const Contour::Element& element : contour.GetElements()) {
+      krLineOrArc curve = ToLineOrArc(*element);
+      const auto* arc = std::get_if<kr2dArc<double>>(&curve);
+      if (!arc) {
+        curves.push_back(std::move(curve));
+      } else if (krSplitGeometries::IsArcFlat(*arc, tolerance)) {
+        // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
+        curves.emplace_back(kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint()));
+      } else {
+        // The boxes of whole circles say little about where they meet.
+        for (const kr2dArc<double>& piece : SplitArc(*arc, tolerance)) curves.emplace_back(piece);
+      }
     }
   }
   return curves;

@@ -197,11 +197,19 @@ bool krMonotoneCurve::IsCarrierAwayFrom(const krMonotoneCurve& other, double dis
 void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other, double distance,
                            std::vector<double>& positions) {
   const Chord chord(curve);
+  // Mostly the distances at the ends decide. Along a line the square of a distance never falls below those at
+  // the ends by more than a quarter of the squared length, and an arc leaves its chord by its height.
+  const double atStart = other.GetSquaredDistance(curve.start), atEnd = other.GetSquaredDistance(curve.end);
+  const double clear = distance + (curve.IsLine() ? 0 : curve.radius - chord.toCenter);
+  if (std::min(atStart, atEnd) - chord.squaredLength / 4 >= clear * clear) return;
+  constexpr double kLongestArc = 1.1108;  // in proportion to its chord
+  if (std::sqrt(atStart) + std::sqrt(atEnd) + kLongestArc * std::sqrt(chord.squaredLength) < 2 * distance) {
+    return positions.clear();
+  }
   Meetings meetings(chord);
   MeetOutline(other, distance, meetings);
   meetings.ForEachStretch([&](double from, double to) {
-    const Point middle = chord.GetPoint(0.5 * (from + to));
-    if (other.GetSquaredDistance(middle) < distance * distance) {
+    if (other.GetSquaredDistance(chord.GetPoint(0.5 * (from + to))) < distance * distance) {
       krContourArcFitterInternal::SubtractInterval(positions, from, to);
     }
   });

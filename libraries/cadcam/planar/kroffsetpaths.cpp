@@ -41,7 +41,7 @@ class PathBuilder {
     pieces_.reserve(2 * chain.size());
     const Side first(graph_, chain.front());
     if (!isClosed && IsOpenEnd(Graph::GetOpposite(first.edge))) {
-      AddVertexJoin(graph_.GetStart(first.edge), -first.startNormal, first.startNormal);
+      AddVertexJoin(graph_.GetStart(first.edge), first.edge / 2, -first.startNormal, first.startNormal);
     }
     bool isNarrowBefore = isClosed && GetJoint(Side(graph_, chain.back()), first) == Joint::Narrow;
     Side side = first;
@@ -52,9 +52,9 @@ class PathBuilder {
       AddOffsetEdge(side, {isNarrowBefore ? kNoVertex : graph_.GetStart(side.edge),
                            joint == Joint::Narrow ? kNoVertex : graph_.GetEnd(side.edge)});
       if (joint == Joint::Round) {
-        AddVertexJoin(graph_.GetEnd(side.edge), side.endNormal, next.startNormal);
+        AddVertexJoin(graph_.GetEnd(side.edge), side.edge / 2, side.endNormal, next.startNormal);
       } else if (isLast && !isClosed && IsOpenEnd(side.edge)) {
-        AddVertexJoin(graph_.GetEnd(side.edge), side.endNormal, -side.endNormal);
+        AddVertexJoin(graph_.GetEnd(side.edge), side.edge / 2, side.endNormal, -side.endNormal);
       }
       isNarrowBefore = joint == Joint::Narrow;
       side = next;
@@ -63,8 +63,8 @@ class PathBuilder {
   }
 
   krOffsetPath BuildCircle(uint32_t vertex) {
-    AddVertexJoin(vertex, {1, 0}, {-1, 0});
-    AddVertexJoin(vertex, {-1, 0}, {1, 0});
+    AddVertexJoin(vertex, 0, {1, 0}, {-1, 0});
+    AddVertexJoin(vertex, 0, {-1, 0}, {1, 0});
     return {std::move(pieces_), true};
   }
 
@@ -89,18 +89,18 @@ class PathBuilder {
     }
     curve.start += side.startNormal * distance_;
     curve.end += side.endNormal * distance_;
-    if (curve.start != curve.end) pieces_.push_back({curve, side.edge / 2, vertices});
+    if (curve.start != curve.end) pieces_.push_back({curve, side.edge / 2, false, vertices});
   }
 
   // An arc around the vertex, clockwise between two unit directions by no more than a half turn. It is cut
   // where it turns back along an axis.
-  void AddVertexJoin(uint32_t vertex, const Point& from, const Point& to) {
+  void AddVertexJoin(uint32_t vertex, size_t curve, const Point& from, const Point& to) {
     const Point center = graph_.GetPoints()[vertex];
     if (Distance(from, to) * distance_ <= tolerance_) return;
     Point at = center + from * distance_;
     const auto goOnTo = [&](const Point& direction) {
       const Point next = center + direction * distance_;
-      pieces_.push_back({{at, next, center, distance_, Turn::Clockwise}, kNoIndex, {vertex, vertex}});
+      pieces_.push_back({{at, next, center, distance_, Turn::Clockwise}, curve, true, {vertex, vertex}});
       at = next;
     };
     static constexpr Point kAxes[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
@@ -145,72 +145,123 @@ class ClearanceFinder {
         rounding_(scale * std::numeric_limits<double>::epsilon() * 3.75),
         graph_(graph),
         loneVertices_(loneVertices),
-        tree_(GetBoxes(graph, loneVertices)) {}
+        lonePoints_(GetPoints(graph, loneVertices)),
+        tree_(GetBoxes(graph.GetCurves(), lonePoints_)) {}
 
-  // Neighbouring pieces share the search.
+  // Neighbouring pieces share the search, unless there is much to find.
   void FindClearPositions(std::span<const Piece> pieces, krChordIntervals* clear) const {
     thread_local std::vector<size_t> near;
     thread_local std::vector<double> positions;
-    const double reach = distance_ + rounding_;
+    near.clear();
     Box box;
     for (const Piece& piece : pieces) box.Extend(piece.geometry.GetBoundingBox());
-    near.clear();
-    tree_.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, reach); },
-                     [&](size_t i) { near.push_back(i); });
+    ForEachNear(box, [&](size_t i) { return near.push_back(i), near.size() > kManyObstacles; });
+    const bool areMany = near.size() > kManyObstacles;
     for (const Piece& piece : pieces) {
-      const Box own = piece.geometry.GetBoundingBox();
       positions.assign({0, 1});
-      for (const size_t i : near) {
-        if (i == piece.sourceCurve || !kr2dBoundingBoxesOverlap(own, tree_.GetBox(i), reach)) continue;
-        SubtractObstacle(piece, i, positions);
-        if (positions.empty()) break;
+      if (areMany) {
+        SubtractManyObstacles(piece, near, positions);
+      } else {
+        SubtractObstacles(piece, near, positions);
       }
       (clear++)->assign(positions.begin(), positions.end());
     }
   }
 
  private:
-  static std::vector<Box> GetBoxes(const Graph& graph, const std::vector<uint32_t>& loneVertices) {
-    std::vector<Box> boxes;
-    boxes.reserve(graph.GetCurves().size() + loneVertices.size());
-    for (const krMonotoneCurve& curve : graph.GetCurves()) boxes.push_back(curve.GetBoundingBox());
-    for (const uint32_t vertex : loneVertices) {
-      boxes.emplace_back(graph.GetPoints()[vertex], graph.GetPoints()[vertex]);
+  static constexpr size_t kManyObstacles = 64;
+
+  // A curve, or a lone vertex as a line without length.
+  struct Obstacle {
+    const krMonotoneCurve& curve;
+    uint32_t start, end;
+  };
+
+  static std::vector<krMonotoneCurve> GetPoints(const Graph& graph, const std::vector<uint32_t>& vertices) {
+    std::vector<krMonotoneCurve> points;
+    for (const uint32_t vertex : vertices) {
+      points.emplace_back(graph.GetPoints()[vertex], graph.GetPoints()[vertex]);
     }
+    return points;
+  }
+  static std::vector<Box> GetBoxes(const std::vector<krMonotoneCurve>& curves,
+                                   const std::vector<krMonotoneCurve>& points) {
+    std::vector<Box> boxes;
+    boxes.reserve(curves.size() + points.size());
+    for (const krMonotoneCurve& curve : curves) boxes.push_back(curve.GetBoundingBox());
+    for (const krMonotoneCurve& point : points) boxes.push_back(point.GetBoundingBox());
     return boxes;
   }
 
-  // Obstacles are the curves, and after them the lone vertices.
-  void SubtractObstacle(const Piece& piece, size_t i, std::vector<double>& positions) const {
+  Obstacle GetObstacle(size_t i) const {
     const size_t curveCount = graph_.GetCurves().size();
-    if (i < curveCount) {
-      const auto edge = static_cast<HalfEdge>(2 * i);
-      Subtract(piece, graph_.GetCurves()[i], graph_.GetStart(edge), graph_.GetEnd(edge), positions);
+    if (i >= curveCount) {
+      return {lonePoints_[i - curveCount], loneVertices_[i - curveCount], loneVertices_[i - curveCount]};
+    }
+    const auto edge = static_cast<HalfEdge>(2 * i);
+    return {graph_.GetCurves()[i], graph_.GetStart(edge), graph_.GetEnd(edge)};
+  }
+
+  template <class Visit>
+  void ForEachNear(const Box& box, const Visit& visit) const {
+    const double reach = distance_ + rounding_;
+    tree_.TraverseIf([&](const Box& other) { return AreBoxesWithin(box, other, reach); }, visit);
+  }
+
+  void SubtractObstacles(const Piece& piece, const std::vector<size_t>& near,
+                         std::vector<double>& positions) const {
+    const Box box = piece.geometry.GetBoundingBox();
+    for (const size_t i : near) {
+      if (!kr2dBoundingBoxesOverlap(box, tree_.GetBox(i), distance_ + rounding_)) continue;
+      SubtractObstacle(piece, i, positions);
+      if (positions.empty()) return;
+    }
+  }
+
+  // Where the distance is much larger than the curves, most pieces lie too close to some curve all along, and
+  // the boxes of many others are near. Their distances from the middle of the piece sort that out.
+  void SubtractManyObstacles(const Piece& piece, std::vector<size_t>& near,
+                             std::vector<double>& positions) const {
+    const Point middle = piece.geometry.GetPoint(0.5);
+    const double half =
+        std::max(Distance(middle, piece.geometry.start), Distance(middle, piece.geometry.end));
+    const double sure = std::max(0.0, distance_ - rounding_ - half), possible = distance_ + rounding_ + half;
+    near.clear();
+    bool isClear = true;
+    tree_.TraverseIf([&](const Box& box) { return AreBoxesWithin(Box(middle, middle), box, possible); },
+                     [&](size_t i) {
+                       const double distance = GetObstacle(i).curve.GetSquaredDistance(middle);
+                       if (distance < possible * possible) near.push_back(i);
+                       isClear = distance >= sure * sure;
+                       return !isClear;
+                     });
+    if (isClear) {
+      SubtractObstacles(piece, near, positions);
     } else {
-      const uint32_t vertex = loneVertices_[i - curveCount];
-      const Point p = graph_.GetPoints()[vertex];
-      Subtract(piece, {p, p}, vertex, vertex, positions);
+      positions.clear();
     }
   }
 
   // Rounding must neither cut a piece off a curve that it starts at, nor leave anything of two offsets that
   // run on top of each other.
-  void Subtract(const Piece& piece, const krMonotoneCurve& obstacle, uint32_t start, uint32_t end,
-                std::vector<double>& positions) const {
+  void SubtractObstacle(const Piece& piece, size_t i, std::vector<double>& positions) const {
+    if (i == piece.curve && !piece.isJoin) return;
+    const Obstacle obstacle = GetObstacle(i);
     const auto isEnd = [&](uint32_t vertex) {
       return vertex == piece.vertices[0] || vertex == piece.vertices[1];
     };
-    const bool isNeighbour = isEnd(start) || isEnd(end);
+    const bool isNeighbour = isEnd(obstacle.start) || isEnd(obstacle.end);
     // A join lies behind the ends of the lines that it joins.
-    if (isNeighbour && piece.sourceCurve == kNoIndex && obstacle.IsLine()) return;
+    if (isNeighbour && piece.isJoin && obstacle.curve.IsLine()) return;
     const double reach = distance_ + (isNeighbour ? -rounding_ : rounding_);
-    if (piece.geometry.IsCarrierAwayFrom(obstacle, reach)) return;
-    SubtractStretchesNear(piece.geometry, obstacle, reach, positions);
+    if (piece.geometry.IsCarrierAwayFrom(obstacle.curve, reach)) return;
+    SubtractStretchesNear(piece.geometry, obstacle.curve, reach, positions);
   }
 
   const double distance_, rounding_;
   const Graph& graph_;
   const std::vector<uint32_t>& loneVertices_;
+  const std::vector<krMonotoneCurve> lonePoints_;
   const krBoundingBoxesTree tree_;
 };
 

@@ -15,7 +15,8 @@ inline constexpr uint32_t kNoVertex = static_cast<uint32_t>(-1);
 // A piece of a raw offset: the offset of a curve, or of the join around a vertex.
 struct kr2dContourGraphOffsetGeometry {
   krMonotoneCurve geometry;
-  size_t sourceCurve;  // kNoIndex for a join
+  size_t curve;  // the one that was offset, or in front of the join
+  bool isJoin;
   // The vertices of the graph where the path goes on from the ends of the piece; kNoVertex where the next
   // piece starts elsewhere, as it does in a narrow corner.
   std::array<uint32_t, 2> vertices;

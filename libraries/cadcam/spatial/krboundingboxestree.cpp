@@ -8,12 +8,6 @@ namespace {
 
 using Box = krBoundingBoxesTree::Box;
 
-constexpr size_t kBlockSize = 16;
-
-double GetHalfPerimeter(const Box& box) {
-  return box.IsInitialized() ? box.GetSizeX() + box.GetSizeY() : 0;
-}
-
 // The position along a Hilbert curve through a grid of 65,536 cells a side.
 uint32_t GetHilbertPosition(uint32_t x, uint32_t y) {
   uint32_t position = 0;
@@ -47,15 +41,24 @@ void krBoundingBoxesTree::Build(const std::vector<Box>& boxes) {
   }
 }
 
-// Curves come in the order of their contours as a rule, and neighbours lie side by side. In other orders the
-// boxes of blocks are much larger than they could be.
+// Curves come in the order of their contours as a rule, and neighbours lie side by side. In other orders a
+// search for a small box meets far more nodes on its way than one or two a level.
 bool krBoundingBoxesTree::IsScattered(size_t count) const {
-  const size_t leaves = nodes_.size() / 2, blocks = leaves / kBlockSize;
-  if (blocks < 16) return false;
-  double ofBoxes = 0, ofBlocks = 0;
-  for (size_t i = 0; i < count; ++i) ofBoxes += GetHalfPerimeter(nodes_[leaves + i]);
-  for (size_t i = 0; i < blocks; ++i) ofBlocks += GetHalfPerimeter(nodes_[blocks + i]);
-  return ofBlocks > 2 * ofBoxes + 4 * GetHalfPerimeter(nodes_[1]) * std::sqrt(static_cast<double>(blocks));
+  if (count < 256 || !nodes_[1].IsInitialized()) return false;
+  const double width = nodes_[1].GetSizeX(), height = nodes_[1].GetSizeY();
+  const double searched = (width + height) / std::sqrt(static_cast<double>(count));
+  const auto countMeetings = [&](size_t first, size_t last) {
+    double area = 0;
+    for (size_t node = first; node < last; ++node) {
+      if (!nodes_[node].IsInitialized()) continue;
+      const krTPoint2d<double> size = nodes_[node].max - nodes_[node].min;
+      area += (size.x + searched) * (size.y + searched);
+    }
+    return area / ((width + searched) * (height + searched));
+  };
+  const size_t leaves = nodes_.size() / 2;
+  return countMeetings(1, leaves) >
+         4 * std::log2(static_cast<double>(count)) + 2 * countMeetings(leaves, nodes_.size());
 }
 
 void krBoundingBoxesTree::SortLeaves(const std::vector<Box>& boxes) {
