@@ -2,10 +2,11 @@
 # make test   builds and runs all tests
 # make bench  builds and runs the benchmarks (ONLY=part of a name)
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
+# make fuzz   feeds damaged binary files to their readers for half an hour; needs clang and libomp-dev
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 
-.PHONY: run test bench memory format packages
+.PHONY: run test bench memory fuzz format packages
 .NOTPARALLEL:
 
 run: packages
@@ -27,6 +28,12 @@ memory: packages
 	cmake --preset memory
 	cmake --build --preset memory
 	ctest --preset memory
+
+fuzz: packages
+	cmake --preset fuzz
+	cmake --build --preset fuzz --target binary_fuzz
+	mkdir -p build/fuzz/corpus
+	cd build/fuzz && OMP_NUM_THREADS=1 fuzz/binary_fuzz corpus -max_total_time=1800 -malloc_limit_mb=256
 
 format:
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i

@@ -2,10 +2,13 @@
 #include <benchmark/benchmark.h>
 
 #include <random>
+#include <vector>
 
+#include "collision/contact/asytonne.h"
 #include "collision/contact/dreieck.h"
 #include "collision/contact/kegelstumpf.h"
 #include "collision/contact/kugel.h"
+#include "collision/contact/linse.h"
 #include "collision/contact/torus.h"
 
 namespace {
@@ -37,8 +40,8 @@ void measure(benchmark::State& state, const prof::Werkzeug& element) {
     }
     benchmark::DoNotOptimize(sum);
   }
-  state.counters["ns/triangle"] =
-      benchmark::Counter(1e-9 * static_cast<double>(state.iterations() * triangles.size()),
+  state.counters["per triangle"] =
+      benchmark::Counter(static_cast<double>(state.iterations() * triangles.size()),
                          benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
@@ -47,5 +50,7 @@ BENCHMARK_CAPTURE(measure, Zylinder_flach, prof::Zylinder_flach(20, 10, 0))->Uni
 BENCHMARK_CAPTURE(measure, Konus_links_hoch, prof::Konus_links_hoch(20, 5, 10, 0))
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(measure, Torus, prof::Torus(7, 3, 0))->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(measure, Linse, prof::Linse(8, 20, 0))->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(measure, AsyTonne, prof::AsyTonne(6, 8, 20, 30, 0))->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -7,7 +7,7 @@ using Point = krTPoint3d<double>;
 
 Point GetYAxis(const Point& z, const Point& reference) {
   if (reference == Point(1, 0, 0)) {
-    if (SquaredDistance(z, reference) <= 1e-24) return {0, 0, -1};
+    if (SquaredDistance(z, reference) <= 1e-24) return -Point(0, 0, 1);
     if (SquaredDistance(z, -reference) <= 1e-24) return {0, 0, 1};
   }
   return z.Cross(reference).Normalized();

@@ -59,8 +59,8 @@ template <class T, int Rows, int Columns>
 void krMatrix<T, Rows, Columns>::SetRotationAroundAxis(const krTPoint3d<T>& axis, const krTPoint3d<T>& point,
                                                        double angle) requires(Rows == 4) {
   krMatrix there, back, rotation;
-  there.SetTranslation(point);
-  back.SetTranslation(-point);
+  there.SetColumn(3, point);
+  back.SetColumn(3, -point);
   rotation.SetRotationAroundAxis(axis, angle);
   *this = there * rotation * back;
 }
@@ -105,7 +105,8 @@ void krMatrix<T, Rows, Columns>::SetRotationOnto(const krTPoint3d<T>& target, co
   const double angle = mathdef::SafeAcos(dot, 1e-10);
   const T sine = static_cast<T>(mathdef::FastSin(angle));
   const T rest = static_cast<T>(1 - mathdef::FastCos(angle));
-  SetTranslation(translation);
+  *this = {};
+  SetColumn(3, translation);
   for (int i = 0; i < 3; ++i) {
     for (int j = 0; j < 3; ++j) (*this)(i, j) = (i == j ? 1 : 0) + sine * cross(i, j) + rest * square(i, j);
   }

@@ -2,6 +2,7 @@
 // images of the axes and the translation. A new matrix is the identity.
 #pragma once
 
+#include <concepts>
 #include <vector>
 
 #include "mathdef/krboundingbox.h"
@@ -27,7 +28,10 @@ struct krMatrix {
                              double angle) requires(Rows == 4);
   // Plane rotations, as homogeneous 3x3 matrices.
   void SetRotationAroundPoint(const krTPoint2d<T>& center, double angle) requires(Rows == 3);
-  void SetRotationAroundOrigin(double angle) requires(Rows == 3) { SetRotationAroundPoint({}, angle); }
+  // (A template, since clang 14 would compile a plain function for all sizes.)
+  void SetRotationAroundOrigin(std::convertible_to<double> auto angle) requires(Rows == 3) {
+    SetRotationAroundPoint({}, angle);
+  }
   // Reflection in the plane through the point; a zero normal raises 2189.
   void SetReflection(const krTPoint3d<T>& normal, const krTPoint3d<T>& point = {}) requires(Rows == 4);
   // Turns the source direction onto the target direction, then translates. Both are unit vectors.

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <optional>
 
 #include "misc/krexception.h"
 #include "misc/krfilename.h"
@@ -82,34 +83,34 @@ class Configuration : public krWinRegOrCustomParamStorage {
 };
 
 // Calculations go on without a configuration, and without a cache.
-template <class Question, class Answer>
-Answer Ask(Question question, const Answer& fallback) {
+template <class Question>
+auto Ask(Question question) -> std::optional<std::invoke_result_t<Question, Configuration&>> {
   try {
     Configuration configuration;
     return question(configuration);
   } catch (const krParamStorageException& exception) {
     os::WriteDebugOutput(L"krCachingSettings: " + exception.GetMessage().Wide() + L"\n");
-    return fallback;
+    return std::nullopt;
   }
 }
 
 }  // namespace
 
 krstring krCachingSettings::GetCachePath() {
-  return Ask([](Configuration& configuration) { return configuration.GetFolder(); }, GetDefaultFolder());
+  const auto folder = Ask([](Configuration& configuration) { return configuration.GetFolder(); });
+  return folder ? *folder : GetDefaultFolder();
 }
 
 bool krCachingSettings::IsEnabled() {
-  return Ask(
-      [](Configuration& configuration) {
-        return configuration.IsSet(L"Enabled") && !configuration.LacksFolder();
-      },
-      false);
+  return Ask([](Configuration& configuration) {
+           return configuration.IsSet(L"Enabled") && !configuration.LacksFolder();
+         })
+      .value_or(false);
 }
 
 bool krCachingSettings::IsDebugCache() {
-  return Ask([](Configuration& configuration) { return configuration.IsSet(L"!InternalParam!_DebugCache"); },
-             false);
+  return Ask([](Configuration& configuration) { return configuration.IsSet(L"!InternalParam!_DebugCache"); })
+      .value_or(false);
 }
 
 }  // namespace misc

@@ -81,10 +81,7 @@ krBIHelper& krBIHelper::operator>>(kr2dPolyLine<double>& polyline) {
     return *this;
   }
   kr2dPolyLine<double> read;
-  for (auto count = basic_.Read<uint32_t>(); count > 0; --count) {
-    const double x = basic_.Read<double>();
-    read.AddPoint(x, basic_.Read<double>());
-  }
+  for (auto count = basic_.Read<uint32_t>(); count > 0; --count) read.AddPoint(geometry_.ReadRawPoint());
   polyline = read;
   return *this;
 }

@@ -3,17 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cadcam/tools/krmeshsoliddefinition.h"
+
 namespace cadcam {
 
 namespace {
-
-// Exactly the same arrays; not-a-numbers never match.
-bool AreSame(const krTMesh<double>& a, const krTMesh<double>& b) {
-  return a.GetNumberOfTriangles() == b.GetNumberOfTriangles() &&
-         a.GetPoints().size() == b.GetPoints().size() && a.GetUnits() == b.GetUnits() &&
-         a.GetPrecision() == b.GetPrecision() && a.GetPoints() == b.GetPoints() &&
-         a.GetTriangles() == b.GetTriangles() && a.GetNormals() == b.GetNormals();
-}
 
 // A triangle as it stands in the file.
 constexpr size_t kTriangleSize = 3 * 8 + 3 * 8 + 3 * 4;
@@ -61,8 +55,9 @@ krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<krTMesh<double>>& m
     return *this;
   }
   const krTMesh<double>& source = *mesh;
-  const auto same = std::find_if(written_.begin(), written_.end(),
-                                 [&](const krTMesh<double>& other) { return AreSame(source, other); });
+  const auto same = std::find_if(written_.begin(), written_.end(), [&](const krTMesh<double>& other) {
+    return krMeshSolidDefinition::IsSameMesh(source, other);
+  });
   basic_.Write<uint64_t>(same - written_.begin() + 1);
   if (same != written_.end()) return *this;
   written_.push_back(source);

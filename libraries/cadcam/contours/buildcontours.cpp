@@ -1,6 +1,7 @@
 #include "cadcam/contours/buildcontours.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <tuple>
 
@@ -35,8 +36,7 @@ Contour SplitClosedRuns(const Contour& input, std::vector<Contour>& closed) {
     });
     const auto end = last == elements.end() ? last : last + 1;
     const Contour run = ToContour(Elements(first, end));
-    const bool isAlone = end - first == 1 && elements.size() > 1;
-    if (!isAlone && run.IsClosed()) {
+    if (run.IsClosed() && !kr2dGeometryUtils::IsZeroLength(run)) {
       closed.push_back(run);
     } else {
       rest.AppendContour(run);
@@ -96,6 +96,10 @@ class PieceConnector {
     for (size_t i = 0; i < pieces.size(); ++i) {
       ends.push_back({pieces[i]->GetStartPoint(), i, false});
       ends.push_back({pieces[i]->GetEndPoint(), i, true});
+    }
+    for (const End& end : ends) {
+      if (!std::isfinite(end.point.x) || !std::isfinite(end.point.y))
+        throw misc::krException(0, L"An end of a curve is not finite");
     }
     std::sort(ends.begin(), ends.end());
     return ends;
@@ -182,9 +186,17 @@ Contour CloseJoints(const Contour& contour, double tolerance) {
 }  // namespace
 
 std::vector<Contour> kr2dGeometryUtils::BuildContours(const Contour& loose, double tolerance) {
-  std::vector<Contour> result;
-  const Contour rest = SplitClosedRuns(loose, result);
-  for (const Contour& chain : PieceConnector(rest, tolerance).CollectChains()) {
+  std::vector<Contour> result, chains;
+  Contour rest = SplitClosedRuns(loose, result);
+  // A circle is no link of a chain, even where others end on it.
+  std::erase_if(rest.GetElements(), [&](const Element& element) {
+    const bool isCircle = Distance(element->GetStartPoint(), element->GetEndPoint()) <= tolerance &&
+                          element->GetLength() > 4 * tolerance;
+    if (isCircle) chains.push_back(ToContour({element}));
+    return isCircle;
+  });
+  for (Contour& chain : PieceConnector(rest, tolerance).CollectChains()) chains.push_back(std::move(chain));
+  for (const Contour& chain : chains) {
     Contour joined = CloseJoints(chain, tolerance);
     if (!IsLengthWithin(joined, tolerance)) result.push_back(std::move(joined));
   }

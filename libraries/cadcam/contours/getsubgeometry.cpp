@@ -21,7 +21,7 @@ misc::krAutoPointer<kr2dGeometry<double>> GetSubGeometry(const kr2dGeometry<doub
       double startAngle = arc->GetStartAngle() + whole * from;
       mathdef::NormalizeAngle360(startAngle);
       return misc::MakeAutoPointer<kr2dArc<double>>(arc->GetCenter(), arc->GetRadius(), startAngle, sweep,
-                                                    start, end);
+                                                    start, end, kr2dArc<double>::kPartSlack);
     }
   }
   return misc::MakeAutoPointer<kr2dLine<double>>(start, end);

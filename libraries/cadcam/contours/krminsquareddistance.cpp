@@ -1,7 +1,9 @@
 #include "cadcam/contours/krminsquareddistance.h"
 
 #include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krsegmentintersection.h"
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "mathdef/krangles.h"
 
@@ -188,7 +190,11 @@ double CalculateToGeometry(const Point3d& p, const kr3dPolyLine<double>& polylin
 }
 
 bool IsPointOnGeometry(const kr2dGeometry<double>& geometry, const Point2d& p, double tolerance) {
-  const double reach = std::max(tolerance, 1e-12 * std::max({1.0, std::abs(p.x), std::abs(p.y)}));
+  double reach = std::max(tolerance, 1e-12 * std::max(1.0, GetLargestCoordinate(p)));
+  // The points of a flat arc are no more exact than its distant center.
+  if (krGeometryUtils::IsArc(geometry)) {
+    reach = std::max(reach, 1e-15 * krScaleCalculator<double>::GetScale(geometry));
+  }
   return CalculateToGeometry(p, geometry) <= reach * reach;
 }
 
@@ -203,17 +209,16 @@ double Calculate3dLineTo3dLine(const kr3dLine<double>& first, const kr3dLine<dou
                                Point3d& onFirst, Point3d& onSecond) {
   const Point3d p0 = first.GetStartPoint(), p1 = first.GetEndPoint();
   const Point3d q0 = second.GetStartPoint(), q1 = second.GetEndPoint();
-  const Point3d u = p1 - p0, v = q1 - q0, w = p0 - q0;
-  const double a = u.SquaredLength(), b = u.Dot(v), c = v.SquaredLength(), d = u.Dot(w), e = v.Dot(w);
-  const double determinant = a * c - b * b;
-  // Short segments count as parallel by their angle, not by their size.
-  if (std::abs(determinant) > 1e-12 * std::min(1.0, a * c)) {
-    const double s = (b * e - c * d) / determinant, t = (a * e - b * d) / determinant;
-    if (mathdef::is_within(s, 0, 1) && mathdef::is_within(t, 0, 1)) {
-      onFirst = p0 + u * s;
-      onSecond = q0 + v * t;
-      return SquaredDistance(onFirst, onSecond);
-    }
+  const Point3d u = p1 - p0, v = q1 - q0, normal = u.Cross(v);
+  const double size = normal.SquaredLength();
+  // Parallel is a matter of the angle, whatever the lengths: within 1e-12 the ends tell the distance.
+  if (size > 1e-24 * u.SquaredLength() * v.SquaredLength()) {
+    const double s = v.Cross(p0 - q0).Dot(normal) / size;
+    // Measured from the point on the first: at small angles both parameters are rough.
+    double t;
+    onFirst = p0 + u * s;
+    const double distance = CalculateTo3dLine(onFirst, second, t, onSecond);
+    if (0 <= s && s <= 1 && 0 < t && t < 1) return distance;
   }
   double best = kFar;
   const auto tryEnd = [&](const Point3d& end, const kr3dLine<double>& line, Point3d& atEnd, Point3d& onLine) {

@@ -67,7 +67,7 @@ KR_EXPORT double CalculateToGeometry(const Point3d& p, const kr3dPolyLine<double
                                      double& t, Point3d& nearest);
 
 // Whether the point lies within the tolerance of the curve, or within 1e-12 of the point's own coordinates
-// where that is more.
+// where that is more. A flat arc of a large radius allows for the rounding of its own points too.
 KR_EXPORT bool IsPointOnGeometry(const kr2dGeometry<double>& geometry, const Point2d& p, double tolerance);
 
 // Between two segments.

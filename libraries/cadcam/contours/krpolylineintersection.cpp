@@ -62,6 +62,18 @@ class SegmentCutter {
   std::vector<double> parameters_;
 };
 
+// Whether a segment of the closed polyline may touch the other one.
+bool ComesNear(const PolyLine& closed, const PolyLine& polyline) {
+  Box box = polyline.GetBoundingBox();
+  const double scale = std::max(GetLargestCoordinate(box), GetLargestCoordinate(closed.GetBoundingBox()));
+  box.Inflate(2 * kPieceTolerance + 1e-12 * scale);
+  const std::vector<Point>& points = closed.GetPoints();
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (kr2dBoundingBoxesOverlap(GetBox(points[i - 1], points[i]), box)) return true;
+  }
+  return points.size() < 2;
+}
+
 }  // namespace
 
 krBoundingBoxesTree BuildSegmentTree(const PolyLine& polyline) {
@@ -128,6 +140,8 @@ bool GetParametersAlongPolyLine(const kr2dGeometry<double>& geometry, const Poly
 bool IsSomeOfPolyLineIn(const PolyLine& polyline, const PolyLine& closed, PointLocation location) {
   const std::vector<Point>& points = polyline.GetPoints();
   if (points.size() < 2) return false;
+  // Apart from the closed polyline, all parts lie where the first point does.
+  if (!ComesNear(closed, polyline)) return GetPointLocation(points[0], closed, kPieceTolerance) == location;
   SegmentCutter cutter(closed);
   PointLocation last = PointLocation::OnBoundary;
   for (size_t i = 1; i < points.size(); ++i) {

@@ -37,7 +37,7 @@ std::vector<Arc> SplitArc(const Arc& arc, double tolerance) {
   const auto add = [&](double angle, const krTPoint2d<double>& to) {
     double startAngle = at;
     mathdef::NormalizeAngle360(startAngle);
-    pieces.emplace_back(arc.GetCenter(), arc.GetRadius(), startAngle, angle - at, from, to);
+    pieces.emplace_back(arc.GetCenter(), arc.GetRadius(), startAngle, angle - at, from, to, Arc::kPartSlack);
     from = to;
     at = angle;
   };

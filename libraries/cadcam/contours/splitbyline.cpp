@@ -80,7 +80,8 @@ void SplitArcAtPoint(const Arc& arc, const Point& p, misc::krAutoPointer<Arc>& f
   const double firstSweep = std::copysign(GetTurn(arc, angle), sweep);
   const Point joint = arc.GetPointAtAngle(angle);
   const auto make = [&](double startAngle, double pieceSweep, const Point& start, const Point& end) {
-    return misc::MakeAutoPointer<Arc>(arc.GetCenter(), arc.GetRadius(), startAngle, pieceSweep, start, end);
+    return misc::MakeAutoPointer<Arc>(arc.GetCenter(), arc.GetRadius(), startAngle, pieceSweep, start, end,
+                                      Arc::kPartSlack);
   };
   const auto before = make(arc.GetStartAngle(), firstSweep, arc.GetStartPoint(), joint);
   second = make(angle, sweep - firstSweep, joint, arc.GetEndPoint());

@@ -18,7 +18,9 @@ class KR_EXPORT kr2dArc : public kr2dGeometry<T> {
   // clockwise and a sweep of 0 otherwise. Points at different distances from the center raise.
   kr2dArc(const Point& center, const Point& start, const Point& end, bool clockwise);
   // An arc that must connect two points, which it then has exactly as its ends. Raises when it misses them by
-  // more than rounding; the slack says how many times as far they may be off.
+  // more than rounding; the slack says how many times as far they may be off. What rounding may do depends on
+  // where the ends are: a part of an arc needs kPartSlack to take over an end of the whole.
+  static constexpr T kPartSlack = 2;
   kr2dArc(const Point& center, T radius, T startAngle, T sweepAngle, const Point& start, const Point& end,
           T slack = 1);
 

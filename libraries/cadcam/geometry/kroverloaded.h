@@ -7,5 +7,7 @@ template <class... Functions>
 struct krOverloaded : Functions... {
   using Functions::operator()...;
 };
+template <class... Functions>
+krOverloaded(Functions...) -> krOverloaded<Functions...>;  // clang 14 doesn't find it by itself
 
 }  // namespace cadcam

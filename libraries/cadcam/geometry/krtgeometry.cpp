@@ -16,6 +16,4 @@ constexpr misc::krExceptionText kTexts[] = {
 }  // namespace
 
 krgeoDefException::krgeoDefException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, L"Unknown error.", earlier) {
-  if (const wchar_t* text = misc::FindExceptionText(kTexts, static_cast<int>(code))) SetMessage(text);
-}
+    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}

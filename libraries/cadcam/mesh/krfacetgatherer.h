@@ -5,6 +5,7 @@
 
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/pointbits.h"
+#include "cadcam/mesh/trianglechecks.h"
 
 namespace cadcam {
 
@@ -18,21 +19,11 @@ struct krFacet {
 template <class T>
 bool IsValidFacet(T tolerance, const krFacet<T>& facet) {
   const auto& [p1, p2, p3] = facet.corners;
-  const auto isInRange = [](const krTPoint3d<T>& p) {
-    return std::abs(p.x) <= kEmptyBoxLimit<T> && std::abs(p.y) <= kEmptyBoxLimit<T> &&
-           std::abs(p.z) <= kEmptyBoxLimit<T>;
+  for (const krTPoint3d<T>& p : facet.corners) RequireInRange(p);
+  const auto isShort = [tolerance](const krTPoint3d<T>& edge) {
+    return std::abs(edge.x) < tolerance && std::abs(edge.y) < tolerance && std::abs(edge.z) < tolerance;
   };
-  if (!isInRange(p1) || !isInRange(p2) || !isInRange(p3)) {
-    throw misc::krException(3514, L"Operation failed because meshes have infinity points");
-  }
-  const auto areAllBelow = [](const krTPoint3d<T>& v, T limit) {
-    return std::abs(v.x) < limit && std::abs(v.y) < limit && std::abs(v.z) < limit;
-  };
-  if (areAllBelow(p2 - p1, tolerance) || areAllBelow(p3 - p2, tolerance) || areAllBelow(p1 - p3, tolerance)) {
-    return false;
-  }
-  static const T kNormalLimit = std::sqrt(std::numeric_limits<T>::min());
-  return !areAllBelow(facet.normal, kNormalLimit);
+  return !isShort(p2 - p1) && !isShort(p3 - p2) && !isShort(p1 - p3) && !HasVanished(facet.normal);
 }
 
 struct krGatherOptions {
@@ -57,7 +48,7 @@ class krFacetGatherer {
   // Takes the facet if it is valid.
   bool Add(krFacet<T> facet) {
     const auto& [p1, p2, p3] = facet.corners;
-    if (!options_.useFileNormals || IsZero(facet.normal)) facet.normal = GetFaceNormal(p1, p2, p3);
+    if (!options_.useFileNormals || !HasNormal(facet)) facet.normal = GetFaceNormal(p1, p2, p3);
     if (!IsValidFacet(tolerance_, facet)) return false;
     const uint32_t a = AddPoint(p1), b = AddPoint(p2), c = AddPoint(p3);
     triangles_.emplace_back(a, b, c, facet.normal);
@@ -90,9 +81,10 @@ class krFacetGatherer {
   }
 
  private:
-  static bool IsZero(const krTPoint3d<T>& normal) {
-    constexpr T kZero = kDefaultPrecision<T>;
-    return std::abs(normal.x) <= kZero && std::abs(normal.y) <= kZero && std::abs(normal.z) <= kZero;
+  // Some programs write zeros, others no numbers.
+  static bool HasNormal(const krFacet<T>& facet) {
+    const auto counts = [](T value) { return std::abs(value) > kDefaultPrecision<T>; };
+    return counts(facet.normal.x) || counts(facet.normal.y) || counts(facet.normal.z);
   }
 
   uint32_t AddPoint(const krTPoint3d<T>& p) {

@@ -1,5 +1,6 @@
 // The keyword parser for ASCII STL text inside other files. It is looser than the grammar of STL files.
 
+#include <optional>
 #include <string>
 
 #include "cadcam/mesh/krstlreader.h"
@@ -16,19 +17,23 @@ class krParserSTL {
   explicit krParserSTL(krTriangleCollector<double>& triangles)
       : triangles_(triangles), tokenizer_(L" \t", L"\"", true) {}
 
+  // After a solid only another solid is read on; the stream stands before anything else then.
   void Parse(std::wistream& stream) {
     std::wstring line;
-    bool afterSolid = false;
+    std::optional<std::wistream::pos_type> solidEnd;
     while (std::getline(stream, line)) {
-      misc::krstring text(line);
+      misc::krstring text(std::wstring(misc::TrimBlanks(line)));
       text.ToLower();
-      tokenizer_.Tokenize(std::wstring(misc::TrimBlanks(text.Wide())));
+      tokenizer_.Tokenize(text);
       if (tokenizer_.GetTokenCount() == 0) continue;
-      // After a solid only another solid is read on.
-      if (afterSolid && Token(0) != L"solid") return;
+      if (solidEnd && Token(0) != L"solid") {
+        stream.seekg(*solidEnd);
+        return;
+      }
       if (line.starts_with(L"(")) continue;
       ProcessLine(text);
-      afterSolid = !inSolid_ && !inFacet_ && !inLoop_;
+      solidEnd.reset();
+      if (!inSolid_ && !inFacet_ && !inLoop_) solidEnd = stream.tellg();
     }
   }
 

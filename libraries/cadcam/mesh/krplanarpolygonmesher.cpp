@@ -5,6 +5,7 @@
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
+#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krparentarray.h"
 #include "cadcam/mesh/updatefacenormals.h"
 #include "cadcam/planar/kr2dpolylinereduction.h"
@@ -33,10 +34,12 @@ class Plane {
       });
     };
     origin_ = *std::min_element(points.begin(), points.end());
-    x_ = (findFarthest([&](const Point& p) { return SquaredDistance(p, origin_); }) - origin_).Normalized();
+    const Point second = findFarthest([&](const Point& p) { return SquaredDistance(p, origin_); });
+    const kr3dLine<double> axis(origin_, second);
     const Point third =
-        findFarthest([&](const Point& p) { return x_.Cross(p - origin_).SquaredLength(); }) - origin_;
-    normal_ = x_.Cross(third).Normalized();
+        findFarthest([&](const Point& p) { return krMinSquaredDistance::CalculateTo3dLine(p, axis); });
+    x_ = (second - origin_).Normalized();
+    normal_ = (second - origin_).Cross(third - origin_).Normalized();
     y_ = normal_.Cross(x_);
     if (normal_.z < 0) {
       std::swap(x_, y_);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 #include <limits>
+#include <memory>
 
 #include "cadcam/mesh/krstlreader.h"
 #include "misc/krfileutils.h"
@@ -127,16 +128,25 @@ krSTLHeaderData::Header ChooseHeader(const misc::krstring& path, bool keepHeader
   return krSTLHeaderData().Write();
 }
 
-void WriteNewFile(const misc::krstring& path, const std::function<void(misc::krStdOutputStream&)>& write) {
-  try {
-    misc::krFileReplacement file(path);
-    misc::krStdOutputStream stream(file.GetPath());
-    write(stream);
-    stream.Close();
-    file.Commit();
-  } catch (const misc::krException& earlier) {
-    throw misc::krException(0, L"Can not use " + path + L" to write an STL file.", &earlier);
+std::unique_ptr<misc::krStdOutputStream> Open(const misc::krstring& path, const misc::krstring& newPath) {
+  const misc::krstring text = L"Can not use " + path + L" to write an STL file.";
+  // A file that may not be changed could still be replaced.
+  if (misc::krFileUtils::FileExists(path) && !misc::krFileUtils::IsFileWritable(path)) {
+    throw misc::krException(0, text);
   }
+  try {
+    return std::make_unique<misc::krStdOutputStream>(newPath);
+  } catch (const misc::krException& earlier) {
+    throw misc::krException(0, text, &earlier);
+  }
+}
+
+void WriteNewFile(const misc::krstring& path, const std::function<void(misc::krStdOutputStream&)>& write) {
+  misc::krFileReplacement file(path);
+  const auto stream = Open(path, file.GetPath());
+  write(*stream);
+  stream->Close();
+  file.Commit();
 }
 
 }  // namespace
@@ -165,7 +175,9 @@ void krSTLWriter::WriteBinary(misc::krBinOutputStream& stream, const krTMesh<T>&
 
 template <class T>
 void krSTLWriter::WriteAscii(std::wostream& stream, const krTMesh<T>& mesh, bool asFloat) {
-  WriteAsciiText(mesh, AsciiFormat(asFloat, static_cast<int>(stream.precision()), "\n"),
+  constexpr std::streamsize kMostDigits = 40;  // more would say nothing
+  const int precision = static_cast<int>(std::min(stream.precision(), kMostDigits));
+  WriteAsciiText(mesh, AsciiFormat(asFloat, precision, "\n"),
                  [&](const std::string& text) { stream << std::wstring(text.begin(), text.end()); });
 }
 

@@ -15,8 +15,8 @@ struct krSTLWriteOptions {
   bool asFloat = true;     // ASCII numbers are rounded to single precision first
 };
 
-// The face normals are written as the mesh stores them. Files are replaced only when the new one is complete;
-// one that can't be written raises "Can not use ... to write an STL file.".
+// The face normals are written as the mesh stores them. Files are replaced only when the new one is complete.
+// One that can't be opened raises "Can not use ... to write an STL file."; a full disk raises 2149.
 class KR_EXPORT krSTLWriter {
  public:
   krSTLWriter() = delete;

@@ -1,7 +1,6 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 
-#include <cmath>
-#include <limits>
+#include "cadcam/mesh/trianglechecks.h"
 
 namespace cadcam {
 
@@ -11,13 +10,6 @@ template <class T>
 bool AreCoincident(const krTPoint3d<T>& a, const krTPoint3d<T>& b, double precision) {
   const auto isNear = [=](double u, double v) { return std::abs(u - v) <= precision; };
   return isNear(a.x, b.x) && isNear(a.y, b.y) && isNear(a.z, b.z);
-}
-
-// Not a number fails as infinity does: it would break the order in which corners are welded.
-template <class T>
-bool IsBounded(const krTPoint3d<T>& p) {
-  const auto isBounded = [](T value) { return std::abs(value) <= kEmptyBoxLimit<T>; };
-  return isBounded(p.x) && isBounded(p.y) && isBounded(p.z);
 }
 
 }  // namespace
@@ -34,13 +26,8 @@ bool krTriangleCollector<T>::IsValidTriangle(const Point& p1, const Point& p2, c
       AreCoincident(p3, p1, precision_)) {
     return false;
   }
-  if (!IsBounded(p1) || !IsBounded(p2) || !IsBounded(p3)) {
-    throw misc::krException(3514, L"Operation failed because meshes have infinity points");
-  }
-  static const T smallest = std::sqrt(std::numeric_limits<T>::min());
-  const Point normal = GetFaceNormal(p1, p2, p3);
-  const auto vanishes = [](T value) { return std::abs(value) < smallest; };
-  return !(vanishes(normal.x) && vanishes(normal.y) && vanishes(normal.z));
+  for (const Point& p : {p1, p2, p3}) RequireInRange(p);
+  return !HasVanished(GetFaceNormal(p1, p2, p3));
 }
 
 template <class T>

@@ -51,9 +51,10 @@ void RemoveDuplicateTriangles(krTMesh<double>& mesh) {
     uint32_t kept = 0;
     for (const auto& triangle : triangles) {
       triangles[kept] = triangle;
-      const auto& [a, b, c] = triangles[kept].vertices;
-      const uint32_t first = table.FindOrInsert(krIndexTable::Hash({a, b, c}), kept, [&](uint32_t other) {
-        return std::equal(&a, &a + 3, triangles[other].vertices);
+      const auto& corners = triangles[kept].vertices;
+      const uint32_t hash = krIndexTable::Hash({corners[0], corners[1], corners[2]});
+      const uint32_t first = table.FindOrInsert(hash, kept, [&](uint32_t other) {
+        return std::equal(corners, corners + 3, triangles[other].vertices);
       });
       if (first == kept) ++kept;
     }

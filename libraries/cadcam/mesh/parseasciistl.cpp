@@ -27,18 +27,14 @@ double ParseNumber(const char* first, const char* last) {
   if (last - first > 1 && *first == '+' && first[1] != '-' && first[1] != '+') ++first;
   double value = 0;
   const auto [end, error] = std::from_chars(first, last, value);
-  if (end != last && *end == kSubstitute) {
-    std::string digits(first, last);
-    std::erase(digits, kSubstitute);
-    return ParseNumber(digits.data(), digits.data() + digits.size());
-  }
-  if (error == std::errc::result_out_of_range) {
-    // Only the exponent decides between infinity and 0 then.
-    const std::string_view number(first, static_cast<size_t>(last - first));
-    const size_t exponent = number.find_first_of("eE");
-    const bool isSmall = exponent != number.npos && number.substr(exponent + 1).starts_with('-');
-    value = isSmall ? 0.0 : std::numeric_limits<double>::infinity();
-    if (*first == '-') value = -value;
+  if (end == last && error == std::errc()) return value;
+  std::string digits(first, last);
+  std::erase(digits, kSubstitute);
+  value = 0;
+  try {
+    misc::FromString(misc::krstring(digits), value);
+  } catch (const misc::krException&) {
+    // No number at all.
   }
   return value;
 }

@@ -8,7 +8,6 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/geometry/kr2dpolyline.h"
-#include "mathdef/krangles.h"
 #include "platform/os/debugoutput.h"
 
 namespace cadcam::kr2dContourGapCloser {
@@ -32,15 +31,14 @@ void RemoveEmptyElements(Contour& contour) {
   });
 }
 
-// Moves the end of an arc, which keeps its start, its direction and its sweep as nearly as it can. False for
-// an arc that returns to its start so closely that the move would change its size.
+// Moves the end of an arc, which keeps its start, its direction and its sweep. False when the arc would
+// change its size by half or more, as one would that returns to its start.
 bool MoveEnd(Arc& arc, const Point& end) {
   const Point start = arc.GetStartPoint();
   if (arc.GetEndPoint() == end) return true;
-  const double chord = Distance(start, end);
-  if (chord <= 1e-12 || Distance(start, arc.GetEndPoint()) <= Distance(arc.GetEndPoint(), end)) return false;
-  const double sine = std::abs(mathdef::FastSin(arc.GetSweepAngle() * mathdef::kDegToRad / 2));
-  const double radius = chord / 2 / sine;
+  const double chord = Distance(start, end), oldChord = Distance(start, arc.GetEndPoint());
+  if (oldChord <= 2 * Distance(arc.GetEndPoint(), end)) return false;
+  const double radius = arc.GetRadius() * chord / oldChord;
   const double height = std::sqrt(std::max(0.0, radius * radius - chord * chord / 4));
   const Point middle = (start + end) / 2, direction = (end - start) / chord;
   const Point offset = Point(-direction.y, direction.x) * height;

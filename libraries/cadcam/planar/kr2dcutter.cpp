@@ -92,11 +92,8 @@ kr2dPolyLine<double> BuildTrapeze(const krTPoint2d<double>& start, const krTPoin
                                   double startOffset, double endOffset) {
   const kr2dLine<double> left = OffsetLine(start, end, startOffset, endOffset);
   const kr2dLine<double> right = OffsetLine(start, end, -startOffset, -endOffset);
-  kr2dPolyLine<double> polygon;
-  for (const auto& p :
-       {left.GetStartPoint(), left.GetEndPoint(), right.GetEndPoint(), right.GetStartPoint()}) {
-    if (polygon.GetPoints().empty() || Distance(polygon.GetPoints().back(), p) > 1e-12) polygon.AddPoint(p);
-  }
+  kr2dPolyLine<double> polygon{left.GetStartPoint(), left.GetEndPoint(), right.GetEndPoint(),
+                               right.GetStartPoint()};
   polygon.Close();
   return polygon;
 }

@@ -47,7 +47,7 @@ double GetMaxDistanceArcToLine(const Arc& arc, const Line& line) {
   const double from = arc.GetStartAngle(), to = from + arc.GetSweepAngle();
   double largest =
       std::max(CalculateToLine(arc.GetStartPoint(), line), CalculateToLine(arc.GetEndPoint(), line));
-  for (int halfTurn = -2; halfTurn <= 2; ++halfTurn) {
+  for (int halfTurn = -3; halfTurn <= 3; ++halfTurn) {
     const double angle = normal + halfTurn * 180;
     if (angle < std::min(from, to) || angle > std::max(from, to)) continue;
     largest = std::max(largest, CalculateToLine(arc.GetPointAtAngle(angle), line));

@@ -7,8 +7,6 @@ namespace {
 using Point = krTPoint3d<double>;
 using Region = krTriangleRegion;
 
-constexpr double kNoLength = 1e-12;  // of squared lengths
-
 Region ClassifyToSegment(const Point& p, const Point& start, const Point& end, Region atStart, Region atEnd,
                          Region between) {
   const Point direction = end - start;
@@ -20,7 +18,6 @@ Region ClassifyToSegment(const Point& p, const Point& start, const Point& end, R
 Region ClassifyToLongestEdge(const krTriangleCorners& t, const Point& p) {
   const double a = SquaredDistance(t.p0, t.p1), b = SquaredDistance(t.p1, t.p2),
                c = SquaredDistance(t.p2, t.p0);
-  if (a < kNoLength && b < kNoLength) return Region::Vertex0;
   if (a >= b && a >= c)
     return ClassifyToSegment(p, t.p0, t.p1, Region::Vertex0, Region::Vertex1, Region::Edge01);
   if (b >= c) return ClassifyToSegment(p, t.p1, t.p2, Region::Vertex1, Region::Vertex2, Region::Edge12);
@@ -29,31 +26,32 @@ Region ClassifyToLongestEdge(const krTriangleCorners& t, const Point& p) {
 
 Point ProjectOnLine(const Point& p, const Point& start, const Point& end) {
   const Point direction = end - start;
-  const double squaredLength = direction.SquaredLength();
-  return squaredLength == 0 ? start : start + direction * ((p - start).Dot(direction) / squaredLength);
+  return start + direction * ((p - start).Dot(direction) / direction.SquaredLength());
 }
 
 }  // namespace
 
 krTriangleRegion ClassifyPointToTriangle3d(const krTriangleCorners& triangle, const Point& p) {
   const auto& [p0, p1, p2] = triangle;
-  const Point a = p1 - p0, b = p2 - p0;
-  if (a.Cross(b).SquaredLength() < kNoLength) return ClassifyToLongestEdge(triangle, p);
+  const Point a = p1 - p0, b = p2 - p0, normal = a.Cross(b);
+  const double aa = a.Dot(a), ab = a.Dot(b), bb = b.Dot(b), squaredNormal = normal.SquaredLength();
+  // The normal means nothing when both edges are parallel up to rounding. How long they are doesn't matter:
+  // fine meshes in inches have facets of a thousandth.
+  if (squaredNormal <= 1e-16 * aa * bb) return ClassifyToLongestEdge(triangle, p);
 
   // How far p lies beyond each corner along the two edges at the first one.
   const Point from0 = p - p0;
-  const double a0 = a.Dot(from0), b0 = b.Dot(from0);
+  const double a0 = a.Dot(from0), b0 = b.Dot(from0), a1 = a0 - aa, b1 = b0 - ab, a2 = a0 - ab, b2 = b0 - bb;
   if (a0 <= 0 && b0 <= 0) return Region::Vertex0;
-  const Point from1 = p - p1;
-  const double a1 = a.Dot(from1), b1 = b.Dot(from1);
   if (a1 >= 0 && b1 <= a1) return Region::Vertex1;
-  // The weights of the corners at the foot on the plane, but for a common factor; negative beyond an edge.
-  if (a0 * b1 - a1 * b0 < 0 && a0 >= 0 && a1 <= 0) return Region::Edge01;
-  const Point from2 = p - p2;
-  const double a2 = a.Dot(from2), b2 = b.Dot(from2);
   if (b2 >= 0 && a2 <= b2) return Region::Vertex2;
-  if (a2 * b0 - a0 * b2 < 0 && b0 >= 0 && b2 <= 0) return Region::Edge20;
-  if (a1 * b2 - a2 * b1 < 0 && b1 >= a1 && a2 >= b2) return Region::Edge12;
+  // The weights of the second and third corner at the foot on the plane, but for a common factor; a weight is
+  // negative beyond the edge between the other corners.
+  const Point across = from0.Cross(normal);
+  const double weight1 = -b.Dot(across), weight2 = a.Dot(across);
+  if (weight2 < 0 && a0 >= 0 && a1 <= 0) return Region::Edge01;
+  if (weight1 < 0 && b0 >= 0 && b2 <= 0) return Region::Edge20;
+  if (weight1 + weight2 > squaredNormal && b1 >= a1 && a2 >= b2) return Region::Edge12;
   return Region::Face;
 }
 
@@ -75,7 +73,7 @@ Point ClosestPointOnTriangle3d(const krTriangleCorners& triangle, const Point& p
     case Region::Face:
       break;
   }
-  const Point normal = (p1 - p0).Cross(p2 - p1);
+  const Point normal = (p1 - p0).Cross(p2 - p0);
   return p - normal * ((p - p0).Dot(normal) / normal.SquaredLength());
 }
 

@@ -4,7 +4,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+
+#include "cadcam/mesh/trianglechecks.h"
 
 namespace cadcam {
 
@@ -12,13 +13,12 @@ template <class T>
 void ConvexHullTriangles(const std::vector<krTPoint3d<T>>& points, std::vector<krTPoint3d<T>>& triangles,
                          T tolerance, bool isExact) {
   triangles.clear();
-  const auto isFinite = [](const krTPoint3d<T>& p) {
-    return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-  };
-  if (!std::all_of(points.begin(), points.end(), isFinite)) throw krcadcamException(3514);
   if (points.empty()) return;
   std::vector<Wm5::Vector3d> vertices;
-  for (const krTPoint3d<T>& p : points) vertices.emplace_back(p.x, p.y, p.z);
+  for (const krTPoint3d<T>& p : points) {
+    RequireInRange(p);
+    vertices.emplace_back(p.x, p.y, p.z);
+  }
   // Without exact arithmetic the points are rounded to a millionth of their extent. What that may flatten has
   // to count as flat: the hull's search ends the process there.
   const double smallest = isExact ? 1e-12 : 1e-5;

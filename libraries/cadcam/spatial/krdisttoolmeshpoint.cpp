@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "cadcam/spatial/closestpointontriangle.h"
-#include "cadcam/spatial/krbinaryspatialtree.h"
+#include "cadcam/spatial/krnearesttree.h"
 
 namespace distTool {
 
@@ -54,19 +54,19 @@ struct krDistToolMeshPoint::Data {
   std::vector<Mesh> meshes;
   std::vector<Triangle> triangles;
   std::vector<uint32_t> numbers, places;
-  cadcam::krBinarySpatialTree<uint32_t, Box> tree;
+  cadcam::krNearestTree tree;
   Result reference{0, {}, {}, 0, -1};
 
   void SortIntoTree() {
+    std::vector<Box> boxes(triangles.size());
+    std::transform(triangles.begin(), triangles.end(), boxes.begin(), GetBox);
+    tree = cadcam::krNearestTree(boxes);
+    numbers = tree.GetOrder();
     places.resize(triangles.size());
-    std::iota(places.begin(), places.end(), 0);
-    tree = {places, [&](uint32_t i) { return GetBox(triangles[i]); }, {.maxLeafSize = 2}};
-    numbers = tree.GetItems();
     std::vector<Triangle> sorted(triangles.size());
     for (uint32_t place = 0; place < numbers.size(); ++place) {
       sorted[place] = triangles[numbers[place]];
       places[numbers[place]] = place;
-      tree.GetItems()[place] = place;
     }
     triangles.swap(sorted);
   }
@@ -102,18 +102,18 @@ krDistToolMeshPoint::Result krDistToolMeshPoint::FindClosest(const Point& p) con
   double best = std::numeric_limits<double>::max();  // squared
   uint32_t nearest = 0;
   Point closest;
-  const auto measure = [&](uint32_t place) {
+  const auto measure = [&](uint32_t place) -> double {
     const Point foot = ClosestPointOnTriangle3d(data.triangles[place], p);
     double squared = SquaredDistance(foot, p);
     if (squared <= kZero * kZero) squared = 0;
-    if (squared > best || (squared == best && data.numbers[place] >= data.numbers[nearest])) return;
-    best = squared;
-    nearest = place;
-    closest = foot;
+    if (squared < best || (squared == best && data.numbers[place] < data.numbers[nearest])) {
+      best = squared;
+      nearest = place;
+      closest = foot;
+    }
+    return best;
   };
-  if (lastAnswer.tool == data.number) measure(lastAnswer.place);
-  data.tree.VisitNearest([&](const Box& box) { return box.GetSquaredDistance(p); },
-                         [&] { return std::max(best, kZero * kZero); }, measure);
+  data.tree.Visit(p, measure(lastAnswer.tool == data.number ? lastAnswer.place : 0), measure);
   lastAnswer = {data.number, nearest};
 
   const uint32_t triangle = data.numbers[nearest];

@@ -10,6 +10,7 @@
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
+#include "cadcam/planar/removefoldbacks.h"
 #include "mathdef/krwmexception.h"
 
 namespace cadcam {
@@ -36,50 +37,21 @@ double GetTwiceArea(Points points, const Loop& loop) {
   return area;
 }
 
-// Whether the loop arrives at b from a and leaves it the same way back.
-bool IsFoldBack(const Point& a, const Point& b, const Point& c) {
-  const Point toA = a - b, toC = c - b;
-  const double longer = std::max(toA.Length(), toC.Length());
-  return toA.Dot(toC) > 0 && std::abs(toA.Cross(toC)) <= longer * 1e-12 * std::max(1.0, longer);
-}
-
-// Drops repeated points and stretches that run there and back, down to nothing.
-void RemoveFoldBacks(Points points, Loop& loop) {
-  const auto isNeedless = [&](uint32_t a, uint32_t b, uint32_t c) {
-    return SquaredDistance(points[a], points[b]) <= 1e-24 || IsFoldBack(points[a], points[b], points[c]);
-  };
-  Loop kept;
-  for (const uint32_t next : loop) {
-    while (kept.size() > 1 && isNeedless(kept[kept.size() - 2], kept.back(), next)) kept.pop_back();
-    kept.push_back(next);
-  }
-  // The same where the end meets the start.
-  size_t first = 0;
-  while (kept.size() - first > 2) {
-    const uint32_t last = kept.back();
-    if (isNeedless(kept[kept.size() - 2], last, kept[first])) {
-      kept.pop_back();
-    } else if (isNeedless(last, kept[first], kept[first + 1])) {
-      ++first;
-    } else {
-      break;
-    }
-  }
-  loop.assign(kept.begin() + static_cast<std::ptrdiff_t>(first), kept.end());
-  if (loop.size() < 3) loop.clear();
-}
-
 // Cuts a loop wherever it returns to one of its points.
-void AppendSimpleLoops(Points points, const Loop& loop, std::vector<Loop>& simple) {
+void AppendSimpleLoops(Points points, const Loop& loop, double tolerance, std::vector<Loop>& simple) {
   const auto isLess = [&](uint32_t a, uint32_t b) { return points[a] < points[b]; };
   std::map<uint32_t, size_t, decltype(isLess)> positions(isLess);
   Loop open;
   const auto cutOff = [&](size_t begin) {
-    Loop& piece = simple.emplace_back(open.begin() + static_cast<std::ptrdiff_t>(begin), open.end());
-    for (const uint32_t i : piece) positions.erase(i);
+    std::vector<Point> corners;
+    for (size_t i = begin; i < open.size(); ++i) {
+      positions.erase(open[i]);
+      corners.push_back(points[open[i]]);
+    }
+    Loop piece;
+    for (const size_t i : RemoveFoldBacks(corners, tolerance)) piece.push_back(open[begin + i]);
     open.resize(begin);
-    RemoveFoldBacks(points, piece);
-    if (piece.empty()) simple.pop_back();
+    if (!piece.empty()) simple.push_back(std::move(piece));
   };
   for (const uint32_t next : loop) {
     if (const auto found = positions.find(next); found != positions.end()) cutOff(found->second);
@@ -239,11 +211,13 @@ std::vector<krIndexTriangle> TriangulateRegion(Points points, const std::vector<
   if (!std::all_of(points.begin(), points.end(), [](const Point& p) { return std::isfinite(p.x - p.y); })) {
     ThrowFailure();
   }
+  double scale = 1;
+  for (const Point& p : points) scale = std::max({scale, std::abs(p.x), std::abs(p.y)});
   std::vector<Loop> simple;
   for (size_t i = 0; i < loops.size(); ++i) {
     Loop loop = loops[i];
     if ((GetTwiceArea(points, loop) < 0) != (i > 0)) std::reverse(loop.begin(), loop.end());
-    AppendSimpleLoops(points, loop, simple);
+    AppendSimpleLoops(points, loop, 1e-12 * scale, simple);
   }
   std::vector<Region> regions;
   try {

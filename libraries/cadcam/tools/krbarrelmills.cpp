@@ -46,7 +46,7 @@ krBarrelMill::krBarrelMill(const Dimensions& dimensions, const Shape& shape)
     Require(c <= centreHeight && rise <= between, 2315);
     // The corner's centre must not lie beyond the axis.
     Require(R - std::sqrt(between * between - rise * rise) <= GetD3(), 2315);
-    Require(GetD3() - R <= upperDiameter_ + kSlack, 2315);
+    Require(GetD3() - R <= GetD2() + kSlack, 2315);
     ValidateDiameterNotZero();
     RequireAtLeast(c, -kLengthSlack, 2163);
     ApplyCornerRadiusType();

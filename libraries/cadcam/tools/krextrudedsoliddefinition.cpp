@@ -80,7 +80,7 @@ krSolidDefinition::Box krExtrudedSolidDefinition::GetBoundingBox() const {
   }
   const auto turn = [&](const Point& p) {
     const Point& axis = contours_.axisPoint;
-    return axis.x == 1.0 ? Point(p.z, p.y, p.x) : axis.y == 1.0 ? Point(p.x, p.z, p.y) : p;
+    return axis.x == 1.0 ? Point(p.z, p.x, p.y) : axis.y == 1.0 ? Point(p.x, p.z, p.y) : p;
   };
   const Point& axis = contours_.axisPoint;
   if (axis.x != 1.0 && axis.y != 1.0 && axis.z != 1.0) return {};

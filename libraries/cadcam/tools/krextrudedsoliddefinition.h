@@ -16,7 +16,7 @@ class KR_EXPORT krExtrudedSolidDefinition : public krSolidDefinition {
   struct ContourAndDirection {
     std::vector<kr2dContour<double>> contours{};
     double planeOffset = 0;  // the contours' z in the solid's own frame
-    // The coordinate that is 1 names the axis of that frame which becomes the part's z.
+    // The coordinate that is 1 names the part's axis which the contours' normal becomes.
     Point axisPoint{0, 1, 0};
   };
 

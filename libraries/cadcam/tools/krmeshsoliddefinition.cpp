@@ -3,18 +3,10 @@
 namespace cadcam {
 
 bool krMeshSolidDefinition::IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b) {
-  if (&a == &b) return true;
-  const size_t count = a.GetNumberOfTriangles();
-  if (count != b.GetNumberOfTriangles() || a.GetPrecision() != b.GetPrecision() ||
-      a.GetUnits() != b.GetUnits()) {
-    return false;
-  }
-  for (size_t i = 0; i < count; ++i) {
-    if (a.GetTriangles()[i].normal != b.GetTriangles()[i].normal) return false;
-    for (uint32_t corner = 0; corner < 3; ++corner)
-      if (a.GetTrianglePoint(i, corner) != b.GetTrianglePoint(i, corner)) return false;
-  }
-  return true;
+  return a.GetNumberOfTriangles() == b.GetNumberOfTriangles() &&
+         a.GetPoints().size() == b.GetPoints().size() && a.GetUnits() == b.GetUnits() &&
+         a.GetPrecision() == b.GetPrecision() && a.GetPoints() == b.GetPoints() &&
+         a.GetTriangles() == b.GetTriangles() && a.GetNormals() == b.GetNormals();
 }
 
 void krMeshSolidDefinition::Scale(Units units, const double& factor) {

@@ -18,7 +18,7 @@ class KR_EXPORT krMeshSolidDefinition : public krSolidDefinition {
   const Mesh& GetMesh() const { return mesh_; }
   void SetMesh(const Mesh& mesh) { mesh_ = mesh; }
 
-  // Same triangles at the same places, precision and units; all compared exactly.
+  // Exactly the same arrays, precision and units; not-a-numbers never match.
   static bool IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b);
 
   // Others who hold the mesh keep it as it is.

@@ -159,7 +159,8 @@ krChamferMill::krChamferMill(const Dimensions& dimensions, const Taper& taper, d
 krTypedRevolvedTool::Dimensions krChamferMill::CompleteShank(const Dimensions& dimensions, const Taper& taper,
                                                              double outsideDiameter) {
   const double height = GetConeHeight(dimensions.diameter, outsideDiameter, taper.angle);
-  if (std::isfinite(height) && height - kSlack > dimensions.shoulderLength) throw krcadcamException(3423);
+  if (std::isfinite(outsideDiameter - dimensions.diameter) && height - kSlack > dimensions.shoulderLength)
+    throw krcadcamException(3423);
   return dimensions.WithShoulder(outsideDiameter, std::max(height, dimensions.fluteLength));
 }
 

@@ -130,7 +130,8 @@ class LineMerger {
   }
 
   Contour Finish(bool isClosed) {
-    if (isClosed && (hasRun_ || !merged_.GetElements().empty())) {
+    if (isClosed) {
+      if (merged_.GetElements().empty()) return {};  // it is no wider than the tolerance
       end_ = merged_.GetStartPoint();
       hasRun_ = true;
     }

@@ -7,10 +7,9 @@
 #include "cadcam/contours/kr2dcontourutils.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/contours/splitbyline.h"
 #include "cadcam/geometry/kr2dpoint.h"
-#include "cadcam/geometry/krgeometrycopy.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
+#include "cadcam/planar/kr2dcontoursplit.h"
 #include "cadcam/tools/krprofilelines.h"
 #include "cadcam/tools/krrevolvedprofilecomposition.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
@@ -21,7 +20,6 @@ namespace {
 
 using namespace krRevolvedProfileValidation;
 using Point = krTPoint2d<double>;
-using Geometry = kr2dGeometry<double>;
 using Line = kr2dLine<double>;
 using Contour = kr2dContour<double>;
 using Element = Contour::Element;
@@ -53,20 +51,20 @@ Contour ConnectPoints(const Contour& contour) {
   return result;
 }
 
-// Reverses items that were stored the wrong way round. Previous is where the item before ended.
-void AlignSegments(Geometry& item, std::optional<Point>& previous, double tolerance) {
-  if (previous && Distance(item.GetStartPoint(), *previous) > tolerance &&
-      Distance(item.GetEndPoint(), *previous) <= tolerance) {
-    item.Reverse();
-  }
-  previous = item.GetEndPoint();
-  if (auto* contour = dynamic_cast<Contour*>(&item)) {
-    auto& elements = contour->GetElements();
-    for (const Element& element : elements) AlignSegments(*element, previous, tolerance);
-    // In a closed contour the first item follows the last.
-    if (elements.size() > 2) AlignSegments(*elements[0], previous, tolerance);
-    previous = contour->GetEndPoint();
-  }
+// Reverses items that were stored the wrong way round.
+void AlignSegments(Contour& profile, double tolerance) {
+  const auto& elements = profile.GetElements();
+  Point previous = profile.GetEndPoint();
+  const auto align = [&](const Element& element) {
+    if (Distance(element->GetStartPoint(), previous) > tolerance &&
+        Distance(element->GetEndPoint(), previous) <= tolerance) {
+      element->Reverse();
+    }
+    previous = element->GetEndPoint();
+  };
+  for (const Element& element : elements) align(element);
+  // In a closed profile the first item follows the last.
+  if (elements.size() > 2) align(elements[0]);
 }
 
 bool RemoveLinesOnAxis(Contour& profile, double tolerance) {
@@ -130,6 +128,7 @@ bool Recompose(Contour& profile, double tolerance, uint32_t depth) {
     return true;
   }
   for (Contour& piece : pieces) SnapEndsToZero(piece, tolerance);
+  std::erase_if(pieces, [](const Contour& piece) { return piece.GetElements().empty(); });
   std::stable_sort(pieces.begin(), pieces.end(), [](const Contour& a, const Contour& b) {
     return a.GetStartPoint().y < b.GetStartPoint().y;
   });
@@ -144,10 +143,7 @@ bool Recompose(Contour& profile, double tolerance, uint32_t depth) {
 // Makes the items meet exactly.
 bool MakeContinuous(Contour& profile, double tolerance, uint32_t depth) {
   if (profile.GetElements().empty() || IsWellFormed(profile, tolerance)) return true;
-  if (!profile.IsValid(tolerance)) {
-    std::optional<Point> previous;
-    AlignSegments(profile, previous, tolerance);
-  }
+  if (!profile.IsValid(tolerance)) AlignSegments(profile, tolerance);
   if (!profile.IsValid(tolerance)) {
     std::vector<Contour> pieces = SplitIntoPieces(profile, tolerance, depth);
     if (pieces.size() == 1) profile = std::move(pieces[0]);
@@ -178,16 +174,8 @@ void RemoveFoldBacks(Contour& profile, double tolerance, bool force, uint32_t de
 Contour CutAtAxis(const Contour& profile, double tolerance, uint32_t depth) {
   const kr2dBoundingBox<double> box = profile.GetBoundingBox();
   const Line axis({0, box.min.y - 1}, {0, box.max.y + 1});
-  kr2dPieces left, right;
-  for (const Element& element : profile.GetElements()) {
-    if (const kr2dArc<double>* arc = krGeometryUtils::FindArc(*element)) {
-      SplitArcByLine(*arc, axis, left, right);
-    } else if (!SplitLineByLine(dynamic_cast<const Line&>(*element), axis, left, right)) {
-      right.push_back(element);  // it lies on the axis
-    }
-  }
-  Contour result;
-  result.GetElements() = std::move(right);
+  Contour negative, result;
+  intersect::kr2dContourSplit(profile, axis, intersect::ImpossibleSplit::AddToSecond, negative, result);
   if (!result.GetElements().empty() && !result.IsValid(0) && profile.IsValid(0)) {
     MakeContinuous(result, tolerance, depth);
   }
@@ -243,8 +231,9 @@ bool NormalizeProfile(Contour& profile, double tolerance, uint32_t depth) {
   if (box.GetSizeY() <= tolerance || box.max.x <= tolerance) {
     Warn(L"NormalizeProfile", L"Warning: degenerated input profile with size below tolerance !!");
   }
+  if (HasCompositeItems(profile)) profile = kr2dContourUtils::Flatten(profile);
   if (!IsWellFormed(profile, tolerance)) {
-    if (HasPoints(profile)) profile = ConnectPoints(kr2dContourUtils::Flatten(profile));
+    if (HasPoints(profile)) profile = ConnectPoints(profile);
     MakeContinuous(profile, tolerance, depth);
   }
   MergeSegments(profile, tolerance, false, depth);

@@ -4,6 +4,7 @@
 
 #include "cadcam/contours/kr2dcontourutils.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
@@ -102,11 +103,12 @@ bool IsSelfIntersecting(const Contour& profile) {
 }
 
 bool HasArcs(const Contour& profile) {
-  return HasPart(profile, [](const Geometry& part) { return dynamic_cast<const Arc*>(&part) != nullptr; });
+  return HasPart(profile,
+                 krOverloaded{[](const Arc&) { return true; }, [](const Geometry&) { return false; }});
 }
 bool HasPoints(const Contour& profile) {
-  return HasPart(
-      profile, [](const Geometry& part) { return dynamic_cast<const kr2dPoint<double>*>(&part) != nullptr; });
+  return HasPart(profile, krOverloaded{[](const kr2dPoint<double>&) { return true; },
+                                       [](const Geometry&) { return false; }});
 }
 
 bool HasDegeneratedSegments(const Geometry& geometry, double tolerance) {
@@ -123,11 +125,14 @@ bool HasDegeneratedSegments(const Geometry& geometry, double tolerance) {
 
 bool HasLineOnAxis(const Contour& profile, double tolerance) {
   return std::abs(profile.GetBoundingBox().min.x) <= tolerance &&
-         HasPart(profile, [&](const Geometry& part) { return IsLineOnAxis(part, tolerance); });
+         HasPart(profile, krOverloaded{
+                              [&](const Line& line) { return IsLineOnAxis(line, tolerance); },
+                              [](const Geometry&) { return false; },
+                          });
 }
 bool IsLineOnAxis(const Geometry& geometry, double tolerance) {
-  return dynamic_cast<const Line*>(&geometry) && std::abs(geometry.GetStartPoint().x) <= tolerance &&
-         std::abs(geometry.GetEndPoint().x) <= tolerance;
+  return std::abs(geometry.GetStartPoint().x) <= tolerance &&
+         std::abs(geometry.GetEndPoint().x) <= tolerance && krGeometryUtils::IsLine(geometry);
 }
 
 bool HasCompositeItems(const Contour& profile) {

@@ -45,8 +45,11 @@ kr2dBoundingBox<double> krSolidDefinition::Get2dBoundingBox() const {
 
 const krRevolvedSolidDefinition& CastToRevolvedSolid(const krSolidDefinition& solid) {
   if (const auto* revolved = dynamic_cast<const krRevolvedSolidDefinition*>(&solid)) return *revolved;
+  const KindFinder kind(solid);
+  const misc::krstring place =
+      kind.code == 3414 ? L"cadcam::krCasting2SolidDefinitionChecker<double>::Visit: " : L"";
   throw misc::krException(
-      0, L"Illegal conversion of " + KindFinder(solid).name + L"& to krRevolvedSolidDefinition& type object");
+      0, place + L"Illegal conversion of " + kind.name + L"& to krRevolvedSolidDefinition& type object");
 }
 
 void detail_::ThrowUnexpectedSolid(const krSolidDefinition& solid) {

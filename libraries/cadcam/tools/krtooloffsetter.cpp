@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/contours/getsubgeometry.h"
+#include "cadcam/contours/kr2darcseliminator.h"
 #include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
@@ -23,6 +24,7 @@ using Element = Profile::Element;
 using Dimensions = krTypedRevolvedTool::Dimensions;
 
 constexpr double kTolerance = 1e-12;
+constexpr double kRounding = 1e-9;  // by which offsets of equal lengths differ
 
 // The part of the tool below the arbor. Heights count from the tip.
 struct Shape {
@@ -86,10 +88,27 @@ Profile GetPartProfile(const krToolPartDefinition& part) {
   return profile;
 }
 
+// Concave arcs become corners: the body is made of few simple pieces then.
+Profile SharpenConcaveArcs(const Profile& profile) {
+  const kr2dArcsEliminator eliminator(kr2dArcsEliminator::kNoLimit);
+  Profile result;
+  for (const Element& element : profile.GetElements()) {
+    const auto* arc = dynamic_cast<const kr2dArc<double>*>(element.Get());
+    if (arc && arc->GetSweepAngle() < 0 && arc->GetEndPoint().y > arc->GetStartPoint().y) {
+      Profile corner;
+      corner.AddGeometry(element);
+      result.AppendContour(eliminator.EliminateArcs(corner, true));
+    } else {
+      result.AddGeometry(element);
+    }
+  }
+  return result;
+}
+
 template <class Part>
 Part MakePart(Profile profile, krTool::Units units) {
   if (!profile.GetElements().empty()) {
-    profile = Shift(profile, -profile.GetStartPoint().y);
+    profile = SharpenConcaveArcs(Shift(profile, -profile.GetStartPoint().y));
     krParallelSegmentsEliminator::Eliminate(profile, 1e-5, false);
   }
   return Part(krRevolvedSolidDefinition(profile, units));
@@ -146,10 +165,12 @@ Parts GetParts(const krTool& tool, const Shape& shape) {
   Parts parts{GetPartProfile(tool.GetArbor()), GetPartProfile(tool.GetHolder())};
   const bool hasArbor = !parts.arbor.GetElements().empty(), hasHolder = !parts.holder.GetElements().empty();
   if (hasArbor && hasHolder) parts.holder = Shift(parts.holder, parts.arbor.GetEndPoint().y);
-  // What stands wider on the shoulder begins with a level face.
-  Profile& lowest = hasArbor ? parts.arbor : parts.holder;
-  if ((hasArbor || hasHolder) && lowest.GetStartPoint().x > shape.shoulderRadius) {
-    Prepend(lowest, {shape.shoulderRadius, lowest.GetStartPoint().y});
+  // What is wider than the part that it stands on begins with a level face.
+  double below = shape.shoulderRadius;
+  for (Profile* part : {&parts.arbor, &parts.holder}) {
+    if (part->GetElements().empty()) continue;
+    if (part->GetStartPoint().x > below) Prepend(*part, {below, part->GetStartPoint().y});
+    below = part->GetEndPoint().x;
   }
   return parts;
 }
@@ -164,7 +185,7 @@ Profile TrimAgainstShape(const Profile& grown, const Shape& old, double offset, 
   Append(side, {shape.radius, 0});
   const Profile inTipFrame = Shift(grown, old.shoulderLength + offset);
   const Point start = FindCrossing(inTipFrame, side, L"A tool part misses the cutting part.");
-  if (start.y < shape.shoulderLength) {
+  if (start.y < shape.shoulderLength - kRounding) {
     shape.shoulderLength = start.y;
     shape.shoulderRadius = start.x;
     shape.fluteLength = std::min(shape.fluteLength, start.y);
@@ -223,16 +244,16 @@ Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   // begins lower; otherwise a neck as wide as the part becomes the shoulder.
   Profile& lowest = hasArbor ? parts.arbor : parts.holder;
   const double neck = lowest.GetStartPoint().x;
-  if (old.shoulderRadius != old.radius && shape.shoulderRadius > neck) {
+  if (old.shoulderRadius != old.radius && shape.shoulderRadius > neck + kRounding) {
     Prepend(lowest, {neck, lowest.GetStartPoint().y - shrink});
     return shape;
   }
   Shape filled = shape;
   filled.shoulderLength += shrink;
-  if (neck < shape.shoulderRadius) {
+  if (neck < shape.shoulderRadius - kRounding) {
     filled.shoulderRadius = neck;
     filled.shoulderBase = shape.shoulderLength;
-  } else if (neck > shape.shoulderRadius) {
+  } else if (neck > shape.shoulderRadius + kRounding) {
     Prepend(lowest, {shape.shoulderRadius, lowest.GetStartPoint().y});
   }
   return filled;
@@ -298,6 +319,10 @@ class OffsetVisitor final : public krToolVisitor {
     Parts parts = GetParts(tool, old);
     if (offset_ < 0) offset_ = std::max(offset_, -GetLargestShrink(old, tolerance_));
     Shape shape = offset_ > 0 ? Grow(old, offset_, parts) : Shrink(old, -offset_, tolerance_, parts);
+    if (offset_ < 0 && std::abs(shape.shoulderRadius - shape.radius) <= 0.05 * tolerance_) {
+      shape.shoulderRadius = shape.radius;
+      shape.shoulderBase = shape.fluteLength;
+    }
     const double tipLength = getTipLength();
     if (tipLength > shape.fluteLength) {
       shape.fluteLength = tipLength;

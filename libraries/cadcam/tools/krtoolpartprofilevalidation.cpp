@@ -83,7 +83,7 @@ void CheckHorizontalRays(const Points& points) {
   for (size_t i = first + 1; i + 1 < count; ++i)
     if (rayMeets(a, i)) throw krcadcamException(2321);
   if (last <= first + 2) return;
-  for (size_t i = first + 1; i + 1 < last; ++i)
+  for (size_t i = first; i + 1 < last; ++i)
     if (rayMeets(b, i)) throw krcadcamException(2322);
 }
 

@@ -9,14 +9,18 @@ namespace {
 using Contour = kr2dContour<double>;
 constexpr double kHolderPlaneOffset = 0.005, kBoxTolerance = 2e-12;
 
-krToolHand GetHand(const krTypedExtrudedTool& tool) {
+const krTypedExtrudedSolidDefinition& GetHolderSolid(const krTypedExtrudedTool& tool) {
   const krSolidDefinition& solid = tool.GetHolder().GetSolidDefinition();
   const auto* holder = dynamic_cast<const krTypedExtrudedSolidDefinition*>(&solid);
   if (!holder) {
     throw misc::krException(
         0, L"`anonymous-namespace'::TypedExtrudedSolidDefinitionGetter::Default: Unexpected solid!");
   }
-  return holder->GetHand();
+  return *holder;
+}
+
+bool IsRightHand(const krTypedExtrudedTool& tool) {
+  return GetHolderSolid(tool).GetHand() != krToolHand::Left;
 }
 
 // Mirrors in x when asked to, then turns.
@@ -78,18 +82,16 @@ misc::krAutoPointer<krGenericExtrudedTool> ToGenericExtrudedTool(const krTypedEx
                             L"cadcam::krTypedExtrudedToGenericExtrudedConverter::Convert: "
                             L"Profile tolerance must be greater than zero.");
   }
-  const krToolHand hand = GetHand(tool);
-  const auto& holder =
-      static_cast<const krTypedExtrudedSolidDefinition&>(tool.GetHolder().GetSolidDefinition());
+  const Contour insert = tool.GetInsertOutline(), body = tool.GetHolderOutline(true);
+  const krTypedExtrudedSolidDefinition& holder = GetHolderSolid(tool);
   return misc::MakeAutoPointer<krGenericExtrudedTool>(
-      krCuttingPartDefinition(ExtrudeTurningOutline(tool.GetInsertOutline(), hand, tool.GetThickness(), 0.0,
+      krCuttingPartDefinition(ExtrudeTurningOutline(insert, holder.GetHand(), tool.GetThickness(), 0.0,
                                                     tolerance, tool.GetUnits())),
-      krHolderDefinition(ExtrudeTurningOutline(tool.GetHolderOutline(true), holder, tolerance)),
-      tool.GetUnits());
+      krHolderDefinition(ExtrudeTurningOutline(body, holder, tolerance)), tool.GetUnits());
 }
 
 Contour GetCuttingPartContour(const krTypedExtrudedTool& tool) {
-  return Orient(tool.GetInsertOutline(), GetHand(tool) != krToolHand::Left, 90);
+  return Orient(tool.GetInsertOutline(), IsRightHand(tool), 90);
 }
 
 Contour ConvertHolder(const krTypedExtrudedTool& tool) {
@@ -98,7 +100,7 @@ Contour ConvertHolder(const krTypedExtrudedTool& tool) {
     throw misc::krException(
         0, L"cadcam::krTypedExtrudedToolConverter::ConvertHolder: Holder profile must be non empty.");
   }
-  return Orient(outline, GetHand(tool) != krToolHand::Left, 90);
+  return Orient(outline, IsRightHand(tool), 90);
 }
 
 }  // namespace krTypedExtrudedToolConverter

@@ -18,6 +18,8 @@ using Mesh = misc::krAutoPointer<krTMesh<double>>;
 // The outlines of the offset region, with the material on their left.
 PolyLines MakeOutlines(const kr2dContour<double>& contour, double offset, double tolerance) {
   kr2dContour<double> prepared = kr2dContourUtils::Flatten(contour);
+  if (prepared.GetElements().empty()) return {};
+  kr2dContourUtils::CloseContour(prepared);
   krParallelSegmentsEliminator::Eliminate(prepared, 1e-6, false);
   PolyLines outlines = kr2dGeometryPolygonizer<double>::PolygonizeContours(
       kr2dContourOffsetter::Offset({prepared}, offset), tolerance);

@@ -7,6 +7,30 @@
 
 namespace prof {
 
+namespace {
+
+bool isOverTriangle(const Dreieck& triangle, const Vektor& point) {
+  constexpr double kSlack = 1e-7;
+  for (int i = 0; i < 3; ++i) {
+    if (triangle.GetEdgeNormal(i).Dot(point - triangle.GetPoint(i)) < -kSlack) return false;
+  }
+  return true;
+}
+
+// For a triangle that is almost parallel to a flat face: the angles by which the search decides are lost in
+// rounding, the distances are not.
+Kontakt nearestEdge(const Tippunkt& tip, const Werkzeug& element, const Dreieck& triangle) {
+  Kontakt nearest{HUGE_VAL, {}, {}};
+  for (int i = 0; i < 3; ++i) {
+    const Kontakt edge =
+        Kante(triangle.GetPoint(i), triangle.GetPoint((i + 1) % 3)).AbstandWerkzeug(tip, element);
+    if (edge.abstand < nearest.abstand) nearest = edge;
+  }
+  return nearest;
+}
+
+}  // namespace
+
 Dreieck::Dreieck(const Vektor& p0, const Vektor& p1, const Vektor& p2)
     : points_{p0, p1, p2}, edges_{p1 - p0, p2 - p1, p0 - p2}, normal_(edges_[2].Cross(edges_[0])) {
   const double length = normal_.Length();
@@ -51,8 +75,10 @@ Kontakt dreieckAbstand(const Tippunkt& tip, const Werkzeug& element, const Dreie
     }
     firstEdge = next(i);
   }
-  return kontaktInWelt(tip, element.AbstandEbene(punktInWerkzeug(tip, triangle.GetPoint(0)),
-                                                 richtungInWerkzeug(tip, triangle.GetNormal())));
+  const Kontakt plane =
+      kontaktInWelt(tip, element.AbstandEbene(punktInWerkzeug(tip, triangle.GetPoint(0)),
+                                              richtungInWerkzeug(tip, triangle.GetNormal())));
+  return isOverTriangle(triangle, plane.punkt) ? plane : nearestEdge(tip, element, triangle);
 }
 
 }  // namespace prof

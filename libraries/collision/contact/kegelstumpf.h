@@ -21,15 +21,16 @@ class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
 
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
-  double FlacherRadius(double z) const override;
 
  private:
   // The straight line r = slope z + intercept.
   struct Halbierende {
-    double slope, intercept;
+    Halbierende(double slope, Profilpunkt start)
+        : slope(slope), intercept(start.r - slope * start.z), cosine(1 / std::sqrt(1 + slope * slope)) {}
+    double slope, intercept, cosine;
     double GetRadius(double z) const { return slope * z + intercept; }
     // Positive on the outer side.
-    double GetDistance(Profilpunkt p) const { return (p.r - GetRadius(p.z)) / std::sqrt(1 + slope * slope); }
+    double GetDistance(Profilpunkt p) const { return (p.r - GetRadius(p.z)) * cosine; }
   };
 
   // The point's signed distance from the side's line is known.
@@ -38,7 +39,7 @@ class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
 
   double hoehe_, steigung_, z_mitte_;
   double mantellaenge_;
-  Profilpunkt mantelnormale_, mantelrichtung_;  // outward; from the bottom rim to the top rim
+  Profilpunkt mantelrichtung_, mantelnormale_;  // from the bottom rim to the top rim; outward
   Halbierende halbierende_unten_, halbierende_oben_;
 };
 

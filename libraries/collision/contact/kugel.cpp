@@ -31,8 +31,8 @@ Profillage Kugel::Lage(Profilpunkt point) const {
 }
 
 Werkzeug::Tiefpunkt Kugel::Tiefster(const Profilkurve& curve) const {
-  const double z = nearestProfilePointOnAxis(curve, z_mitte_);
-  return {z, Lage({z, radiusOnEllipse(curve, z)})};
+  const double height = nearestProfilePointOnAxis(curve, z_mitte_);
+  return {height, Lage(curve.GetPoint(height))};
 }
 
 }  // namespace prof

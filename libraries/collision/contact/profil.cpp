@@ -1,10 +1,6 @@
 #include "collision/contact/profil.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cstdio>
-#include <initializer_list>
-#include <string>
 
 #include "collision/contact/solvers.h"
 
@@ -12,33 +8,10 @@ namespace prof {
 
 namespace {
 
-// Ten decimals in every locale.
-std::string toText(double value) {
-  char digits[400];
-  return {digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 10).ptr};
-}
-
-[[noreturn]] void reportNoBracket(Profilpunkt point, const Profilkurve& curve, double z1, double f0,
-                                  double f1) {
-  const std::string start = toText(point.z), end = toText(z1);
-  const std::string text = "z0=" + start + "  z1=" + end + "\nf0=" + toText(f0) + "  f1=" + toText(f1) +
-                           "\npara: " + toText(curve.k) + " " + toText(curve.z0) + " " + toText(curve.r0) +
-                           "\npunkt: " + start + " " + toText(point.r) + "\nz0: " + start + "  z1: " + end +
-                           "\n";
-  std::fputs(text.c_str(), stderr);
-  throw WerkzeugFehler();
-}
-
-// The height from which to count in calculations with a curve. A flat one passes an element within a hair's
-// breadth of height next to its vertex; that of a steep one may lie far away.
-double originOf(const Profilkurve& curve, double otherwise) {
-  return curve.k > 1 ? curve.z0 : otherwise;
-}
-
 // The nearest point of a line that the axis folds: on the arm that lies on the point's side.
-double nearestOnFoldedLine(Profilpunkt point, const Profilkurve& curve) {
-  const double arm = point.z < curve.z0 ? -std::sqrt(curve.k) : std::sqrt(curve.k);
-  return (point.z + arm * point.r + curve.k * curve.z0) / (1 + curve.k);
+double nearestOnFoldedLine(double height, double radius, const Profilkurve& curve) {
+  const double arm = height < curve.h0 ? -std::sqrt(curve.k) : std::sqrt(curve.k);
+  return (height + arm * radius + curve.k * curve.h0) / (1 + curve.k);
 }
 
 int sideOf(double smallest, double largest) {
@@ -75,51 +48,52 @@ bool reachesBoth(double radius, const Vektor& p, double c, const Vektor& q, doub
 
 }  // namespace
 
-double radiusOnEllipse(const Profilkurve& curve, double z) {
-  const double u = z - curve.z0;
+Profilpunkt Profilkurve::GetPoint(double h) const {
+  return {origin + h, radiusOnEllipse(*this, h)};
+}
+
+double radiusOnEllipse(const Profilkurve& curve, double h) {
+  const double u = h - curve.h0;
   return std::sqrt(curve.k * u * u + curve.r0 * curve.r0);
 }
 
-double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double z) {
-  const double r = radiusOnEllipse(curve, z);
-  return z - point.z + (r - point.r) * (curve.k * (z - curve.z0) / r);
+double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double h) {
+  const double r = radiusOnEllipse(curve, h);
+  return h - curve.GetHeight(point.z) + (r - point.r) * (curve.k * (h - curve.h0) / r);
 }
 
 double contactDebugSolve(Profilpunkt point, const Profilkurve& curve) {
-  if (curve.r0 < kLaenge) return nearestOnFoldedLine(point, curve);
-  const double origin = originOf(curve, 0);
-  const Profilkurve moved{curve.k, curve.z0 - origin, curve.r0};
-  const Profilpunkt from{point.z - origin, point.r};
-  double end = moved.z0;
+  const double start = curve.GetHeight(point.z);
+  if (curve.r0 < kLaenge) return nearestOnFoldedLine(start, point.r, curve);
+  double end = curve.h0;
   if (curve.r0 < point.r) {
     const double s = std::sqrt((point.r * point.r - curve.r0 * curve.r0) / curve.k);
-    end += moved.z0 > from.z ? -s : s;
+    end += curve.h0 > start ? -s : s;
   }
   // Where the curve all but touches the point, an error of the foot is one of the distance.
   const double tolerance = 1e-12 / std::sqrt(1 + curve.k);
-  const double slopeAtPoint = profileFootDerivative(from, moved, from.z), slopeAtEnd = end - from.z;
-  if (std::abs(slopeAtPoint) < 1e-13) return point.z;
-  if (std::abs(slopeAtEnd) <= tolerance) return origin + end;
-  if (slopeAtPoint * slopeAtEnd > 0) reportNoBracket(point, curve, origin + end, slopeAtPoint, slopeAtEnd);
-  return origin + pegasus([&](double z) { return profileFootDerivative(from, moved, z); }, from.z,
-                          slopeAtPoint, end, slopeAtEnd, tolerance, 1e-13);
+  const double slopeAtStart = profileFootDerivative(point, curve, start), slopeAtEnd = end - start;
+  if (std::abs(slopeAtStart) < 1e-13) return start;
+  if (std::abs(slopeAtEnd) <= tolerance) return end;
+  return pegasus([&](double h) { return profileFootDerivative(point, curve, h); }, start, slopeAtStart, end,
+                 slopeAtEnd, tolerance, 1e-13);
 }
 
 double nearestProfilePointOnAxis(const Profilkurve& curve, double z) {
-  return (curve.k * curve.z0 + z) / (curve.k + 1);
+  return (curve.k * curve.h0 + curve.GetHeight(z)) / (curve.k + 1);
 }
 
 int profileLineIntersect(const Profilkurve& curve, double slope, double intercept, double (&heights)[2]) {
-  // Where the line meets the axis the two heights of a steep curve may fall together.
-  const double origin = originOf(curve, slope == 0 ? 0 : -intercept / slope);
-  const double z0 = curve.z0 - origin, atOrigin = intercept + slope * origin;
+  // Where the line meets the axis the two heights of a steep curve may fall together: count from there.
+  const double start = curve.k > 1 || slope == 0 ? curve.h0 : -intercept / slope - curve.origin;
+  const double h0 = curve.h0 - start, atStart = intercept + slope * (curve.origin + start);
   const double a = curve.k - slope * slope;
-  const double b = -2 * (curve.k * z0 + slope * atOrigin);
-  const double c = curve.k * z0 * z0 + curve.r0 * curve.r0 - atOrigin * atOrigin;
+  const double b = -2 * (curve.k * h0 + slope * atStart);
+  const double c = curve.k * h0 * h0 + curve.r0 * curve.r0 - atStart * atStart;
 
   int count = 0;
-  const auto keep = [&](double z) {
-    if (slope * z + atOrigin >= -kLaenge) heights[count++] = origin + z;
+  const auto keep = [&](double h) {
+    if (slope * h + atStart >= -kLaenge) heights[count++] = start + h;
   };
   if (std::abs(a) <= kLaenge) {
     if (std::abs(b) <= kLaenge) throw WerkzeugFehler();
@@ -128,9 +102,10 @@ int profileLineIntersect(const Profilkurve& curve, double slope, double intercep
   }
   const double middle = -b / (2 * a);
   const double discriminant = middle * middle - c / a;
-  if (discriminant < -kLaenge) return 0;
+  const double tolerance = kLaenge / (1 + curve.k);  // a flat curve covers much radius in little height
+  if (discriminant < -tolerance) return 0;
   const double s = std::sqrt(std::max(0.0, discriminant));
-  if (s < kLaenge) {
+  if (s * s < kLaenge * tolerance) {
     keep(middle);
   } else {
     // The root next to 0 follows from their product: the difference would lose its digits.

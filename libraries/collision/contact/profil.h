@@ -35,22 +35,31 @@ struct Profilpunkt {
   double Length() const { return std::sqrt(Dot(*this)); }
 };
 
-// The distance from the axis of the points of a straight line: r(z) = sqrt(k (z - z0)^2 + r0^2).
+// The distance from the axis of the points of a straight line: r(h) = sqrt(k (h - h0)^2 + r0^2).
 // A line parallel to the axis has k = 0, one through the axis r0 = 0.
+//
+// The heights h on a curve count from its own origin: a line almost perpendicular to the axis passes an
+// element within less height than the digits of z can tell apart.
 struct Profilkurve {
-  double k, z0, r0;
+  Profilkurve(double k, double vertexZ, double r0)
+      : k(k), r0(r0), origin(k > 1 ? vertexZ : 0), h0(vertexZ - origin) {}
+
+  double k, r0, origin, h0;
+
+  double GetHeight(double z) const { return z - origin; }
+  Profilpunkt GetPoint(double h) const;
 };
 
-double radiusOnEllipse(const Profilkurve& curve, double z);
+double radiusOnEllipse(const Profilkurve& curve, double h);
 
-// The slope at height z of half the squared distance between the curve and the point; 0 at the foot.
-double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double z);
+// The slope at height h of half the squared distance between the curve and the point; 0 at the foot.
+double profileFootDerivative(Profilpunkt point, const Profilkurve& curve, double h);
 
-// The height of the curve point nearest to the given point. A WerkzeugFehler when the search for it
-// has no bracket or no end.
+// The height of the curve point nearest to the given point. A WerkzeugFehler after values that are no
+// numbers.
 double contactDebugSolve(Profilpunkt point, const Profilkurve& curve);
 
-// The height of the curve point nearest to the axis point at height z.
+// The height of the curve point nearest to the axis point at z.
 double nearestProfilePointOnAxis(const Profilkurve& curve, double z);
 
 // The heights, ascending, at which the curve meets the straight line r = slope z + intercept; returns their

@@ -25,7 +25,8 @@ std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tipp
   // Between convex bodies the distance is a convex function of a translation: a Newton step towards the
   // contact does not pass it, but for the rounding of the normal.
   const auto approach = [&](double t, double sense) -> std::optional<double> {
-    for (double before = t, distanceBefore = 0;;) {
+    double before = t, distanceBefore = 0;
+    for (int i = 0; i < 200; ++i) {
       const Kontakt contact = contactAt(t);
       if (contact.abstand < -kTouch) {
         return pegasus([&](double s) { return contactAt(s).abstand; }, before, distanceBefore, t,
@@ -33,11 +34,12 @@ std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tipp
       }
       if (contact.abstand <= kTouch) return t;
       const double speed = sense * contact.normale.Dot(step);
-      if (!(speed > 0)) return std::nullopt;
+      if (!(speed > 0)) break;
       before = t;
       distanceBefore = contact.abstand;
       t += sense * contact.abstand / speed;
     }
+    return std::nullopt;
   };
   const auto leave = [&](double t, double sense) {
     double distance = element.GetHuellradius() / length;

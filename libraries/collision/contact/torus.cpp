@@ -7,12 +7,15 @@
 namespace prof {
 
 Torus::Torus(double ringradius, double rohrradius, double z_unten)
-    : Werkzeug_irreg(std::hypot(ringradius, rohrradius + z_unten) + rohrradius, {z_unten, ringradius},
-                     {z_unten + 2 * rohrradius, ringradius}),
-      ring_{rohrradius + z_unten, ringradius},
-      rohrradius_(rohrradius) {
+    : Torus({rohrradius + z_unten, ringradius}, rohrradius) {
   if (!(rohrradius >= kLaenge && ringradius >= 0)) throw WerkzeugFehler();
 }
+
+Torus::Torus(Profilpunkt ring, double rohrradius)
+    : Werkzeug_irreg(ring.Length() + rohrradius, {ring.z - rohrradius, ring.r},
+                     {ring.z + rohrradius, ring.r}),
+      ring_(ring),
+      rohrradius_(rohrradius) {}
 
 double Torus::RadiusInHoehe(double z) const {
   if (z < unten_.z || z > oben_.z) return 0;
@@ -34,8 +37,9 @@ Profillage Torus::Lage(Profilpunkt point) const {
 
 Werkzeug::Tiefpunkt Torus::Tiefster(const Profilkurve& curve) const {
   // Outside the disc a line is nearest to its rim.
-  const double z = radiusOnEllipse(curve, ring_.z) <= ring_.r ? ring_.z : contactDebugSolve(ring_, curve);
-  return {z, Lage({z, radiusOnEllipse(curve, z)})};
+  const double atDisc = curve.GetHeight(ring_.z);
+  const double height = radiusOnEllipse(curve, atDisc) <= ring_.r ? atDisc : contactDebugSolve(ring_, curve);
+  return {height, Lage(curve.GetPoint(height))};
 }
 
 }  // namespace prof

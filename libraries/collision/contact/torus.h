@@ -16,9 +16,11 @@ class KR_EXPORT Torus : public Werkzeug_irreg {
   double Reichweite(Profilpunkt direction) const override;
 
  protected:
+  // Takes any radii.
+  Torus(Profilpunkt ring, double rohrradius);
+
   Profillage Lage(Profilpunkt point) const override;
   Tiefpunkt Tiefster(const Profilkurve& curve) const override;
-  double FlacherRadius(double) const override { return ring_.r; }
 
  private:
   Profilpunkt ring_;  // the rim of the disc

@@ -65,66 +65,44 @@ Werkzeug::Linienkontakt Werkzeug::AbstandGerade(const Vektor& point, const Vekto
     const Halbebene plane(nearest);
     return {toSpace(lage, plane), testEdge(lage, plane, direction, inward)};
   };
-  const double planLength = vecLen2(direction);
-  if (planLength < 1e-10 * direction.Length()) {
+  const double planLength = vecLen2(direction), length = direction.Length();
+  if (planLength < 1e-12 * length) {
     const Tiefpunkt lowest = Tiefster({0, middleHeight_, vecLen2(point)});
-    return answer({point.x, point.y, lowest.z}, lowest.lage);
+    return answer({point.x, point.y, lowest.height}, lowest.lage);
   }
   const double foot = -vecDot2(point, direction) / (planLength * planLength);
+  if (std::abs(direction.z) < 1e-12 * length) {
+    const Vektor nearest = point + direction * std::clamp(foot, 0.0, 1.0);
+    return answer(nearest, Lage({nearest.z, vecLen2(nearest)}));
+  }
   const Vektor nearestToAxis = point + direction * foot;
-  const double radius = vecLen2(nearestToAxis);
-  const double k = planLength * planLength / (direction.z * direction.z);
-  if (k <= 1e12) {
-    const Tiefpunkt lowest = Tiefster({k, nearestToAxis.z, radius});
-    return answer(point + direction * ((lowest.z - point.z) / direction.z), lowest.lage);
-  }
-
-  // Nearly perpendicular to the axis: the distance falls all the way across a flat face, but slowly.
-  Vektor nearest;
-  Profillage lage{};
-  const auto tryAt = [&](double t, bool isFirst) {
-    const Vektor p = point + direction * std::clamp(t, 0.0, 1.0);
-    const Profillage there = Lage({p.z, vecLen2(p)});
-    if (!isFirst && there.abstand > lage.abstand - kLaenge) return;
-    nearest = p;
-    lage = there;
-  };
-  tryAt(foot, true);
-  if (direction.z != 0) {
-    for (const double side : {-1.0, 1.0}) {
-      double t = foot;
-      // The face's border depends a little on the height at which the line reaches it.
-      for (int round = 0; round < 2; ++round) {
-        const double flat = FlacherRadius(point.z + t * direction.z);
-        t = foot + side * std::sqrt(std::max(0.0, flat * flat - radius * radius)) / planLength;
-      }
-      tryAt(t, false);
-    }
-  }
-  return answer(nearest, lage);
+  const double slope = planLength / direction.z;
+  const Profilkurve curve(slope * slope, nearestToAxis.z, vecLen2(nearestToAxis));
+  const Tiefpunkt lowest = Tiefster(curve);
+  // From the end of the calculation that keeps the digits.
+  const Vektor& start = curve.k > 1 ? nearestToAxis : point;
+  return answer(start + direction * ((lowest.height - curve.GetHeight(start.z)) / direction.z), lowest.lage);
 }
 
 Kontakt Werkzeug::AbstandEbene(const Vektor& point, const Vektor& normal) const {
   Kontakt kontakt;
   const double planLength = vecLen2(normal);
-  if (planLength < kLaenge) {
+  if (planLength < 1e-12) {
     kontakt = toSpace(Lage({point.z, 0}), Halbebene({}));
   } else {
     // The line of steepest descent crosses the axis: its radius along the normal is linear in the height.
     const double slope = -normal.z / planLength;
     const double atMiddle = (normal.Dot(point) - normal.z * middleHeight_) / planLength;
-    const Tiefpunkt lowest = std::abs(slope) < kLaenge
-                                 ? Tiefster({0, middleHeight_, std::abs(atMiddle)})
-                                 : Tiefster({slope * slope, middleHeight_ - atMiddle / slope, 0});
-    const double radius = atMiddle + slope * (lowest.z - middleHeight_);
+    const bool isParallel = std::abs(slope) < 1e-12;
+    const Profilkurve curve(isParallel ? 0 : slope * slope,
+                            isParallel ? middleHeight_ : middleHeight_ - atMiddle / slope,
+                            isParallel ? std::abs(atMiddle) : 0);
+    const Tiefpunkt lowest = Tiefster(curve);
+    const double radius = isParallel ? atMiddle : slope * (lowest.height - curve.h0);
     kontakt = toSpace(lowest.lage, Halbebene(radius < 0 ? -normal : normal));
   }
   kontakt.normale = kontakt.abstand > 0 && kontakt.normale.Dot(normal) < 0 ? -normal : normal;
   return kontakt;
-}
-
-double Werkzeug::FlacherRadius(double) const {
-  return 0;
 }
 
 }  // namespace prof

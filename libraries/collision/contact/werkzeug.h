@@ -24,8 +24,8 @@ struct Profillage {
   double abstand;       // negative inside
   Profilpunkt punkt;    // the nearest boundary point; for a point inside that point itself
   Profilpunkt normale;  // unit, outward, of the nearest piece of the boundary
-  Profilpunkt
-      normale2;  // the same of another piece that is equally near; equal to normale where there is none
+  // Of a second piece that is equally near, a flat face if one of them is; else the same as the first.
+  Profilpunkt normale2;
 };
 
 class KR_EXPORT Werkzeug {
@@ -45,8 +45,8 @@ class KR_EXPORT Werkzeug {
   struct Linienkontakt : Kontakt {
     bool gilt;  // false: the triangle on the inward side of the line comes closer or reaches deeper
   };
-  // The smallest distance over the whole line. One that is nearly perpendicular to the axis ends at the
-  // point and at point + direction: over a flat face all its points would be equally near.
+  // The smallest distance over the whole line. One that is perpendicular to the axis ends at the point and at
+  // point + direction: over a flat face all its points would be equally near.
   Linienkontakt AbstandGerade(const Vektor& point, const Vektor& direction, const Vektor& inward = {}) const;
 
   // The smallest distance over the whole plane; the normal is a unit vector.
@@ -68,17 +68,20 @@ class KR_EXPORT Werkzeug {
 
   virtual Profillage Lage(Profilpunkt point) const = 0;
 
-  // The curve point with the smallest signed distance, and its place. Where the search has found a point
-  // on the border between two pieces it says so in the place: seen again, rounding could hide it.
+  // The curve point with the smallest signed distance, and its place; planes ask by a line through the axis.
+  // Where the search has found a point on the border between two pieces it says so in the place: seen again,
+  // rounding could hide it.
   struct Tiefpunkt {
-    double z;
+    double height;  // on the curve
     Profillage lage;
   };
   virtual Tiefpunkt Tiefster(const Profilkurve& curve) const = 0;
 
-  // Points of this height within this radius are equally far from the element: those over, under or next to
-  // a flat face. 0 where there is none.
-  virtual double FlacherRadius(double z) const;
+  // The same of another element, for those made from one.
+  static Profillage GetLage(const Werkzeug& element, Profilpunkt point) { return element.Lage(point); }
+  static Tiefpunkt GetTiefster(const Werkzeug& element, const Profilkurve& curve) {
+    return element.Tiefster(curve);
+  }
 
  private:
   double huellradius_, middleHeight_;

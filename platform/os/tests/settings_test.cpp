@@ -1,6 +1,11 @@
 #include "platform/os/settings.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
 
 #include "misc/tests/settingsfixture.h"
 
@@ -36,6 +41,51 @@ TEST_F(Settings, OlderKeysAreMergedIntoAMissingOne) {
   Write(L"A\\inner", L"n", "4");
   InheritSettings(L"New", {L"A"});
   EXPECT_EQ(Read(L"New\\inner", L"n"), "3");
+}
+
+// Files of the process can't grow any further, as on a full disk.
+class FullDisk {
+ public:
+  FullDisk() {
+    getrlimit(RLIMIT_FSIZE, &old_);
+    const rlimit full{3, old_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
+
+ private:
+  rlimit old_;
+};
+
+TEST_F(Settings, KeepTheOldValueWhenTheNewOneCantBeStored) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  Write(L"A", L"n", "old value");
+  std::error_code error;
+  {
+    const FullDisk disk;
+    error = SettingsKey(L"A").Write(L"n", "new value");
+  }
+  EXPECT_TRUE(error);
+  EXPECT_EQ(Read(L"A", L"n"), "old value");
+  EXPECT_EQ(SettingsKey(L"A").GetNames(), std::vector<std::wstring>{L"n"});
+}
+
+// Processes that end at any moment, while others write the same value.
+TEST_F(Settings, AreNeverHalfWritten) {
+  const std::string values[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};
+  Write(L"A", L"n", values[0]);
+  for (int i = 0; i < 20; ++i) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+      while (true) SettingsKey(L"A").Write(L"n", values[i % 2]);
+    }
+    usleep(500 * i);
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    const std::string read = Read(L"A", L"n");
+    EXPECT_TRUE(read == values[0] || read == values[1]) << read.size();
+  }
+  EXPECT_EQ(SettingsKey(L"A").GetNames(), std::vector<std::wstring>{L"n"});
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ TEST(krBoostGeometry, ContoursComeBackWithSharedElements) {
   EXPECT_EQ(Save(read), bytes);
 
   EXPECT_THROW(Save(contour, false), boost::archive::archive_exception);
-  EXPECT_THROW(Load(bytes, 2), krcadcamException);
+  EXPECT_THROW(Load(Save(Contour()), 2), krcadcamException);
 }
 
 // The first files had five more bytes in front of the box.

@@ -68,12 +68,28 @@ TEST(BuildContours, KeepsOpenChainsAndDropsShortOnes) {
   Contour loose(kr2dPolyLine<double>{{2, 0}, {3, 0}});
   loose.AppendContour(Contour(kr2dPolyLine<double>{{1, 0}, {2, 0.004}}));
   loose.AppendContour(Contour(kr2dPolyLine<double>{{9, 0}, {9.005, 0}}));
+  loose.AddGeometry(MakeAutoPointer<kr2dLine<double>>(Point(7, 7), Point(7, 7)));
   const std::vector<Contour> contours = BuildContours(loose, kTolerance);
   ASSERT_EQ(contours.size(), 1u);
   EXPECT_EQ(contours[0].GetStartPoint(), Point(1, 0));
   EXPECT_EQ(contours[0].GetElements()[0]->GetEndPoint(), Point(2, 0.002));
   EXPECT_EQ(contours[0].GetEndPoint(), Point(3, 0));
   EXPECT_TRUE(BuildContours(Contour(), kTolerance).empty());
+}
+
+TEST(BuildContours, RefusesEndsThatAreNotFinite) {
+  const Contour loose(kr2dPolyLine<double>{{0, 0}, {4, 0}, {NAN, 10}, {1, 1}});
+  EXPECT_THROW(BuildContours(loose, kTolerance), misc::krException);
+}
+
+TEST(BuildContours, DoesNotChainCircles) {
+  Contour loose(kr2dPolyLine<double>{{0, 0}, {1, 0}});
+  loose.AddGeometry(MakeAutoPointer<kr2dArc<double>>(Point(2, 0), 1.0, 180.0, 360.0));
+  loose.AppendContour(Contour(kr2dPolyLine<double>{{1, 0.005}, {0, 1}}));
+  const std::vector<Contour> contours = BuildContours(loose, kTolerance);
+  ASSERT_EQ(contours.size(), 2u);
+  EXPECT_NEAR(contours[0].GetLength(), 2 * mathdef::kPi, 1e-9);
+  EXPECT_EQ(contours[1].GetElements().size(), 2u);
 }
 
 TEST(ConnectIntoOneContour, RefusesSeveral) {

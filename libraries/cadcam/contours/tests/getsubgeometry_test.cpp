@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/tests/contourtext.h"
 
 namespace {
@@ -31,6 +32,17 @@ TEST(GetSubGeometry, BetweenParametersAndPoints) {
   EXPECT_EQ(piece->GetEndPoint(), Point(1, 0));
   EXPECT_THROW(intersect::GetSubGeometry(quarter, Point(0, 1), Point(2, 0)), misc::krException);
   EXPECT_THROW(intersect::GetSubGeometry(Chain(line), 0, 1), misc::krException);
+}
+
+TEST(GetSubGeometry, TakesOverEndsThatRoundingMoved) {
+  // The allowance for the end of the whole is larger than that of its first half.
+  const Point end(20 + 9.6e-11, 0);
+  const kr2dArc<double> arc({10, 0}, Point(0, 0), end, false);
+  EXPECT_EQ(intersect::GetSubGeometry(arc, 0, 0.5)->GetStartPoint(), Point(0, 0));
+  const std::vector<kr2dArc<double>> pieces = SplitArc(arc, 1e-12);
+  ASSERT_EQ(pieces.size(), 2u);
+  EXPECT_EQ(pieces[0].GetStartPoint(), Point(0, 0));
+  EXPECT_EQ(pieces[1].GetEndPoint(), end);
 }
 
 }  // namespace

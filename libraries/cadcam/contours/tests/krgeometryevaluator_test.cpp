@@ -68,6 +68,14 @@ TEST(GeometryEvaluator, ParametersOfPointsRoundTrip) {
   }
 }
 
+TEST(GeometryEvaluator, PointsOfFlatArcsLieOnThem) {
+  const Arc flat({-3e5, 1e5}, 4e5, 340, 1e-3);
+  for (int i = 0; i < 64; ++i) {
+    const double t = i / 64.0;
+    EXPECT_NEAR(GetParameterFromPoint(flat, GetPointFromParameter(flat, t)), t, 1e-8);
+  }
+}
+
 TEST(GeometryEvaluator, PointsBeyondTheEndsOfArcsGetTheNearerEnd) {
   for (const double sweep : {10.0, 90.0, 250.0, 350.0, -10.0, -90.0, -250.0, -350.0}) {
     const Arc arc({0, 0}, 1, 30, sweep);

@@ -107,6 +107,17 @@ TEST(MinSquaredDistance, BetweenSegmentsInSpace) {
   }
 }
 
+TEST(MinSquaredDistance, BetweenLongParallelSegments) {
+  std::mt19937 random(4);
+  std::uniform_real_distribution<double> coordinate(-100, 100);
+  for (int i = 0; i < 1000; ++i) {
+    const Point3d start(coordinate(random), coordinate(random), coordinate(random)),
+        along(coordinate(random), coordinate(random), coordinate(random));
+    const Point3d gap = along.Cross(start).Normalized() * 0.5, from = start + along * 0.25 + gap;
+    EXPECT_NEAR(Calculate3dLineTo3dLine({start, start + along}, {from, from + along}), 0.25, 1e-12);
+  }
+}
+
 TEST(MinSquaredDistance, BetweenSegmentsOfThePlane) {
   EXPECT_EQ(CalculateLineToLine({{0, 0}, {2, 2}}, {{0, 2}, {2, 0}}), 0);
   EXPECT_EQ(CalculateLineToLine({{0, 0}, {1, 0}}, {{3, -5}, {3, 5}}), 4);

@@ -2,12 +2,21 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/mesh/krmeshconverter.h"
+#include "cadcam/mesh/krmeshfactory.h"
+#include "cadcam/mesh/krplanarregionmesh.h"
+#include "cadcam/mesh/krstlreader.h"
+#include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/mesh/transformmesh.h"
 #include "cadcam/mesh/weldpoints.h"
+#include "misc/tests/scratchfolder.h"
 
 namespace {
 
@@ -251,6 +260,89 @@ TEST(krMeshUtils, ManyPiecesBecomeOneSolid) {
   cadcam::krMeshUtils::MergeMeshes(mesh, pieces);
   ExpectSameSolid(mesh, torus);
   EXPECT_TRUE(Measure(mesh).closed);
+}
+
+// A plate of 10 x 6 x 2 with two square holes through it.
+Mesh MakePlateWithHoles() {
+  const std::vector<cadcam::kr2dPolyLine<double>> region = {{{0, 0}, {10, 0}, {10, 6}, {0, 6}, {0, 0}},
+                                                            {{1, 1}, {1, 3}, {3, 3}, {3, 1}, {1, 1}},
+                                                            {{5, 2}, {5, 5}, {8, 5}, {8, 2}, {5, 2}}};
+  krTriangleCollector<double> sides(1e-12);
+  for (const auto& outline : region) {
+    for (auto line = outline.GetLinesBegin(); line != outline.GetLinesEnd(); ++line) {
+      const auto from = (*line).GetStartPoint(), to = (*line).GetEndPoint();
+      sides.AddTriangle({from.x, from.y, 0}, {to.x, to.y, 0}, {to.x, to.y, 2});
+      sides.AddTriangle({from.x, from.y, 0}, {to.x, to.y, 2}, {from.x, from.y, 2});
+    }
+  }
+  Mesh plate(kMetric);
+  plate.Assign(sides);
+  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 0, kMetric, true, 0));
+  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 2, kMetric, false, 0));
+  return plate;
+}
+
+TEST(krTMesh, SolidsKeepTheirShapeInAllOperations) {
+  const ScratchFolder folder;
+  const auto passThroughFile = [&](const Mesh& mesh, bool binary) {
+    cadcam::krSTLWriter::WriteFile(folder.Path("solid.stl"), mesh, {.binary = binary});
+    Mesh read(kMetric);
+    cadcam::krSTLReader::ReadFile(folder.Path("solid.stl"), read);
+    return read;
+  };
+  const std::pair<const char*, std::function<Mesh(const Mesh&)>> operations[] = {
+      {"binary file", [&](const Mesh& mesh) { return passThroughFile(mesh, true); }},
+      {"ASCII file", [&](const Mesh& mesh) { return passThroughFile(mesh, false); }},
+      {"weld",
+       [](const Mesh& mesh) {
+         Mesh welded(kMetric);
+         welded.Assign(Collect(mesh));
+         return welded;
+       }},
+      {"merge points",
+       [](const Mesh& mesh) {
+         Mesh soup = MakeSoup(mesh);
+         MergeMeshPoints(soup, soup.GetPrecision(), nullptr);
+         return soup;
+       }},
+      {"merge halves",
+       [](const Mesh& mesh) {
+         const auto middle = mesh.GetTriangles().begin() + mesh.GetNumberOfTriangles() / 2;
+         Mesh first(kMetric), second(kMetric);
+         first.Assign(Collect(Mesh(mesh.GetPoints(), {mesh.GetTriangles().begin(), middle}, kMetric)));
+         second.Assign(Collect(Mesh(mesh.GetPoints(), {middle, mesh.GetTriangles().end()}, kMetric)));
+         first.Merge(second);
+         return first;
+       }},
+      {"transform",
+       [](const Mesh& mesh) {
+         cadcam::krMatrix<double, 4, 4> placement;
+         placement.SetRotationAroundAxis(Point(1, 2, 3).Normalized(), Point(4, 5, 6), 50);
+         Mesh moved = mesh;
+         TransformMesh(moved, placement);
+         return moved;
+       }},
+  };
+  const cadcam::kr2dArc<double> meridian({0, 0}, 5, 270, 180);
+  const std::pair<const char*, Mesh> solids[] = {
+      {"torus", MakeTorus(60, 40)},
+      {"sphere",
+       cadcam::krMeshFactory::CreateRevolvedMesh(kMetric, meridian, 0.01, cadcam::krRevolutionAxis::Z)},
+      {"plate with holes", MakePlateWithHoles()},
+  };
+  EXPECT_NEAR(Measure(solids[2].second).volume, 2 * (60 - 4 - 9), 1e-9);
+  for (const auto& [name, solid] : solids) {
+    const auto expected = Measure(solid);
+    Mesh mesh = solid;
+    for (const auto& [operation, apply] : operations) {
+      SCOPED_TRACE(std::string(name) + ", " + operation);
+      mesh = apply(mesh);
+      EXPECT_TRUE(Measure(mesh).closed);
+      EXPECT_NEAR(Measure(mesh).volume, expected.volume, 1e-5 * expected.volume);
+      EXPECT_NEAR(Measure(mesh).area, expected.area, 1e-5 * expected.area);
+      EXPECT_EQ(mesh.GetNumberOfTriangles(), solid.GetNumberOfTriangles());
+    }
+  }
 }
 
 TEST(krMeshConverter, ConvertsAllButThePrecision) {

@@ -118,7 +118,10 @@ TEST(krSTL, NumbersAreReadLikeTheLanguageDoes) {
                                                   {"1e-400", 0},
                                                   {"1\x1a"
                                                    "2",
-                                                   12}};
+                                                   12},
+                                                  {"-5e\x1a"
+                                                   "1",
+                                                   -50}};
   for (const auto& [number, value] : cases) {
     SCOPED_TRACE(number);
     std::string facet = kFacet;
@@ -192,6 +195,9 @@ TEST(krSTL, ReadsEmbeddedFilesWithCare) {
   ASSERT_EQ(mesh.GetNumberOfTriangles(), 2);
   EXPECT_EQ(mesh.GetTriangles()[0].normal, krTPoint3d<float>(0, 0, 1));
   EXPECT_EQ(mesh.GetTrianglePoint(0, 2).z, 0);
+  std::string withoutNumbers = Binary("", 1, 1);
+  withoutNumbers.replace(84, 12, 12, '\xff');
+  EXPECT_EQ(read(withoutNumbers).GetTriangles()[0].normal, krTPoint3d<float>(0, 0, 1));
   EXPECT_EQ(CodeOf([&] { read(Binary("", 0xFFFFFFFF, 2)); }), 2148u);
   EXPECT_EQ(CodeOf([&] { read(Binary("", 1, 2), true); }), 3501u);
   EXPECT_NO_THROW(read(Binary("", 2, 2), true));
@@ -216,6 +222,9 @@ TEST(krSTL, WrittenOverAFileItsColourStays) {
   krSTLWriter::WriteFile(folder.Path("a.stl"), mesh, {.keepHeader = false});
   EXPECT_EQ(folder.Stored("a.stl").substr(0, 10), "STL File  ");
   EXPECT_EQ(CodeOf([&] { krSTLWriter::WriteFile(folder.Path("none/a.stl"), mesh); }), 0u);
+  for (const bool binary : {true, false}) {
+    EXPECT_EQ(CodeOf([&] { krSTLWriter::WriteFile(L"/dev/full", mesh, {.binary = binary}); }), 2149u);
+  }
 }
 
 TEST(krSTL, TextInsideOtherFiles) {
@@ -228,8 +237,7 @@ TEST(krSTL, TextInsideOtherFiles) {
   const std::wstring facet =
       L"\t Facet Normal 0 0 0\r\nouterloop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nvertex 5 5 "
       L"5\nend\tloop\nEND FACET x\n";
-  EXPECT_EQ(read(L"(note\nsolid a\n" + facet + L"endsolid\n\nSOLID b\n" + facet + L"endsolid\n"),
-            2);
+  EXPECT_EQ(read(L"(note\nsolid a\n" + facet + L"endsolid\n\nSOLID b\n" + facet + L"endsolid\n"), 2);
   EXPECT_EQ(read(L"solid " + std::wstring(5000, L'x') + L"\n" + facet + L"endsolid\nnonsense\n"), 1);
   const std::pair<const wchar_t*, unsigned int> wrong[] = {
       {L"solid\nsolid\n", 3510},
@@ -243,6 +251,16 @@ TEST(krSTL, TextInsideOtherFiles) {
   };
   for (const auto& [text, code] : wrong)
     EXPECT_EQ(CodeOf([&] { read(text); }), code) << misc::ToNarrowString(text);
+  std::wstring message;
+  CodeOf([&] { read(L"solid\r\n\tFoo 1\r\n"); }, &message);
+  EXPECT_EQ(message, L"foo 1 - Unknown keyword!");
+
+  std::wistringstream stream(L"solid\nendsolid\n\nwhat follows");
+  Mesh mesh(kMetric);
+  krSTLReader::ReadTextStream(stream, mesh);
+  std::wstring rest;
+  EXPECT_TRUE(stream >> rest);
+  EXPECT_EQ(rest, L"what");
 }
 
 }  // namespace

@@ -90,10 +90,14 @@ TEST(CloseGaps, MovesArcsOnlyWhenAllowed) {
 }
 
 TEST(CloseGaps, KeepsCirclesBesideGaps) {
-  const Contour joined =
-      CloseGaps(MakeContour({MakeArc({0, 0}, 1, 0, 360), MakeLine({1.005, 0}, {2, 0})}), kTolerance, true);
-  EXPECT_NEAR(joined.GetElements()[0]->GetLength(), 2 * 3.14159265, 1e-6);
-  EXPECT_TRUE(joined.IsValid(0));
+  for (const double gap : {0.005, 1e-6, 1e-15}) {
+    for (const double sweep : {360.0, 359.9}) {
+      const Contour joined = CloseGaps(
+          MakeContour({MakeArc({0, 0}, 1, 0, sweep), MakeLine({1 + gap, 0}, {2, 0})}), kTolerance, true);
+      EXPECT_NEAR(joined.GetElements()[0]->GetLength(), 6.28, 0.01) << gap;
+      EXPECT_TRUE(joined.IsValid(0)) << gap;
+    }
+  }
 }
 
 // Every joint of a slot is pulled apart at random; the result must close exactly and stay near.

@@ -150,6 +150,17 @@ TEST(FitArcs, JoinsPiecesOfAnArcButNotTinyOnes) {
   EXPECT_EQ(GetSingleArc(corner), nullptr);
 }
 
+// Of the circle only a point on its far side lies away from the lines, by a whole diameter.
+TEST(FitArcs, KeepsLoops) {
+  const Arc circle(Point(0, 0), 1, 355, 360);
+  const Point joint = circle.GetStartPoint(), along = circle.GetPointAtAngle(275) * 5;
+  Contour contour;
+  contour.AddGeometry(MakeAutoPointer<Line>(joint - along, joint));
+  contour.AddGeometry(MakeAutoPointer<Arc>(circle));
+  contour.AddGeometry(MakeAutoPointer<Line>(joint, joint + along));
+  EXPECT_NEAR(FitArcs(contour, 100, 0.02).GetLength(), contour.GetLength(), 0.1);
+}
+
 TEST(FitArcs, RefusesOtherElementsAndLeadingPoints) {
   Contour contour;
   contour.AddGeometry(MakeAutoPointer<kr2dPoint<double>>(Point(0, 0)));

@@ -24,7 +24,7 @@ TEST(ConvexHullTriangles, AnswersSmallSets) {
   EXPECT_TRUE(GetHull({{1, 2, 3}, {1, 2, 3}, {1, 2, 3}, {1, 2, 3}}).empty());
   EXPECT_TRUE(GetHull({{0, 0, 1}, {1, 0, 1}, {0, 1, 1}, {1, 1, 1}, {0.3, 0.4, 1}}).empty());
   EXPECT_THROW(GetHull({{0, 0, 0}, {1, 0, 0}, {0, std::numeric_limits<double>::infinity(), 0}, {0, 0, 1}}),
-               krcadcamException);
+               misc::krException);
 }
 
 // All points lie on or below the plane of each triangle, and the triangles close up.

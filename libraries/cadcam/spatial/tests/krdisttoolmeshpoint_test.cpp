@@ -36,9 +36,10 @@ TEST(ClosestPointOnTriangle3d, AgreesWithASearch) {
   std::uniform_int_distribution<int> grid(-3, 3);
   const auto point = [&] { return Point(grid(random), grid(random), grid(random)); };
   for (int i = 0; i < 3000; ++i) {
-    const krTriangleCorners t{point(), point(), point()};
-    const Point p = point() * 1.5, found = ClosestPointOnTriangle3d(t, p);
-    ASSERT_NEAR(Distance(found, p), Distance(SearchTriangle(t, p), p), 1e-6) << i;
+    const double size = i % 2 == 0 ? 1 : 1e-4;  // fine meshes have such facets
+    const krTriangleCorners t{point() * size, point() * size, point() * size};
+    const Point p = point() * 1.5 * size, found = ClosestPointOnTriangle3d(t, p);
+    ASSERT_NEAR(Distance(found, p), Distance(SearchTriangle(t, p), p), 1e-6 * size) << i;
   }
 }
 

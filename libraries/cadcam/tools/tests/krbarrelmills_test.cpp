@@ -218,6 +218,8 @@ TEST(krBarrelAdvancedMill, FullCornerReachesTheAxis) {
 
 TEST(krBarrelMills, RefuseShapesThatDoNotFitTogether) {
   const Dimensions plain = MakeDimensions(), shank = MakeDimensionsWithShank();
+  Dimensions low = plain;
+  low.fluteLength = 4;
   const Advanced::Shape unknown{12, 1, Corner(3)};
   const struct {
     const char* name;
@@ -232,6 +234,11 @@ TEST(krBarrelMills, RefuseShapesThatDoNotFitTogether) {
       {"barrel corner above its centre",
        [&] {
          krBarrelMill(plain, {8, 14, 30});
+       },
+       {2167, 2315}},
+      {"barrel centre beyond the top radius",
+       [&] {
+         krBarrelMill(low, {4, 0.5, 2.5});
        },
        {2167, 2315}},
       {"unknown advanced corner", [&] { Advanced(plain, unknown); }, {2167, 2109}},

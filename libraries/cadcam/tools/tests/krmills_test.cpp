@@ -127,6 +127,7 @@ TEST(krMills, RefuseShapesThatDoNotFitTogether) {
        [&] { krTaperMill(shank, {.angle = 5, .cornerRadiusType = Corner(3)}); },
        {2126, 2109}},
       {"cone above the shoulder", [&] { krChamferMill(plain, {.angle = 45}, 90.000004); }, {3423, 0}},
+      {"cone without an angle", [&] { krChamferMill(plain, {.angle = 0}, 16); }, {3423, 0}},
       {"cone that narrows", [&] { krChamferMill(shank, {.angle = 45}, 9.99); }, {2121, 2155}},
       {"pointed cone with a corner",
        [&] {

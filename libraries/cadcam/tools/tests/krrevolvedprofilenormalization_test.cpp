@@ -50,6 +50,7 @@ TEST(ToNormedProfile, TidiesLines) {
        {{0, 2}, {5, 2}, {5, 4}, {9, 4}, {3, 4}, {3, 6}, {0, 6}}},
       {"almost on the axis", {{1e-6, -1e-6}, {3, 0}, {3, 5}, {-1e-6, 5}}, {{0, 0}, {3, 0}, {3, 5}, {0, 5}}},
       {"on the axis", {{0, 0}, {0, 5}}, {}},
+      {"no wider than the tolerance", {{1e-5, 1e-5}, {0, 1e-5}, {1e-5, 0}, {0, 1e-5}, {1e-5, 1e-5}}, {}},
       {"nothing", {}, {}},
   };
   for (const auto& test : cases) {
@@ -94,6 +95,22 @@ TEST(ToNormedProfile, DissolvesNestedItemsAndPoints) {
   profile.AddGeometry(MakeAutoPointer<Contour>(MakeProfile({{2, 4}, {2, 6}, {0, 6}})));
   EXPECT_EQ(GetJoints(ToNormedProfile(profile, kTolerance)),
             (std::vector<Point>{{0, 0}, {3, 0}, {3, 4}, {2, 4}, {2, 6}, {0, 6}}));
+}
+
+// Without a limit to its recursion this heap of rings takes minutes.
+TEST(Normalize, EndsForLooseRings) {
+  std::mt19937 random(47);
+  const auto draw = [&](double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(random);
+  };
+  Contour rings;
+  for (int i = 0; i < 24; ++i) {
+    const double x = draw(0, 5), y = draw(0, 24), right = x + draw(1, 4), top = y + draw(1, 4);
+    rings.AppendContour(MakeProfile({{x, y}, {right, y}, {right, top}, {x, top}, {x, y}}));
+  }
+  const DebugOutputCatcher debug;
+  Normalize(rings, kTolerance);
+  EXPECT_LT(debug.output.size(), 1000000u);
 }
 
 TEST(Normalize, ReportsWhatItCannotMend) {

@@ -137,6 +137,46 @@ TEST(ToolOffsetter, ChoosesTheClassByTheCorner) {
   }
 }
 
+// All faces move, and the gaps that this leaves are filled by necks.
+TEST(ToolOffsetter, ShrunkPartsStayConnected) {
+  const struct {
+    double shoulder;
+    Points arbor, holder;
+    double shoulderLength, shoulderBase;
+    Points newArbor, newHolder;
+  } cases[] = {
+      {8,
+       {{4, 0}, {4, 30}},
+       {{20, 0}, {20, 25}},
+       39.5,
+       24.5,
+       {{3.5, 0}, {3.5, 30}},
+       {{3.5, 0}, {3.5, 0.5}, {19.5, 0.5}, {19.5, 24.5}}},
+      {10,
+       {{7, 0}, {7, 30}},
+       {{5, 0}, {5, 20}},
+       39.5,
+       19.5,
+       {{4.5, 0}, {4.5, 0.5}, {6.5, 0.5}, {6.5, 29.5}, {4.5, 29.5}, {4.5, 30}},
+       {{4.5, 0}, {4.5, 19.5}}},
+  };
+  for (const auto& c : cases) {
+    const Tool tool =
+        MakeAutoPointer<krEndMill>(MakeDimensions(c.arbor, c.holder).WithShoulder(c.shoulder, 25));
+    const Tool shrunk = krToolOffsetter::OffsetTool(tool, -0.5, 0.01);
+    EXPECT_NEAR(shrunk->GetShoulderLength(), c.shoulderLength, 1e-9);
+    EXPECT_NEAR(Typed(shrunk).GetShoulderDefinitionExtender().GetShoulderBaseLength(), c.shoulderBase, 0.06);
+    const auto expectPoints = [&](const krToolPartDefinition& part, const Points& expected) {
+      const kr2dPolyLine<double> outline = CastToRevolvedSolid(part.GetSolidDefinition()).GetPolyLine();
+      const Points& points = outline.GetPoints();
+      ASSERT_EQ(points.size(), expected.size() + 2);  // from the axis and back to it
+      for (size_t i = 0; i < expected.size(); ++i) EXPECT_LT(Distance(points[i + 1], expected[i]), 1e-9) << i;
+    };
+    expectPoints(shrunk->GetArbor(), c.newArbor);
+    expectPoints(shrunk->GetHolder(), c.newHolder);
+  }
+}
+
 TEST(ToolOffsetter, ShrinksNoFartherThanTheToolStands) {
   const Tool mill = MakeAutoPointer<krEndMill>(MakeDimensions({{4, 0}, {4, 30}}, {{20, 0}, {20, 25}}));
   const Tool shrunk = krToolOffsetter::OffsetTool(mill, -10, 0.01);

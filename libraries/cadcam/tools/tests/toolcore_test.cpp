@@ -64,7 +64,7 @@ TEST(krSolidDefinition, Boxes) {
   EXPECT_NEAR(extruded.GetPolygons()[0].Area(), 5, 1e-9);
   auto turned = contours;
   turned.axisPoint = {1, 0, 0};
-  ExpectBox(krExtrudedSolidDefinition(turned, {0, 0, 7}, kMetric).GetBoundingBox(), {{2, 0, 1}, {9, 5, 3}});
+  ExpectBox(krExtrudedSolidDefinition(turned, {0, 0, 7}, kMetric).GetBoundingBox(), {{2, 1, 0}, {9, 3, 5}});
 }
 
 TEST(krSolidDefinition, ExtrudedContoursAreRepaired) {
@@ -152,6 +152,21 @@ TEST(krGenericRevolvedTool, StacksItsParts) {
                                     kMetric);
             }),
             2173u);
+}
+
+TEST(krGenericExtrudedTool, MeasuresPartsInTheirOwnFrames) {
+  const auto extrude = [](double size, double way) {
+    return krExtrudedSolidDefinition({{Chain({{0, 0}, {size, 0}, {0, size}, {0, 0}})}}, {0, 0, way}, kMetric);
+  };
+  const krCuttingPartDefinition insert(extrude(5, -3));
+  const krGenericExtrudedTool tool(insert, krHolderDefinition(extrude(20, -10)), kMetric);
+  ExpectBox(tool.GetBoundingBox(AllParts), {{0, -10, 0}, {20, 0, 20}});
+  ExpectBox(tool.GetBoundingBox(CuttingPart), {{0, -3, 0}, {5, 0, 5}});
+  EXPECT_FALSE(tool.GetBoundingBox(NonCuttingPart | ArborPart).IsInitialized());
+  // The depth of the sweep counts too, unless it runs upwards.
+  EXPECT_EQ(tool.GetOverallLength(), 30);
+  EXPECT_EQ(krGenericExtrudedTool(insert, krHolderDefinition(kMetric), kMetric).GetOverallLength(), 5);
+  EXPECT_EQ(krGenericExtrudedTool(insert, krHolderDefinition(Cylinder(5, 9)), kMetric).GetOverallLength(), 0);
 }
 
 TEST(krGenericTool, PartsStandWhereTheyArePlaced) {

@@ -9,6 +9,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
+#include "cadcam/tools/tests/toolcases.h"
 
 namespace {
 
@@ -90,6 +91,121 @@ std::vector<InsertCase> MakeCases() {
        },
        6 * 3 + 4 * 5 - 2 * 0.25 * (1 - kPi / 4), 0.5},
   };
+}
+
+// Of a polygon that is given by the centres of its corners' arcs, of radius 1, and turned.
+test::ToolCase::Measures MeasureRounded(const std::vector<krTPoint2d<double>>& centres, double degrees) {
+  kr2dPolyLine<double> polygon(centres);
+  polygon.Rotate(degrees);
+  const auto box = polygon.GetBoundingBox();
+  const double height = box.GetSizeY() + 2;
+  return {box.GetSizeX() + 2, height, height, height};
+}
+test::ToolCase::Measures MeasureRoundedRegular(int sides, double firstCorner) {
+  std::vector<krTPoint2d<double>> centres;
+  for (int i = 0; i < sides; ++i) {
+    const double angle = 2 * kPi * i / sides, radius = 4 / std::cos(kPi / sides);
+    centres.emplace_back(radius * std::cos(angle), radius * std::sin(angle));
+  }
+  return MeasureRounded(centres, firstCorner);
+}
+
+TEST(krTurningTools, AreWhatTheirValuesSay) {
+  using test::Codes, test::Kind, test::ToolCase, test::Values;
+  const auto inscribed = []<class T>(T*, const char* name, Insert type, int code,
+                                     const ToolCase::Measures& measures) {
+    return ToolCase(
+        name,
+        {{3, Kind::Length, {2325, 2338}, {0}},
+         {1, Kind::Length, {code, 2342}, {0}},
+         {10, Kind::Length, {code, 2343}, {0}}},
+        measures,
+        [=](const Values& v) {
+          return T(MakeHolder(type), {v[0], v[1], v[2]});
+        },
+        +[](const T& tool) {
+          return Values{tool.GetThickness(), tool.GetCornerRadius(), tool.GetInscribedCircleDiameter()};
+        });
+  };
+  const double half = 40 * kPi / 180, p = 4 / std::sin(half), q = 4 / std::cos(half);
+  const double length = 12 - 1 / std::tan(half) - std::tan(half), rise = 8 / std::tan(2 * half);
+  const ToolCase cases[] = {
+      inscribed((krTriangleTurningTool*)nullptr, "triangle", Insert::Triangle, 2326,
+                MeasureRoundedRegular(3, 30)),
+      inscribed((krSquareTurningTool*)nullptr, "square", Insert::Square, 2329, MeasureRoundedRegular(4, 10)),
+      inscribed((krPentagonalTurningTool*)nullptr, "pentagon", Insert::Pentagonal, 2330,
+                MeasureRoundedRegular(5, 90)),
+      inscribed((krHexagonalTurningTool*)nullptr, "hexagon", Insert::Hexagonal, 2333,
+                MeasureRoundedRegular(6, 90)),
+      inscribed((krOctagonalTurningTool*)nullptr, "octagon", Insert::Octagonal, 2332,
+                MeasureRoundedRegular(8, 0)),
+      {"diamond",
+       {{3, Kind::Length, {2325, 2338}, {0}},
+        {1, Kind::Length, {2327, 2342}, {0}},
+        {10, Kind::Length, {2327, 2343}, {0}},
+        {80, Kind::Number, {2327, 2346}, {0, 90.1}}},
+       MeasureRounded({{0, p}, {q, 0}, {0, -p}, {-q, 0}}, 15),
+       [](const Values& v) {
+         return krDiamondTurningTool(MakeHolder(Insert::Diamond), {v[0], v[1], v[2]}, v[3]);
+       },
+       +[](const krDiamondTurningTool& tool) {
+         return Values{tool.GetThickness(), tool.GetCornerRadius(), tool.GetInscribedCircleDiameter(),
+                       tool.GetFormAngle()};
+       }},
+      {"parallelogram",
+       {{3, Kind::Length, {2325, 2338}, {0}},
+        {1, Kind::Length, {2328, 2342}, {0}},
+        {80, Kind::Number, {2328, 2346}, {0, 90.1}},
+        {10, Kind::Length, {2328, 2347}, {0}},
+        {12, Kind::Length, {2328, 2348}, {0}}},
+       MeasureRounded({{0, 0}, {0, -length}, {8, -length - rise}, {8, -rise}}, -25),
+       [](const Values& v) {
+         return krParallelogramTurningTool(MakeHolder(Insert::Parallelogram), {v[0], v[1], v[2], v[3], v[4]});
+       },
+       +[](const krParallelogramTurningTool& tool) {
+         return Values{tool.GetThickness(), tool.GetCornerRadius(), tool.GetFormAngle(), tool.GetWidth(),
+                       tool.GetLength()};
+       }},
+      {"round",
+       {{3, Kind::Length, {2325, 2338}, {0}}, {10, Kind::Length, {2331, 2349}, {0}}},
+       {10, 10, 10, 10},
+       [](const Values& v) { return krRoundTurningTool(MakeHolder(Insert::Round), v[0], v[1]); },
+       +[](const krRoundTurningTool& tool) {
+         return Values{tool.GetThickness(), tool.GetDiameter()};
+       }},
+      {"groove",
+       {{3, Kind::Length, {2325, 2338}, {0}},
+        {0.5, Kind::Length, {2334, 2342}, {0}},
+        {8, Kind::Length, {2334, 2260}, {0}},
+        {4, Kind::Length, {2334, 2260}, {0}},
+        {5, Kind::Length, {2334, 2260}, {0}},
+        {6, Kind::Length, {2334, 2260}, {0}},
+        {0, Kind::Number, {2334, 2061}, {-1, 90}}},
+       {6, 8, 8, 8},
+       [](const Values& v) {
+         return krGrooveTurningTool(MakeHolder(Insert::Groove),
+                                    {v[0], krGrooveType::A, v[1], v[2], v[3], v[4], v[5], v[6]});
+       },
+       +[](const krGrooveTurningTool& tool) {
+         const auto& insert = tool.GetInsert();
+         return Values{
+             tool.GetThickness(), insert.cornerRadius, insert.a, insert.b, insert.c, insert.d, insert.e};
+       }},
+      {"outline",
+       {{3, Kind::Length, {2325, 2338}, {0}}, {7}},
+       {7, 7, 7, 7},
+       [](const Values& v) {
+         const kr2dContour<double> holder(kr2dPolyLine<double>{{0, 0}, {0, -90}, {20, -90}, {0, 0}}),
+             insert(kr2dPolyLine<double>{{0, 0}, {v[1], 0}, {0, v[1]}, {0, 0}});
+         return krContourTurningTool(krHolderDefinition(krContourTurningSolidDefinition(
+                                         holder, 10, krToolHand::Right, krShankKind::Rectangular, kMetric)),
+                                     insert, v[0]);
+       },
+       +[](const krContourTurningTool& tool) {
+         return Values{tool.GetThickness(), tool.GetInsertContour().GetBoundingBox().GetSizeX()};
+       }},
+  };
+  for (const ToolCase& row : cases) CheckTool(row);
 }
 
 TEST(krTurningTools, InsertsAndHoldersForAllForms) {

@@ -30,6 +30,7 @@ TEST(CreateExtrudedSolidMesh, EnclosesTheOffsetSolid) {
     double offset, volume;
   } cases[] = {
       {"square", MakeSolid(kSquare, 0, {0, 0, 3}), 0, 12},
+      {"open outline", MakeSolid({{0, 0}, {2, 0}, {2, 2}, {0, 2}}, 0, {0, 0, 3}), 0, 12},
       {"clockwise", MakeSolid(kClockwise, 0, {0, 0, 3}), 0, 12},
       {"downwards", MakeSolid(kSquare, 1, {0, 0, -3}), 0, 12},
       {"slanted", MakeSolid(kSquare, 0, {0.5, 0, 3}), 0, 12},

@@ -58,21 +58,23 @@ std::string toText(const Vektor& v) {
 class Vergleich {
  public:
   Vergleich(const Werkzeug& element, const Orakel& oracle, bool onGrid, unsigned seed)
-      : element_(element),
-        oracle_(oracle),
-        onGrid_(onGrid),
-        tolerance_(1e-8 * std::max(10.0, element.GetHuellradius())),
-        random_(seed) {}
+      : element_(element), oracle_(oracle), onGrid_(onGrid), random_(seed) {}
 
   void RunCase() {
-    const Vektor a = MakePoint(), c = MakePoint();
-    Vektor b = MakePoint();
+    const Vektor a = MakePoint();
+    Vektor b = MakePoint(), c = MakePoint();
+    tolerance_ = 1e-8 * std::max(10.0, element_.GetHuellradius());
     if (!onGrid_) {
-      // Every eighth edge is almost perpendicular to the axis, every eighth almost parallel to it.
+      // Every fourth edge and every eighth triangle is almost perpendicular to the axis, every eighth edge
+      // almost parallel to it.
       const double nearly = std::pow(10, -std::uniform_real_distribution<double>(2, 14)(random_));
       const unsigned kind = random_() % 8;
-      if (kind == 0) b.z = a.z + (b.z - a.z) * nearly;
-      if (kind == 1) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
+      if (kind <= 1) b.z = a.z + (b.z - a.z) * nearly;
+      if (kind == 1) {
+        c.z = a.z + (c.z - a.z) * nearly;
+        tolerance_ *= 10;  // over a flat face almost all its points are equally near
+      }
+      if (kind == 2) b = {a.x + (b.x - a.x) * nearly, a.y + (b.y - a.y) * nearly, b.z};
     }
     try {
       CompareAll(a, b, c);
@@ -187,7 +189,7 @@ class Vergleich {
   }
 
   void CompareLine(const Vektor& p, const Vektor& d) {
-    const bool isSegment = std::abs(d.z) * 1e6 < vecLen2(d);
+    const bool isSegment = std::abs(d.z) < 1e-12 * d.Length();
     const Vektor end = d * (isSegment ? 1 : 1000 / d.Length());
     const double expected = oracle_.Strecke(isSegment ? p : p - end, p + end);
     const Kontakt kontakt = element_.AbstandGerade(p, d);
@@ -209,7 +211,7 @@ class Vergleich {
   const Werkzeug& element_;
   const Orakel& oracle_;
   const bool onGrid_;
-  const double tolerance_;  // mm; the engine compares angles to 1e-8
+  double tolerance_ = 0;  // mm
   std::mt19937 random_;
   Pruefergebnis result_;
 };

@@ -1,0 +1,42 @@
+// The motion of a tool element from one tool position to another.
+#pragma once
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "collision/contact/simplex.h"
+
+namespace prof {
+
+// The element's origin travels on a straight line while the axis turns evenly, the shortest way. Parameters
+// run from 0 at the start to 1 at the end.
+class KR_EXPORT Bewegung {
+ public:
+  using Intervall = std::pair<double, double>;
+
+  // The axes are unit vectors.
+  Bewegung(const Vektor& start, const Vektor& startAxis, const Vektor& end, const Vektor& endAxis);
+
+  Tippunkt TippunktBei(double t) const;
+
+  // The first and the last moment within a range at which the element touches, to 1e-8 mm.
+  std::optional<Intervall> KollisionsIntervall(const Werkzeug& element, Simplex& simplex, double from = 0,
+                                               double to = 1) const;
+
+  // When a fixed point passes through the plane across the axis at this height of the element's frame. Not
+  // counted is where it only comes up to the plane.
+  std::vector<double> HoehenDurchgaenge(const Vektor& point, double height, double from, double to) const;
+
+ private:
+  Vektor GetAxis(double t) const;
+  // Over how much of the motion, forwards or backwards, nothing can touch that is so far away now.
+  double GetSafeStep(const Kontakt& kontakt, const Tippunkt& tip, const Werkzeug& element,
+                     double sense) const;
+
+  Vektor start_, way_;
+  Vektor axis_, turned_, pivot_;  // the axis turns about the pivot, towards the turned one
+  double angle_;
+};
+
+}  // namespace prof

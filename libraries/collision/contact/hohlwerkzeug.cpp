@@ -1,0 +1,150 @@
+#include "collision/contact/hohlwerkzeug.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "collision/contact/dreieck.h"
+#include "collision/contact/fehler.h"
+#include "collision/contact/kante.h"
+#include "collision/contact/kreisscheibe.h"
+#include "collision/contact/punkt.h"
+
+namespace prof {
+
+namespace {
+
+using Intervall = Bewegung::Intervall;
+constexpr double kShortest = 1e-7;  // of an interval
+
+const Werkzeug_irreg& asPart(const Werkzeug& element) {
+  const auto* part = dynamic_cast<const Werkzeug_irreg*>(&element);
+  if (!part || !(part->GetOben().z - part->GetUnten().z >= kLaenge) ||
+      !(std::max(part->GetUnten().r, part->GetOben().r) >= kLaenge)) {
+    throw NichtAlsHohlWerkzeugTeilMoeglichFehler();
+  }
+  return *part;
+}
+
+std::unique_ptr<Simplex> makeSimplex(Ecken corners) {
+  if (corners.size() == 1) return std::make_unique<Punkt>(corners[0]);
+  if (corners.size() == 2) return std::make_unique<Kante>(corners[0], corners[1]);
+  return std::make_unique<Dreieck>(corners[0], corners[1], corners[2]);
+}
+
+double getLength(const Intervall& range) {
+  return range.second - range.first;
+}
+
+// Calls visit(a, b) for each edge between the corners.
+template <class Visit>
+void forEachEdge(size_t corners, const Visit& visit) {
+  for (size_t b = 1; b < corners; ++b) {
+    for (size_t a = 0; a < b; ++a) visit(a, b);
+  }
+}
+
+}  // namespace
+
+HohlWerkzeug::HohlWerkzeug(const Werkzeug& outer, const Werkzeug& inner)
+    : outer_(asPart(outer)), inner_(asPart(inner)) {
+  const auto fits = [](Profilpunkt inside, Profilpunkt outside) {
+    return std::abs(inside.z - outside.z) <= kLaenge && inside.r <= outside.r;
+  };
+  if (!fits(inner_.GetUnten(), outer_.GetUnten()) || !fits(inner_.GetOben(), outer_.GetOben())) {
+    throw HohlWerkzeugFehler();
+  }
+}
+
+bool HohlWerkzeug::IsInBohrung(const Tippunkt& tip, Ecken corners) const {
+  Vektor local[3];
+  for (size_t i = 0; i < corners.size(); ++i) local[i] = punktInWerkzeug(tip, corners[i]);
+  const Profilpunkt bottom = inner_.GetUnten(), top = inner_.GetOben();
+  bool isBetween = false, isInside = true;
+  for (size_t i = 0; i < corners.size(); ++i) {
+    if (local[i].z < bottom.z || local[i].z > top.z) continue;
+    isBetween = true;
+    isInside = isInside && inner_.AbstandPunkt(local[i]).abstand <= 0;
+  }
+  forEachEdge(corners.size(), [&](size_t a, size_t b) {
+    for (const Profilpunkt rim : {bottom, top}) {
+      if ((local[a].z < rim.z) == (local[b].z < rim.z)) continue;
+      const double t = (rim.z - local[a].z) / (local[b].z - local[a].z);
+      isBetween = true;
+      isInside = isInside && vecLen2(local[a] * (1 - t) + local[b] * t) <= rim.r;
+    }
+  });
+  return isBetween && isInside;
+}
+
+std::optional<Intervall> HohlWerkzeug::GetIntervallInBohrung(const Bewegung& motion, Ecken corners,
+                                                             Intervall range) const {
+  std::optional<Intervall> inside = range;
+  bool isBetween = false;
+  const auto restrictTo = [&](const Werkzeug& element, Simplex&& simplex) {
+    isBetween = true;
+    if (inside) inside = motion.KollisionsIntervall(element, simplex, inside->first, inside->second);
+    if (inside && getLength(*inside) < kShortest) inside.reset();
+  };
+  const Tippunkt tip = motion.TippunktBei((range.first + range.second) / 2);
+  const Profilpunkt bottom = inner_.GetUnten(), top = inner_.GetOben();
+  double heights[3];
+  for (size_t i = 0; i < corners.size(); ++i) {
+    heights[i] = punktInWerkzeug(tip, corners[i]).z;
+    if (heights[i] >= bottom.z && heights[i] <= top.z) restrictTo(inner_, Punkt(corners[i]));
+  }
+  forEachEdge(corners.size(), [&](size_t a, size_t b) {
+    for (const Profilpunkt rim : {bottom, top}) {
+      if ((heights[a] < rim.z) != (heights[b] < rim.z)) {
+        restrictTo(Kreisscheibe(rim.r, rim.z), Kante(corners[a], corners[b]));
+      }
+    }
+  });
+  return isBetween ? inside : std::nullopt;
+}
+
+std::vector<Intervall> HohlWerkzeug::KollisionsIntervalle(const Bewegung& motion, Ecken corners, double from,
+                                                          double to) const {
+  const std::unique_ptr<Simplex> simplex = makeSimplex(corners);
+  const auto whole = motion.KollisionsIntervall(outer_, *simplex, from, to);
+  if (!whole) return {};
+  if (getLength(*whole) < kShortest) {
+    return IsInBohrung(motion.TippunktBei(whole->first), corners) ? std::vector<Intervall>()
+                                                                  : std::vector{*whole};
+  }
+
+  std::vector<double> breaks{whole->first, whole->second};
+  for (const Vektor& corner : corners) {
+    for (const double height : {inner_.GetUnten().z, inner_.GetOben().z}) {
+      const auto crossings = motion.HoehenDurchgaenge(corner, height, whole->first, whole->second);
+      breaks.insert(breaks.end(), crossings.begin(), crossings.end());
+    }
+  }
+  std::sort(breaks.begin(), breaks.end());
+
+  std::vector<Intervall> found;
+  const auto add = [&](double start, double end) {
+    if (!found.empty() && start - found.back().second <= kShortest) {
+      found.back().second = std::max(found.back().second, end);
+    } else if (end - start >= kShortest) {
+      found.emplace_back(start, end);
+    }
+  };
+  const auto addPiece = [&](double start, double end) {
+    const auto touching = motion.KollisionsIntervall(outer_, *simplex, start, end);
+    if (!touching) return;
+    const auto inside = GetIntervallInBohrung(motion, corners, *touching);
+    if (!inside) return add(touching->first, touching->second);
+    if (inside->first - touching->first > kShortest) add(touching->first, inside->first);
+    if (touching->second - inside->second > kShortest) add(inside->second, touching->second);
+  };
+  for (size_t i = 1; i < breaks.size(); ++i) {
+    const double start = breaks[i - 1], end = breaks[i], middle = (start + end) / 2;
+    if (end - start < kShortest) continue;
+    // In halves, for within each the piece counts as touching and as inside only once.
+    addPiece(start, middle);
+    addPiece(middle, end);
+  }
+  return found;
+}
+
+}  // namespace prof

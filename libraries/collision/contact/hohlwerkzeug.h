@@ -1,0 +1,36 @@
+// A tool element with a bore: an outer element without an inner one of the same height.
+#pragma once
+
+#include <span>
+
+#include "collision/contact/bewegung.h"
+#include "collision/contact/werkzeug_irreg.h"
+
+namespace prof {
+
+// A piece of a mesh is given by its corners here: one, two or three.
+using Ecken = std::span<const Vektor>;
+
+class KR_EXPORT HohlWerkzeug {
+ public:
+  // Both must outlive the tool. Elements without faces raise NichtAlsHohlWerkzeugTeilMoeglichFehler; those
+  // that differ in height, and an inner one that is wider at an end, HohlWerkzeugFehler.
+  HohlWerkzeug(const Werkzeug& outer, const Werkzeug& inner);
+
+  // Whether the piece, as far as it lies between the faces, lies within the bore. What touches neither does
+  // not.
+  bool IsInBohrung(const Tippunkt& tip, Ecken corners) const;
+
+  // When the piece touches the wall, in ascending order. Breaks shorter than 1e-7 are passed over.
+  std::vector<Bewegung::Intervall> KollisionsIntervalle(const Bewegung& motion, Ecken corners,
+                                                        double from = 0, double to = 1) const;
+
+ private:
+  // When the piece lies within the bore, provided that no corner passes through the plane of a face.
+  std::optional<Bewegung::Intervall> GetIntervallInBohrung(const Bewegung& motion, Ecken corners,
+                                                           Bewegung::Intervall range) const;
+
+  const Werkzeug_irreg &outer_, &inner_;
+};
+
+}  // namespace prof

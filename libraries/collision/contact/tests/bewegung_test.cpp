@@ -1,0 +1,178 @@
+#include "collision/contact/bewegung.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "collision/contact/dreieck.h"
+#include "collision/contact/fehler.h"
+#include "collision/contact/hohlwerkzeug.h"
+#include "collision/contact/kegelstumpf.h"
+#include "collision/contact/kreisscheibe.h"
+#include "collision/contact/kugel.h"
+#include "collision/contact/punkt.h"
+
+namespace {
+
+using namespace prof;
+
+// Counts how often the distance of a triangle is asked for.
+class Zaehler : public Simplex {
+ public:
+  explicit Zaehler(const Dreieck& triangle) : triangle_(triangle) {}
+  Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) override {
+    ++count;
+    return triangle_.AbstandWerkzeug(tip, element);
+  }
+  double AbstandPunkt(const Vektor& point) const override { return triangle_.AbstandPunkt(point); }
+  int count = 0;
+
+ private:
+  Dreieck triangle_;
+};
+
+class Zufall {
+ public:
+  explicit Zufall(unsigned seed) : random_(seed) {}
+  double Number(double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(random_);
+  }
+  Vektor Point(double size) { return {Number(-size, size), Number(-size, size), Number(-size, size)}; }
+  Vektor Axis() { return Point(1).Normalized(); }
+
+ private:
+  std::mt19937 random_;
+};
+
+TEST(Bewegung, TurnsTheAxisFromStartToEnd) {
+  const Bewegung quarter({1, 2, 3}, {0, 0, 1}, {3, 2, 3}, {1, 0, 0});
+  const double half = std::sqrt(0.5);
+  EXPECT_LT(Distance(quarter.TippunktBei(0.5).z, {half, 0, half}), 1e-15);
+  EXPECT_EQ(quarter.TippunktBei(0.5).ursprung, Vektor(2, 2, 3));
+  const Bewegung back({0, 0, 0}, {0, 0, 1}, {0, 0, 0}, {0, 0, -1});
+  EXPECT_LT(Distance(back.TippunktBei(1).z, {0, 0, -1}), 1e-15);
+  EXPECT_NEAR(back.TippunktBei(0.5).z.z, 0, 1e-15);
+}
+
+// The interval holds exactly the moments at which the distance is 0 or less.
+TEST(Bewegung, FindsFirstAndLastContact) {
+  const Zylinder_hoch cylinder(20, 3, 0);
+  const Kugel ball(4, 0);
+  const Kreisscheibe disc(5, 2);
+  const Werkzeug* const elements[] = {&cylinder, &ball, &disc};
+  Zufall random(7);
+  int touching = 0, calls = 0;
+  for (int i = 0; i < 400; ++i) {
+    const Werkzeug& element = *elements[i % 3];
+    const Vektor axis = random.Axis();
+    const Vektor endAxis = i % 2 ? axis : (axis + random.Point(0.5)).Normalized();
+    const Bewegung motion(random.Point(15), axis, random.Point(15), endAxis);
+    const Vektor corner = random.Point(10);
+    Zaehler triangle(Dreieck(corner, corner + random.Point(8), corner + random.Point(8)));
+    const auto interval = motion.KollisionsIntervall(element, triangle);
+    calls += triangle.count;
+    touching += interval.has_value();
+    for (int k = 0; k <= 200; ++k) {
+      const double t = k / 200.0;
+      const double distance = triangle.AbstandWerkzeug(motion.TippunktBei(t), element).abstand;
+      const bool isWithin = interval && t >= interval->first - 1e-7 && t <= interval->second + 1e-7;
+      EXPECT_TRUE(isWithin || distance > 0) << i << " at " << t;
+    }
+    if (!interval) continue;
+    for (const double t : {interval->first, interval->second}) {
+      if (t > 0 && t < 1) {
+        EXPECT_NEAR(triangle.AbstandWerkzeug(motion.TippunktBei(t), element).abstand, 0, 1.1e-8) << i;
+      }
+    }
+  }
+  EXPECT_GT(touching, 50);
+  EXPECT_LT(calls, 3000);
+}
+
+// A shank that turns close to a wall, around the wall's normal and a little off it.
+TEST(Bewegung, PassesAWallInFewSteps) {
+  const Zylinder_hoch shank(100, 5, 0);
+  const Dreieck wall({5 + 2.5e-6, -500, -500}, {5 + 2.5e-6, 500, -500}, {5 + 2.5e-6, 0, 800});
+  const auto turn = [&](const Vektor& pivot) {
+    Zaehler counter(wall);
+    const Vektor axis = Vektor(0, 0, 1), end = axis * std::cos(0.1) + pivot.Cross(axis) * std::sin(0.1);
+    const auto interval = Bewegung({0, 0, 0}, axis, {0, 0, 0}, end).KollisionsIntervall(shank, counter);
+    EXPECT_LT(counter.count, 20);
+    return interval;
+  };
+  EXPECT_FALSE(turn({1, 0, 0}));
+  EXPECT_TRUE(turn(Vektor(1, 0.001, 0).Normalized()));
+}
+
+TEST(Bewegung, FindsWhenAPointPassesAHeight) {
+  Zufall random(3);
+  for (int i = 0; i < 200; ++i) {
+    const Bewegung motion(random.Point(10), random.Axis(), random.Point(10), random.Axis());
+    const Vektor point = random.Point(10);
+    const double height = random.Number(-5, 5);
+    const auto crossings = motion.HoehenDurchgaenge(point, height, 0, 1);
+    size_t changes = 0;
+    const auto isAbove = [&](double t) { return punktInWerkzeug(motion.TippunktBei(t), point).z > height; };
+    for (int k = 0; k < 1000; ++k) changes += isAbove(k / 1000.0) != isAbove((k + 1) / 1000.0);
+    EXPECT_EQ(crossings.size(), changes) << i;
+    for (const double t : crossings) {
+      EXPECT_NEAR(punktInWerkzeug(motion.TippunktBei(t), point).z, height, 1e-9);
+    }
+  }
+  const Bewegung level({0, 0, 0}, {0, 0, 1}, {5, 0, 0}, {0, 0, 1});
+  EXPECT_TRUE(level.HoehenDurchgaenge({1, 1, 2}, 2, 0, 1).empty());
+}
+
+// Touching the wall of a tube means touching a cylinder without lying in its bore: sampled points of the
+// triangle tell.
+TEST(HohlWerkzeug, FindsContactsWithTheWall) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  const auto touches = [](const Tippunkt& tip, const Vektor(&corners)[3]) {
+    for (int i = 0; i <= 60; ++i) {
+      for (int k = 0; k <= 60 - i; ++k) {
+        const Vektor p = punktInWerkzeug(tip, corners[0] + (corners[1] - corners[0]) * (i / 60.0) +
+                                                  (corners[2] - corners[0]) * (k / 60.0));
+        if (p.z >= 0 && p.z <= 20 && vecLen2(p) >= 5 && vecLen2(p) <= 6) return true;
+      }
+    }
+    return false;
+  };
+  Zufall random(11);
+  int touching = 0, between = 0;
+  for (int i = 0; i < 100; ++i) {
+    const Vektor axis = (Vektor(0, 0, 1) + random.Point(0.2)).Normalized();
+    const Bewegung motion({random.Number(-9, 9), 0, -25}, axis, {random.Number(-9, 9), 3, 15}, {0, 0, 1});
+    const Vektor corner = random.Point(3);
+    const Vektor corners[] = {corner, corner + random.Point(3), corner + random.Point(3)};
+    const auto intervals = tube.KollisionsIntervalle(motion, corners);
+    touching += !intervals.empty();
+    between += intervals.size() > 1;
+    for (int k = 0; k <= 40; ++k) {
+      const double t = k / 40.0;
+      const bool isWithin = std::any_of(
+          intervals.begin(), intervals.end(),
+          [&](const Bewegung::Intervall& range) { return t >= range.first && t <= range.second; });
+      EXPECT_TRUE(isWithin || !touches(motion.TippunktBei(t), corners)) << i << " at " << t;
+      if (isWithin) {
+        const Tippunkt tip = motion.TippunktBei(t);
+        EXPECT_FALSE(tube.IsInBohrung(tip, corners)) << i << " at " << t;
+        EXPECT_LE(Dreieck(corners[0], corners[1], corners[2]).AbstandWerkzeug(tip, outer).abstand, 1e-7);
+      }
+    }
+  }
+  EXPECT_GT(touching, 20);
+  EXPECT_GT(between, 5);
+}
+
+TEST(HohlWerkzeug, RefusesPairsThatDoNotFit) {
+  const Zylinder_hoch cylinder(20, 6, 0), wide(20, 7, 0), low(19, 5, 0);
+  EXPECT_NO_THROW(HohlWerkzeug(cylinder, cylinder));
+  EXPECT_THROW(HohlWerkzeug(cylinder, wide), HohlWerkzeugFehler);
+  EXPECT_THROW(HohlWerkzeug(cylinder, low), HohlWerkzeugFehler);
+  EXPECT_THROW(HohlWerkzeug(Kugel(5, 0), cylinder), NichtAlsHohlWerkzeugTeilMoeglichFehler);
+  EXPECT_THROW(HohlWerkzeug(cylinder, Kreisscheibe(5, 0)), NichtAlsHohlWerkzeugTeilMoeglichFehler);
+}
+
+}  // namespace
