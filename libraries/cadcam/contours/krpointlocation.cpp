@@ -44,17 +44,7 @@ struct Ray {
     }
     // Of two curves that meet at the height of the ray only those count that come from below.
     if (from.y <= lowY || from.y > highY) return;
-    if (from.x < lowX || GetX(curve) > from.x) ++result.crossings;
-  }
-
- private:
-  // Where the curve reaches the height of the ray.
-  double GetX(const krMonotoneCurve& curve) const {
-    const Point &start = curve.start, &end = curve.end, &center = curve.center;
-    if (curve.IsLine()) return (from.y - start.y) * (end.x - start.x) / (end.y - start.y) + start.x;
-    const double height = from.y - center.y;
-    const double width = std::sqrt(std::max(0.0, curve.radius * curve.radius - height * height));
-    return start.x + end.x > 2 * center.x ? center.x + width : center.x - width;
+    if (from.x < lowX || curve.GetX(from.y) > from.x) ++result.crossings;
   }
 };
 

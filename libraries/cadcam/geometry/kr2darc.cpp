@@ -41,8 +41,8 @@ template <class T>
 kr2dArc<T>::kr2dArc(const Point& center, const Point& start, const Point& end, bool clockwise) {
   const T toStart = Distance(center, start), toEnd = Distance(center, end);
   const T startAngle = GetPolarAngle(start - center);
-  Set(center, (toStart + toEnd) / 2, startAngle,
-      GetSweep(startAngle, GetPolarAngle(end - center), clockwise));
+  SetCircle(center, (toStart + toEnd) / 2, startAngle,
+            GetSweep(startAngle, GetPolarAngle(end - center), clockwise));
   const T tolerance = GetEndTolerance(*this, start, end);
   if (!(std::abs(toStart - radius_) <= tolerance && std::abs(toEnd - radius_) <= tolerance)) {
     throw misc::krException(
@@ -67,7 +67,7 @@ kr2dArc<T>::kr2dArc(const Point& center, T radius, T startAngle, T sweepAngle, c
 }
 
 template <class T>
-void kr2dArc<T>::Set(const Point& center, T radius, T startAngle, T sweepAngle) {
+void kr2dArc<T>::SetCircle(const Point& center, T radius, T startAngle, T sweepAngle) {
   RequireRange<T>(0, kEmptyBoxLimit<T>, radius);
   RequireRange<T>(0, 360, startAngle);
   RequireRange<T>(-360, 360, sweepAngle);
@@ -76,6 +76,11 @@ void kr2dArc<T>::Set(const Point& center, T radius, T startAngle, T sweepAngle) 
   startAngle_ = startAngle;
   sweep_ = sweepAngle;
   isReversed_ = false;
+}
+
+template <class T>
+void kr2dArc<T>::Set(const Point& center, T radius, T startAngle, T sweepAngle) {
+  SetCircle(center, radius, startAngle, sweepAngle);
   start_ = GetPointAtAngle(startAngle);
   end_ = std::abs(sweepAngle) == 360 ? start_ : GetPointAtAngle(startAngle + sweepAngle);
 }

@@ -48,6 +48,8 @@ class KR_EXPORT kr2dArc : public kr2dGeometry<T> {
   void Reverse() override;
 
  private:
+  void SetCircle(const Point& center, T radius, T startAngle, T sweepAngle);
+
   // Angles as they were set; a reversed arc travels them backwards, so that reversing twice restores it.
   Point center_;
   T radius_ = 0, startAngle_ = 0, sweep_ = 0;

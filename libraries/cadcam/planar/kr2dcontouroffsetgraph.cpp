@@ -4,6 +4,7 @@
 #include <numeric>
 #include <span>
 
+#include "cadcam/planar/krcurvesweep.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -38,7 +39,7 @@ double GetDirection(const krMonotoneCurve& curve, double distance) {
 
 // For each piece the first one that it coincides with.
 std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double tolerance) {
-  const auto getMiddle = [&](uint32_t i) { return krMonotoneCurve(pieces[i].geometry).GetPoint(0.5); };
+  const auto getMiddle = [&](uint32_t i) { return pieces[i].geometry.GetPoint(0.5); };
   const auto getHigherEnd = [&](uint32_t i) { return std::max(pieces[i].start, pieces[i].end); };
   Buckets byLowerEnd(pointCount, pieces.size(),
                      [&](uint32_t i) { return std::min(pieces[i].start, pieces[i].end); });
@@ -59,6 +60,115 @@ std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double 
   return twins;
 }
 
+// Tells the regions inside the input from those outside. Across each boundary it is the other way round.
+class RegionMarker {
+ public:
+  using Graph = kr2dContourOffsetGraph;
+  using HalfEdge = Graph::HalfEdge;
+
+  explicit RegionMarker(const Graph& graph)
+      : graph_(graph), isInner_(graph.GetHalfEdgeCount()), isVisited_(graph.GetHalfEdgeCount()) {
+    order_.reserve(graph.GetHalfEdgeCount());
+  }
+
+  std::vector<bool> MarkInnerSides() {
+    for (HalfEdge edge = 0; edge < isVisited_.size(); ++edge) {
+      if (!isVisited_[edge]) MarkComponent(edge);
+    }
+    if (components_.size() > kFewComponents) {
+      PlaceManyComponents();
+    } else if (components_.size() > 1) {
+      PlaceFewComponents();
+    }
+    return std::move(isInner_);
+  }
+
+ private:
+  // Connected curves. Their lowest vertex lies on the border to their surroundings.
+  struct Component {
+    size_t first, last;  // in order_
+    uint32_t lowestVertex;
+  };
+  // For more of them a sweep over all curves is faster than a ray from each.
+  static constexpr size_t kFewComponents = 32;
+
+  void MarkLoop(HalfEdge first, bool isInner) {
+    for (HalfEdge edge = first; !isVisited_[edge]; edge = graph_.GetNext(edge)) {
+      isVisited_[edge] = true;
+      isInner_[edge] = isInner;
+      order_.push_back(edge);
+    }
+  }
+
+  // As if there were no other components.
+  void MarkComponent(HalfEdge start) {
+    const size_t first = order_.size();
+    MarkLoop(start, false);
+    HalfEdge lowest = start;
+    for (size_t i = first; i < order_.size(); ++i) {
+      const HalfEdge edge = order_[i];
+      if (graph_.GetStart(edge) < graph_.GetStart(lowest)) lowest = edge;
+      MarkLoop(Graph::GetOpposite(edge), isInner_[edge] != graph_.IsBoundary(edge));
+    }
+    components_.push_back({first, order_.size(), graph_.GetStart(lowest)});
+    if (isInner_[FindOuterSide(lowest)]) Flip(components_.back());
+  }
+
+  // Of the half-edges that leave the lowest vertex, all of them upwards, the one farthest to the left.
+  HalfEdge FindOuterSide(HalfEdge lowest) const {
+    double shortest = kEmptyBoxLimit<double>;
+    const auto forEachLeaving = [&](const auto& visit) {
+      HalfEdge edge = lowest;
+      do {
+        visit(edge);
+        edge = graph_.GetNext(Graph::GetOpposite(edge));
+      } while (edge != lowest);
+    };
+    forEachLeaving(
+        [&](HalfEdge edge) { shortest = std::min(shortest, graph_.GetCurves()[edge / 2].GetChordLength()); });
+    std::pair<double, HalfEdge> leftmost(-1, lowest);
+    forEachLeaving([&](HalfEdge edge) {
+      double direction = GetDirection(graph_.GetCurve(edge), shortest / 3);
+      if (direction < -mathdef::kPi / 2) direction += 2 * mathdef::kPi;
+      leftmost = std::max(leftmost, std::pair(direction, edge));
+    });
+    return leftmost.second;
+  }
+
+  void Flip(const Component& component) {
+    for (size_t i = component.first; i < component.last; ++i) isInner_[order_[i]] = !isInner_[order_[i]];
+  }
+
+  void PlaceFewComponents() {
+    const krPointLocator locator = graph_.CreateLocator();
+    for (const Component& component : components_) {
+      const Point& lowest = graph_.GetPoints()[component.lowestVertex];
+      if (locator.CountRightRayIntersection(lowest, 0).crossings % 2 == 1) Flip(component);
+    }
+  }
+
+  // From below, so that what lies around a component has its place before.
+  void PlaceManyComponents() {
+    std::sort(components_.begin(), components_.end(),
+              [](const Component& a, const Component& b) { return a.lowestVertex < b.lowestVertex; });
+    std::vector<Point> points;
+    for (const Component& component : components_)
+      points.push_back(graph_.GetPoints()[component.lowestVertex]);
+    const std::vector<size_t> onLeft = FindCurvesOnLeft(graph_.GetCurves(), points);
+    for (size_t i = 0; i < components_.size(); ++i) {
+      if (onLeft[i] == kNoIndex) continue;
+      const krMonotoneCurve& curve = graph_.GetCurves()[onLeft[i]];
+      const auto upwards = static_cast<HalfEdge>(2 * onLeft[i] + (curve.start.y < curve.end.y ? 0 : 1));
+      if (isInner_[Graph::GetOpposite(upwards)]) Flip(components_[i]);
+    }
+  }
+
+  const Graph& graph_;
+  std::vector<bool> isInner_, isVisited_;
+  std::vector<HalfEdge> order_;
+  std::vector<Component> components_;
+};
+
 }  // namespace
 
 kr2dContourOffsetGraph::kr2dContourOffsetGraph(const krSplitGeometries::krSplitResult& split,
@@ -76,7 +186,7 @@ void kr2dContourOffsetGraph::AddCurves(const Pieces& pieces) {
     const kr2dGeometryWithIndex& piece = pieces[i];
     if (twins[i] == i) {
       numbers[i] = static_cast<uint32_t>(curves_.size());
-      curves_.emplace_back(piece.geometry);
+      curves_.push_back(piece.geometry);
       starts_.insert(starts_.end(), {piece.start, piece.end});
       counts_.push_back(0);
       directions_.push_back(0);
@@ -109,12 +219,12 @@ void kr2dContourOffsetGraph::ConnectHalfEdges() {
   }
 }
 
-bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge) const {
-  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
-  const Point from = arriving.GetLeftNormalAtEnd(), to = leaving.GetLeftNormalAtStart();
-  const double turn = from.Cross(to);
-  if (from.Dot(to) > 0 || std::abs(turn) > 1e-3) return turn < 0;
+bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge, const Point& endNormal,
+                                             const Point& nextNormal) const {
+  const double turn = endNormal.Cross(nextNormal);
+  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > 1e-3) return turn < 0;
   // The path comes back nearly the way that it came: either around the tip of a spike, or out of its inside.
+  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
   const double near = std::min(arriving.GetChordLength(), leaving.GetChordLength()) / 3;
   return mathdef::NormalizeAngleSigned(GetDirection(arriving.GetReversed(), near) -
                                        GetDirection(leaving, near)) <= 0;
@@ -130,21 +240,9 @@ krPointLocator kr2dContourOffsetGraph::CreateLocator() const {
   return krPointLocator(std::move(boundary));
 }
 
-std::vector<bool> kr2dContourOffsetGraph::FindInnerSides(const krPointLocator& locator) const {
+std::vector<bool> kr2dContourOffsetGraph::FindInnerSides() const {
   ValidateVerticesDegrees();
-  std::vector<bool> isInner(next_.size()), isVisited(next_.size());
-  std::vector<HalfEdge> loop;
-  for (HalfEdge first = 0; first < next_.size(); ++first) {
-    if (isVisited[first]) continue;
-    loop.clear();
-    for (HalfEdge edge = first; !isVisited[edge]; edge = next_[edge]) {
-      isVisited[edge] = true;
-      loop.push_back(edge);
-    }
-    if (!IsRegionInside(loop, locator)) continue;
-    for (const HalfEdge edge : loop) isInner[edge] = true;
-  }
-  return isInner;
+  return RegionMarker(*this).MarkInnerSides();
 }
 
 void kr2dContourOffsetGraph::ValidateVerticesDegrees() const {
@@ -156,33 +254,6 @@ void kr2dContourOffsetGraph::ValidateVerticesDegrees() const {
   throw misc::krException(0,
                           L"cadcam::kr2dContourOffsetGraph<double,class misc::krAutoPointer>::"
                           L"ValidateVerticesDegrees: Graph vertex has only out edges or only in edges.");
-}
-
-bool kr2dContourOffsetGraph::IsRegionInside(const std::vector<HalfEdge>& loop,
-                                            const krPointLocator& locator) const {
-  // The longest curve is the clearest witness, unless another one passes its middle.
-  std::vector<std::pair<double, HalfEdge>> witnesses;
-  for (const HalfEdge edge : loop) witnesses.emplace_back(-curves_[edge / 2].GetChordLength(), edge);
-  const auto testify = [&](HalfEdge edge, bool& isClear) {
-    const krMonotoneCurve curve = GetCurve(edge);
-    const krRayIntersection ray = locator.CountRightRayIntersection(curve.GetPoint(0.5), tolerance_ / 2);
-    const bool isBoundary = counts_[edge / 2] % 2 == 1;
-    isClear = ray.touches == (isBoundary ? 1u : 0u);
-    // The ray starts just right of the curve, or just below a horizontal one.
-    const bool isOnLeft =
-        curve.end.y < curve.start.y || (curve.end.y == curve.start.y && curve.end.x < curve.start.x);
-    return (ray.crossings % 2 == 1) != (isBoundary && !isOnLeft);
-  };
-  std::iter_swap(witnesses.begin(), std::min_element(witnesses.begin(), witnesses.end()));
-  bool isClear;
-  const bool answer = testify(witnesses[0].second, isClear);
-  if (isClear) return answer;
-  std::sort(witnesses.begin(), witnesses.end());
-  for (const auto& [length, edge] : witnesses) {
-    const bool other = testify(edge, isClear);
-    if (isClear) return other;
-  }
-  return answer;
 }
 
 }  // namespace cadcam

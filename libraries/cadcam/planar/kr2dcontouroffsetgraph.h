@@ -35,24 +35,26 @@ class kr2dContourOffsetGraph {
   // The half-edge that follows around the same region. Where no other curve goes on it is the opposite one.
   HalfEdge GetNext(HalfEdge edge) const { return next_[edge]; }
   // Whether the path turns to the right at the end of the half-edge, so that the region reaches around the
-  // vertex by more than a half turn.
-  bool TurnsRightAtEnd(HalfEdge edge) const;
+  // vertex by more than a half turn. The left normals are those of its end and of the start of the next one.
+  bool TurnsRightAtEnd(HalfEdge edge, const Point& endNormal, const Point& nextNormal) const;
 
   // Whether a piece of the input runs this way.
   bool IsInInput(HalfEdge edge) const { return (directions_[edge / 2] >> (edge % 2) & 1) != 0; }
+  // Whether the curve stands for an odd number of pieces, so that one of its sides lies inside the input.
+  bool IsBoundary(HalfEdge edge) const { return counts_[edge / 2] % 2 == 1; }
   // Vertices without curves, where the input has a point.
   const std::vector<uint32_t>& GetIsolatedVertices() const { return isolatedVertices_; }
 
-  // Tells which points lie inside the input: an odd number of pieces away from the outside.
+  // For each half-edge, whether its region lies inside the input: an odd number of pieces away from the
+  // outside. Pieces that don't close raise.
+  std::vector<bool> FindInnerSides() const;
+  // Tells the same of points.
   krPointLocator CreateLocator() const;
-  // The same for the regions of all half-edges. Pieces that don't close raise.
-  std::vector<bool> FindInnerSides(const krPointLocator& locator) const;
 
  private:
   void AddCurves(const std::vector<kr2dGeometryWithIndex>& pieces);
   void ConnectHalfEdges();
   void ValidateVerticesDegrees() const;
-  bool IsRegionInside(const std::vector<HalfEdge>& loop, const krPointLocator& locator) const;
 
   const std::vector<Point> points_;
   const std::vector<uint32_t> isolatedVertices_;

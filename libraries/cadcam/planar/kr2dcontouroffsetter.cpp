@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometryutils.h"
@@ -31,20 +32,30 @@ double GetNumericTolerance(double distance, double scale) {
 }
 
 std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
-  std::vector<krLineOrArc> curves;
+  size_t count = 0;
   double size = 0;
   for (const Contour& contour : contours) {
+    count += contour.GetElements().size();
     for (const Contour::Element& element : contour.GetElements()) {
-      curves.push_back(ToLineOrArc(*element));
-      size = std::max(size, GetLargestCoordinate(element->GetBoundingBox()));
+      size = std::max(size, GetLargestCoordinate(element->GetStartPoint()));
     }
   }
-  // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
   const double tolerance = GetNumericTolerance(distance, size);
-  for (krLineOrArc& curve : curves) {
-    const auto* arc = std::get_if<kr2dArc<double>>(&curve);
-    if (arc && krSplitGeometries::IsArcFlat(*arc, tolerance)) {
-      curve = kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint());
+  std::vector<krLineOrArc> curves;
+  curves.reserve(count);
+  for (const Contour& contour : contours) {
+    for (const Contour::Element& element : contour.GetElements()) {
+      krLineOrArc curve = ToLineOrArc(*element);
+      const auto* arc = std::get_if<kr2dArc<double>>(&curve);
+      if (!arc) {
+        curves.push_back(std::move(curve));
+      } else if (krSplitGeometries::IsArcFlat(*arc, tolerance)) {
+        // The circle of a nearly straight arc may be so large that its rounding would spoil all others.
+        curves.emplace_back(kr2dLine<double>(arc->GetStartPoint(), arc->GetEndPoint()));
+      } else {
+        // The boxes of whole circles say little about where they meet.
+        for (const kr2dArc<double>& piece : SplitArc(*arc, tolerance)) curves.emplace_back(piece);
+      }
     }
   }
   return curves;
@@ -64,19 +75,13 @@ class Offsetter {
   // The distance is positive to the right of the curves.
   Offsetter(const Contours& contours, double distance) : Offsetter(GetCurves(contours, distance), distance) {}
   const kr2dContourOffsetGraph& GetGraph() const { return graph_; }
-  std::vector<bool> FindInnerSides() const { return graph_.FindInnerSides(locator_); }
 
   // The offsets to the left of the half-edges. Reach is how far ends may be apart, in tolerances.
   std::vector<krOffsetChain> Offset(const std::vector<bool>& halfEdges, double reach) const {
     const double size = std::abs(distance_);
     std::vector<krOffsetPath> paths = GetOffsetPaths(graph_, halfEdges, size, tolerance_);
-    std::vector<uint32_t> loneVertices;
-    for (const uint32_t vertex : graph_.GetIsolatedVertices()) {
-      const PointLocation location = locator_.GetPointLocation(graph_.GetPoints()[vertex], tolerance_);
-      if (location != (distance_ > 0 ? PointLocation::Outside : PointLocation::Inside)) continue;
-      loneVertices.push_back(vertex);
-      paths.push_back(MakePointCircle(graph_, vertex, size));
-    }
+    const std::vector<uint32_t> loneVertices = FindLoneVertices();
+    for (const uint32_t vertex : loneVertices) paths.push_back(MakePointCircle(graph_, vertex, size));
     const auto clearPositions = FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_));
     return ConnectClearParts(paths, clearPositions, tolerance_, reach * tolerance_);
   }
@@ -96,8 +101,19 @@ class Offsetter {
       : distance_(distance),
         scale_(GetCurvesScale(curves)),
         tolerance_(GetNumericTolerance(distance, scale_)),
-        graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_),
-        locator_(graph_.CreateLocator()) {}
+        graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_) {}
+
+  // Points of the input on the side where the offset goes.
+  std::vector<uint32_t> FindLoneVertices() const {
+    std::vector<uint32_t> vertices = graph_.GetIsolatedVertices();
+    if (vertices.empty()) return vertices;
+    const krPointLocator locator = graph_.CreateLocator();
+    const PointLocation wanted = distance_ > 0 ? PointLocation::Outside : PointLocation::Inside;
+    std::erase_if(vertices, [&](uint32_t vertex) {
+      return locator.GetPointLocation(graph_.GetPoints()[vertex], tolerance_) != wanted;
+    });
+    return vertices;
+  }
 
   static void Reverse(krOffsetChain& chain) {
     std::reverse(chain.curves.begin(), chain.curves.end());
@@ -106,7 +122,6 @@ class Offsetter {
 
   const double distance_, scale_, tolerance_;
   const kr2dContourOffsetGraph graph_;
-  const krPointLocator locator_;
 };
 
 void ValidateInput(const Contours& contours) {
@@ -143,7 +158,7 @@ Contours Offset(const Contours& contours, double distance) {
   ValidateInput(contours);
   const Offsetter offsetter(contours, distance);
   // Into the material: the inner sides of the curves. Away from it: the outer ones.
-  std::vector<bool> halfEdges = offsetter.FindInnerSides();
+  std::vector<bool> halfEdges = offsetter.GetGraph().FindInnerSides();
   if (distance > 0) halfEdges.flip();
   std::vector<krOffsetChain> chains = offsetter.Offset(halfEdges, 15);
   for (krOffsetChain& chain : chains) {

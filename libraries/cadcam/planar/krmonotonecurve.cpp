@@ -10,27 +10,51 @@ namespace {
 using Point = krTPoint2d<double>;
 using Turn = krMonotoneCurve::Turn;
 
+// A curve seen from its chord.
+struct Chord {
+  explicit Chord(const krMonotoneCurve& own)
+      : curve(own), way(own.end - own.start), squaredLength(way.SquaredLength()) {
+    if (own.IsLine()) return;
+    length = std::sqrt(squaredLength);
+    toCenter = std::sqrt(std::max(0.0, own.radius * own.radius - squaredLength / 4));
+  }
+
+  Point GetPoint(double position) const {
+    if (curve.IsLine())
+      return position < 0.5 ? curve.start + way * position : curve.end - way * (1 - position);
+    // The height of the arc above its chord: a difference that keeps its digits for flat arcs too.
+    const double along = position - 0.5;
+    const double here = std::sqrt(std::max(0.0, curve.radius * curve.radius - along * along * squaredLength));
+    const double height = position * (1 - position) / std::max(here + toCenter, 1e-300);
+    return curve.start + way * position + Point(way.y, -way.x) * (curve.GetSign() * height * length);
+  }
+
+  const krMonotoneCurve& curve;
+  const Point way;
+  const double squaredLength;
+  double length = 0, toCenter = 0;  // of an arc's chord, and from there
+};
+
 // The chord positions where a curve meets others; positions off the curve may be among them.
 class Meetings {
  public:
-  explicit Meetings(const krMonotoneCurve& curve)
-      : curve_(curve), chord_(curve.end - curve.start), squaredLength_(chord_.SquaredLength()) {}
+  explicit Meetings(const Chord& chord) : chord_(chord), curve_(chord.curve) {}
 
   void MeetCircle(const Point& center, double radius) {
     if (!curve_.IsLine()) return MeetCircleWithArc(center, radius);
     const Point toCenter = center - curve_.start;
-    const double reach = radius * std::sqrt(squaredLength_), away = chord_.Cross(toCenter);
+    const double reach = radius * std::sqrt(chord_.squaredLength), away = chord_.way.Cross(toCenter);
     const double square = (reach - away) * (reach + away);
     if (square < 0) return;
-    const double middle = chord_.Dot(toCenter), width = std::sqrt(square);
-    positions_[count_++] = (middle - width) / squaredLength_;
-    positions_[count_++] = (middle + width) / squaredLength_;
+    const double middle = chord_.way.Dot(toCenter), width = std::sqrt(square);
+    positions_[count_++] = (middle - width) / chord_.squaredLength;
+    positions_[count_++] = (middle + width) / chord_.squaredLength;
   }
 
   // The infinite line through a point.
   void MeetLine(const Point& p, const Point& unitDirection) {
     if (curve_.IsLine()) {
-      const double slope = unitDirection.Cross(chord_);
+      const double slope = unitDirection.Cross(chord_.way);
       if (slope != 0) positions_[count_++] = unitDirection.Cross(p - curve_.start) / slope;
       return;
     }
@@ -69,11 +93,12 @@ class Meetings {
     AddPoint(foot - side);
   }
 
-  void AddPoint(const Point& p) { positions_[count_++] = (p - curve_.start).Dot(chord_) / squaredLength_; }
+  void AddPoint(const Point& p) {
+    positions_[count_++] = (p - curve_.start).Dot(chord_.way) / chord_.squaredLength;
+  }
 
+  const Chord& chord_;
   const krMonotoneCurve& curve_;
-  const Point chord_;
-  const double squaredLength_;
   double positions_[8];  // of two circles and two sides
   int count_ = 0;
 };
@@ -116,14 +141,7 @@ kr2dBoundingBox<double> krMonotoneCurve::GetBoundingBox() const {
 }
 
 Point krMonotoneCurve::GetPoint(double position) const {
-  const Point chord = end - start;
-  if (IsLine()) return position < 0.5 ? start + chord * position : end - chord * (1 - position);
-  // The height of the arc above its chord: a difference that keeps its digits for flat arcs too.
-  const double length = chord.Length(), along = (position - 0.5) * length;
-  const double ends = std::sqrt(std::max(0.0, radius * radius - 0.25 * length * length));
-  const double here = std::sqrt(std::max(0.0, radius * radius - along * along));
-  const double height = position * (1 - position) * length * length / std::max(here + ends, 1e-300);
-  return start + chord * position + Point(chord.y, -chord.x) * (GetSign() * height / length);
+  return Chord(*this).GetPoint(position);
 }
 
 krMonotoneCurve krMonotoneCurve::GetPart(double from, double to) const {
@@ -131,6 +149,14 @@ krMonotoneCurve krMonotoneCurve::GetPart(double from, double to) const {
   if (from > 0) part.start = GetPoint(from);
   if (to < 1) part.end = GetPoint(to);
   return part;
+}
+
+double krMonotoneCurve::GetX(double y) const {
+  if (y == start.y) return start.x;
+  if (y == end.y) return end.x;
+  if (IsLine()) return (y - start.y) * (end.x - start.x) / (end.y - start.y) + start.x;
+  const double width = std::sqrt(std::max(0.0, radius * radius - (y - center.y) * (y - center.y)));
+  return start.x + end.x > 2 * center.x ? center.x + width : center.x - width;
 }
 
 double krMonotoneCurve::GetSquaredDistance(const Point& p) const {
@@ -143,21 +169,47 @@ double krMonotoneCurve::GetSquaredDistance(const Point& p) const {
     return cross * cross / whole;
   }
   const Point fromCenter = p - center;
-  if ((start - center).Cross(fromCenter) * GetSign() >= 0 &&
-      fromCenter.Cross(end - center) * GetSign() >= 0) {
-    const double gap = fromCenter.Length() - radius;
-    return gap * gap;
+  if (!PassesDirection(fromCenter)) return std::min(SquaredDistance(p, start), SquaredDistance(p, end));
+  const double gap = fromCenter.Length() - radius;
+  return gap * gap;
+}
+
+bool krMonotoneCurve::IsCarrierAwayFrom(const krMonotoneCurve& other, double distance) const {
+  if (IsLine()) {
+    const Point normal = GetChordNormal();
+    const double atStart = normal.Dot(other.start - start), atEnd = normal.Dot(other.end - start);
+    double low = std::min(atStart, atEnd), high = std::max(atStart, atEnd);
+    if (!other.IsLine()) {
+      const double atCenter = normal.Dot(other.center - start);
+      if (other.PassesDirection(normal)) high = atCenter + other.radius;
+      if (other.PassesDirection(-normal)) low = atCenter - other.radius;
+    }
+    return low >= distance || high <= -distance;
   }
-  return std::min(SquaredDistance(p, start), SquaredDistance(p, end));
+  if (std::sqrt(other.GetSquaredDistance(center)) >= radius + distance) return true;
+  double farthest =
+      std::sqrt(std::max(SquaredDistance(center, other.start), SquaredDistance(center, other.end)));
+  const Point between = other.center - center;
+  if (!other.IsLine() && other.PassesDirection(between)) farthest = between.Length() + other.radius;
+  return farthest <= radius - distance;
 }
 
 void SubtractStretchesNear(const krMonotoneCurve& curve, const krMonotoneCurve& other, double distance,
                            std::vector<double>& positions) {
-  Meetings meetings(curve);
+  const Chord chord(curve);
+  // Mostly the distances at the ends decide. Along a line the square of a distance never falls below those at
+  // the ends by more than a quarter of the squared length, and an arc leaves its chord by its height.
+  const double atStart = other.GetSquaredDistance(curve.start), atEnd = other.GetSquaredDistance(curve.end);
+  const double clear = distance + (curve.IsLine() ? 0 : curve.radius - chord.toCenter);
+  if (std::min(atStart, atEnd) - chord.squaredLength / 4 >= clear * clear) return;
+  constexpr double kLongestArc = 1.1108;  // in proportion to its chord
+  if (std::sqrt(atStart) + std::sqrt(atEnd) + kLongestArc * std::sqrt(chord.squaredLength) < 2 * distance) {
+    return positions.clear();
+  }
+  Meetings meetings(chord);
   MeetOutline(other, distance, meetings);
   meetings.ForEachStretch([&](double from, double to) {
-    const Point middle = curve.GetPoint(0.5 * (from + to));
-    if (other.GetSquaredDistance(middle) < distance * distance) {
+    if (other.GetSquaredDistance(chord.GetPoint(0.5 * (from + to))) < distance * distance) {
       krContourArcFitterInternal::SubtractInterval(positions, from, to);
     }
   });

@@ -6,9 +6,13 @@
 
 #include <vector>
 
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/krlineorarc.h"
 
 namespace cadcam {
+
+// Loops over fewer curves are done before other threads have woken up.
+inline constexpr size_t kParallelCount = 20'000;
 
 struct KR_EXPORT krMonotoneCurve {
   using Point = krTPoint2d<double>;
@@ -39,16 +43,35 @@ struct KR_EXPORT krMonotoneCurve {
   double GetChordLength() const { return Distance(start, end); }
   Point GetPoint(double position) const;
   krMonotoneCurve GetPart(double from, double to) const;
+  // Where the curve reaches a height between those of its ends, which differ.
+  double GetX(double y) const;
 
   // Of length 1, to the left of the direction of travel. A line has a length.
   Point GetLeftNormalAtStart() const { return GetLeftNormal(start); }
   Point GetLeftNormalAtEnd() const { return GetLeftNormal(end); }
 
   double GetSquaredDistance(const Point& p) const;
+  // Whether the whole other curve keeps the distance from the line or circle on which this one lies.
+  bool IsCarrierAwayFrom(const krMonotoneCurve& other, double distance) const;
+  // The largest coordinate, for an arc that of the whole circle.
+  double GetScale() const {
+    return IsLine() ? std::max(GetLargestCoordinate(start), GetLargestCoordinate(end))
+                    : GetLargestCoordinate(center) + radius;
+  }
 
  private:
+  // Whether an arc passes the point of its circle in that direction.
+  bool PassesDirection(const Point& direction) const {
+    return (start - center).Cross(direction) * GetSign() >= 0 &&
+           direction.Cross(end - center) * GetSign() >= 0;
+  }
+  Point GetChordNormal() const {
+    const Point chord = end - start;
+    return Point(-chord.y, chord.x) / chord.Length();
+  }
   Point GetLeftNormal(const Point& p) const {
-    const Point chord = end - start, normal = IsLine() ? Point(-chord.y, chord.x) : (center - p) * GetSign();
+    if (IsLine()) return GetChordNormal();
+    const Point normal = (center - p) * GetSign();
     return normal / normal.Length();
   }
 };

@@ -20,8 +20,12 @@ double GetLength(const Curves& curves) {
   return length;
 }
 
-void Append(Curves& curves, const Curves& others) {
-  curves.insert(curves.end(), others.begin(), others.end());
+void Append(Curves& curves, Curves&& others) {
+  if (curves.empty()) {
+    curves = std::move(others);
+  } else {
+    curves.insert(curves.end(), others.begin(), others.end());
+  }
 }
 
 // The runs of clear parts that follow each other without a gap.
@@ -29,11 +33,12 @@ class RunCollector {
  public:
   explicit RunCollector(double reach) : reach_(reach) {}
 
-  void AddPath(const krOffsetPath& path, const std::vector<double>* clearPositions) {
+  void AddPath(const krOffsetPath& path, const krChordIntervals* clearPositions) {
     const size_t first = runs.size();
     runs.push_back({{}, false});
+    runs.back().curves.reserve(path.pieces.size());
     for (const kr2dContourGraphOffsetGeometry& piece : path.pieces) {
-      const std::vector<double>& positions = *clearPositions++;
+      const krChordIntervals& positions = *clearPositions++;
       for (size_t i = 0; i < positions.size(); i += 2) {
         AddPart(piece.geometry.GetPart(positions[i], positions[i + 1]));
       }
@@ -61,7 +66,7 @@ class RunCollector {
       runs[first].isClosed = true;
       return;
     }
-    Append(runs.back().curves, runs[first].curves);
+    Append(runs.back().curves, std::move(runs[first].curves));
     runs[first] = std::move(runs.back());
     runs.pop_back();
   }
@@ -106,7 +111,7 @@ std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, double r
       krOffsetChain chain{{}, isClosed || runs[first].isClosed};
       for (size_t run = first; run != kNoIndex && !isDone[run]; run = next[run]) {
         isDone[run] = true;
-        Append(chain.curves, runs[run].curves);
+        Append(chain.curves, std::move(runs[run].curves));
       }
       chains.push_back(std::move(chain));
     }
@@ -205,10 +210,10 @@ bool IsInside(const krMonotoneCurve& curve, const Point& p) {
 }  // namespace
 
 std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& paths,
-                                             const std::vector<std::vector<double>>& clearPositions,
+                                             const std::vector<krChordIntervals>& clearPositions,
                                              double tolerance, double reach) {
   RunCollector collector(reach);
-  const std::vector<double>* positions = clearPositions.data();
+  const krChordIntervals* positions = clearPositions.data();
   for (const krOffsetPath& path : paths) {
     collector.AddPath(path, positions);
     positions += path.pieces.size();

@@ -17,7 +17,7 @@ struct krOffsetChain {
 // longer than the reach are dropped, and runs of curves no longer than the tolerance become lines of more
 // than twice that length.
 std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& paths,
-                                             const std::vector<std::vector<double>>& clearPositions,
+                                             const std::vector<krChordIntervals>& clearPositions,
                                              double tolerance, double reach);
 
 // Where neighbours cross again just before their common end, both are cut back to that crossing.

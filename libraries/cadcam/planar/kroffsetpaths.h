@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <boost/container/small_vector.hpp>
 #include <cstdint>
 #include <vector>
 
@@ -14,11 +15,15 @@ inline constexpr uint32_t kNoVertex = static_cast<uint32_t>(-1);
 // A piece of a raw offset: the offset of a curve, or of the join around a vertex.
 struct kr2dContourGraphOffsetGeometry {
   krMonotoneCurve geometry;
-  size_t sourceCurve;  // kNoIndex for a join
+  size_t curve;  // the one that was offset, or in front of the join
+  bool isJoin;
   // The vertices of the graph where the path goes on from the ends of the piece; kNoVertex where the next
   // piece starts elsewhere, as it does in a narrow corner.
   std::array<uint32_t, 2> vertices;
 };
+
+// A set of intervals (krparameterintervals.h) of chord positions; there is seldom more than one.
+using krChordIntervals = boost::container::small_vector<double, 2>;
 
 // Consecutive pieces; a closed path goes on from the last to the first.
 struct krOffsetPath {
@@ -36,10 +41,10 @@ std::vector<krOffsetPath> GetOffsetPaths(const kr2dContourOffsetGraph& graph,
 krOffsetPath MakePointCircle(const kr2dContourOffsetGraph& graph, uint32_t vertex, double distance);
 
 // For each piece of the paths, in order, the chord positions that keep the distance from the curves of the
-// graph and from the lone vertices, as intervals (krparameterintervals.h).
-std::vector<std::vector<double>> FindClearPositions(const kr2dContourOffsetGraph& graph,
-                                                    const std::vector<uint32_t>& loneVertices,
-                                                    const std::vector<krOffsetPath>& paths, double distance,
-                                                    double scale);
+// graph and from the lone vertices.
+std::vector<krChordIntervals> FindClearPositions(const kr2dContourOffsetGraph& graph,
+                                                 const std::vector<uint32_t>& loneVertices,
+                                                 const std::vector<krOffsetPath>& paths, double distance,
+                                                 double scale);
 
 }  // namespace cadcam

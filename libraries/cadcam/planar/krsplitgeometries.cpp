@@ -6,11 +6,9 @@
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
-#include "mathdef/krangles.h"
 #include "misc/krparallelfor.h"
 
 namespace cadcam::krSplitGeometries {
@@ -18,7 +16,6 @@ namespace {
 
 using Point = krTPoint2d<double>;
 using Box = kr2dBoundingBox<double>;
-using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using Pieces = std::vector<kr2dGeometryWithIndex>;
 
@@ -27,31 +24,38 @@ constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
 constexpr double kDiagonal = 1.4142135623730951;
 constexpr double kZeroLength = 1e-12;
 
-Box GetEndsBox(const Point& a, const Point& b) {
-  Box box;
-  box.SetFromCorners(a, b);
-  return box;
-}
+// A curve of the input with what every step needs of it.
+struct Curve {
+  explicit Curve(const krLineOrArc& curve)
+      : own(&curve), geometry(AsGeometry(curve)), shape(curve), box(geometry.GetBoundingBox()) {
+    isMonotone = box == shape.GetBoundingBox();
+  }
+  bool HasLength() const { return geometry.GetLength() > kZeroLength; }
 
-double GetScale(const krLineOrArc& curve) {
-  return krScaleCalculator<double>::GetScale(AsGeometry(curve));
-}
+  const krLineOrArc* own;
+  const kr2dGeometry<double>& geometry;
+  krMonotoneCurve shape;  // of an arc that turns back along an axis only the ends and the circle count
+  Box box;
+  bool isMonotone;
+};
 
 // The search for the points where curves must be cut.
 class SplitPointFinder {
  public:
-  SplitPointFinder(const std::vector<krLineOrArc>& curves, double tolerance)
-      : curves_(curves), tolerance_(tolerance), tree_(MeasureCurves()) {}
+  SplitPointFinder(const std::vector<Curve>& curves, double tolerance)
+      : curves_(curves), tolerance_(tolerance), tree_(GetBoxes(curves)) {
+    for (const Curve& curve : curves) scale_ = std::max(scale_, curve.shape.GetScale());
+  }
 
   krUniquePointsSet FindSplitPoints() const {
     krUniquePointsSet points(tolerance_);
     for (size_t i = 0; i < curves_.size(); ++i) InsertExtremumPoints(i, points);
-    const auto count = static_cast<int32_t>(curves_.size());
     std::vector<std::vector<Cut>> found(curves_.size());
-    misc::krParallelFor({}, 0, count, [&](int32_t i) {
-      const auto own = static_cast<size_t>(i);
-      if (data_[own].length > kZeroLength) found[own] = MeetLaterCurves(own);
-    });
+    misc::krParallelFor({.enabled = curves_.size() >= kParallelCount}, 0,
+                        static_cast<int32_t>(curves_.size()), [&](int32_t i) {
+                          const auto own = static_cast<size_t>(i);
+                          found[own] = MeetOthers(own);
+                        });
     for (const std::vector<Cut>& cuts : found) {
       for (const Cut& cut : cuts) points.Insert(cut.point, cut.curve);
     }
@@ -60,35 +64,23 @@ class SplitPointFinder {
   }
 
  private:
-  struct CurveData {
-    Box box;
-    double length;
-    Point start, end;
-    bool isMonotone;  // in x and in y
-  };
   struct Cut {
     size_t curve;
     Point point;
   };
 
-  krBoundingBoxesTree MeasureCurves() {
+  static std::vector<Box> GetBoxes(const std::vector<Curve>& curves) {
     std::vector<Box> boxes;
-    for (const krLineOrArc& curve : curves_) {
-      const kr2dGeometry<double>& geometry = AsGeometry(curve);
-      const Point start = geometry.GetStartPoint(), end = geometry.GetEndPoint();
-      boxes.push_back(geometry.GetBoundingBox());
-      data_.push_back(
-          {boxes.back(), geometry.GetLength(), start, end, boxes.back() == GetEndsBox(start, end)});
-      scale_ = std::max(scale_, GetScale(curve));
-    }
-    return krBoundingBoxesTree(boxes);
+    boxes.reserve(curves.size());
+    for (const Curve& curve : curves) boxes.push_back(curve.box);
+    return boxes;
   }
 
   void InsertExtremumPoints(size_t i, krUniquePointsSet& points) const {
-    points.Insert(data_[i].start, i);
-    points.Insert(data_[i].end, i);
-    if (data_[i].isMonotone) return;
-    const Arc& arc = std::get<Arc>(curves_[i]);
+    points.Insert(curves_[i].shape.start, i);
+    points.Insert(curves_[i].shape.end, i);
+    if (curves_[i].isMonotone) return;
+    const Arc& arc = std::get<Arc>(*curves_[i].own);
     const double from = arc.GetStartAngle(), to = from + arc.GetSweepAngle();
     for (double angle = -720; angle <= 720; angle += 90) {
       if (std::min(from, to) <= angle && angle <= std::max(from, to)) {
@@ -102,32 +94,37 @@ class SplitPointFinder {
     return std::max(100 * kZeroLength * scale, scale * kEpsilon + kDiagonal * tolerance_);
   }
 
-  // Spares most neighbours in a contour the intersection.
-  bool MeetOnlyInCommonEnd(size_t i, size_t j) const {
-    const CurveData &a = data_[i], &b = data_[j];
-    if (!a.isMonotone || !b.isMonotone) return false;
+  // Spares most pairs the intersection: neighbours in a contour that have but a common end, and curves that
+  // pass each other.
+  bool HaveNoCuts(const Curve& first, const Curve& second) const {
+    if (!first.isMonotone || !second.isMonotone) return false;
+    const krMonotoneCurve &a = first.shape, &b = second.shape;
+    const double reach = GetReach(scale_);
     const bool isAtStart = a.start == b.start || a.start == b.end;
     const Point joint = isAtStart ? a.start : a.end;
-    if (joint != b.start && joint != b.end) return false;
+    if (joint != b.start && joint != b.end) {
+      return a.IsCarrierAwayFrom(b, 2 * reach) || b.IsCarrierAwayFrom(a, 2 * reach);
+    }
     const Point u = (isAtStart ? a.end : a.start) - joint, v = (joint == b.start ? b.end : b.start) - joint;
-    const double reach = GetReach(scale_);
     const auto areOpposite = [&](double s, double t) {
       return s * t < 0 && std::abs(s) > reach && std::abs(t) > reach;
     };
     if (areOpposite(u.x, v.x) || areOpposite(u.y, v.y)) return true;
-    if (!std::holds_alternative<Line>(curves_[i]) || !std::holds_alternative<Line>(curves_[j])) return false;
-    return std::abs(u.Cross(v)) > reach * std::max(a.length, b.length);
+    if (!a.IsLine() || !b.IsLine()) return false;
+    return std::abs(u.Cross(v)) > reach * std::sqrt(std::max(u.SquaredLength(), v.SquaredLength()));
   }
 
-  // The cuts that a curve makes in those behind it and receives from them.
-  std::vector<Cut> MeetLaterCurves(size_t own) const {
+  // The cuts of the pairs that the tree assigns to a curve.
+  std::vector<Cut> MeetOthers(size_t own) const {
     std::vector<Cut> cuts;
+    if (!curves_[own].HasLength()) return cuts;
     std::vector<Point> crossings;
-    tree_.Traverse(Box(data_[own].box).Inflate(2 * tolerance_), [&](size_t other) {
-      if (other <= own || data_[other].length <= kZeroLength || MeetOnlyInCommonEnd(own, other)) return;
-      FindTouches(own, other, cuts);
-      FindTouches(other, own, cuts);
-      FindCrossings(own, other, cuts, crossings);
+    tree_.TraversePairs(own, 2 * tolerance_, [&](size_t other) {
+      if (HaveNoCuts(curves_[own], curves_[other]) || !curves_[other].HasLength()) return;
+      const auto [first, second] = std::minmax(own, other);
+      FindTouches(first, second, cuts);
+      FindTouches(second, first, cuts);
+      FindCrossings(first, second, cuts, crossings);
     });
     for (const Point& crossing : crossings) CutNear(crossing, cuts);
     return cuts;
@@ -135,13 +132,13 @@ class SplitPointFinder {
 
   // Where an end of the first curve lies inside the second one, both are cut.
   void FindTouches(size_t first, size_t second, std::vector<Cut>& cuts) const {
-    for (const Point& end : {data_[first].start, data_[first].end}) {
+    for (const Point& end : {curves_[first].shape.start, curves_[first].shape.end}) {
       double t;
       Point nearest;
       const double distance =
-          krMinSquaredDistance::CalculateToGeometry(end, AsGeometry(curves_[second]), t, nearest);
+          krMinSquaredDistance::CalculateToGeometry(end, curves_[second].geometry, t, nearest);
       if (!(0 < t && t < 1)) continue;
-      const double reach = GetReach(std::max(GetLargestCoordinate(end), GetScale(curves_[second])));
+      const double reach = GetReach(std::max(GetLargestCoordinate(end), curves_[second].shape.GetScale()));
       if (std::sqrt(std::max(0.0, distance)) > reach) continue;
       cuts.push_back({first, end});
       cuts.push_back({second, end});
@@ -151,7 +148,7 @@ class SplitPointFinder {
   void FindCrossings(size_t own, size_t other, std::vector<Cut>& cuts, std::vector<Point>& crossings) const {
     const auto isInside = [](double t) { return t != 0 && t != 1; };
     for (const krIntersection::IntersectionRecord& record :
-         krIntersection::Intersect(AsGeometry(curves_[own]), AsGeometry(curves_[other]))) {
+         krIntersection::Intersect(curves_[own].geometry, curves_[other].geometry)) {
       if (!isInside(record.first)) continue;
       cuts.push_back({own, record.point});
       if (isInside(record.second)) cuts.push_back({other, record.point});
@@ -166,70 +163,69 @@ class SplitPointFinder {
       double t;
       Point nearest;
       const double distance =
-          krMinSquaredDistance::CalculateToGeometry(crossing, AsGeometry(curves_[i]), t, nearest);
+          krMinSquaredDistance::CalculateToGeometry(crossing, curves_[i].geometry, t, nearest);
       if (distance < reach * reach) cuts.push_back({i, nearest});
     });
   }
 
-  const std::vector<krLineOrArc>& curves_;
+  const std::vector<Curve>& curves_;
   const double tolerance_;
-  std::vector<CurveData> data_;
   double scale_ = 0;
   const krBoundingBoxesTree tree_;
 };
 
+// The same for an arc of less than a half turn.
+bool IsShallow(double chord, double radius, double tolerance) {
+  double limit = 1e-8f;
+  if (tolerance + 1e-12 < radius) limit = std::min(limit, tolerance * 200 / (radius - tolerance));
+  // How much longer the arc is than its chord, in proportion; the next term of the series is of no account.
+  const double sine = chord / (2 * radius);
+  return sine * sine / 6 <= limit;
+}
+
 // Moves the center of an arc that bulges slightly beyond the box of its ends until it no longer does.
-krLineOrArc FitArcInBoundingBoxOfEndpoints(const Arc& arc) {
-  const Point start = arc.GetStartPoint(), end = arc.GetEndPoint();
-  const Point toStart = arc.GetCenter() - start, toEnd = arc.GetCenter() - end;
+void FitArcInBoundingBoxOfEndpoints(krMonotoneCurve& arc) {
+  const Point start = arc.start, end = arc.end, toStart = arc.center - start, toEnd = arc.center - end;
   const auto getNearer = [](double a, double b) { return std::abs(a) < std::abs(b) ? a : b; };
-  Point center = arc.GetCenter();
+  Point& center = arc.center;
   // The new center lies above an end, and as far from both.
   if (toEnd.x * toStart.x < 0) {
-    if (end.y == start.y) return Line(start, end);
+    if (end.y == start.y) {
+      arc = {start, end};
+      return;
+    }
     center.x -= getNearer(toStart.x, toEnd.x);
     center.y =
         ((2 * center.x - end.x - start.x) * (start.x - end.x) / (end.y - start.y) + end.y + start.y) * 0.5;
   }
   if (toEnd.y * toStart.y < 0) {
-    if (end.x == start.x) return Line(start, end);
+    if (end.x == start.x) {
+      arc = {start, end};
+      return;
+    }
     center.y -= getNearer(toStart.y, toEnd.y);
     center.x =
         ((2 * center.y - end.y - start.y) * (start.y - end.y) / (end.x - start.x) + end.x + start.x) * 0.5;
   }
-  const Arc fitted(center, start, end, arc.IsClockwise());
-  const Box box = fitted.GetBoundingBox(), ends = GetEndsBox(start, end);
-  const Point low = box.min - ends.min, high = box.max - ends.max;
-  if (std::max(GetLargestCoordinate(low), GetLargestCoordinate(high)) > 1e-12) {
-    throw misc::krException(0,
-                            L"cadcam::krSplitGeometries::FitArcInBoundingBoxOfEndpoints: "
-                            L"FitArcInBoundingBoxOfEndpoints failed.");
-  }
-  return fitted;
+  arc.radius = Distance(center, start);
 }
 
 // The piece of a curve between two points that lie near it, by way of its point in the middle.
-krLineOrArc CreatePiece(const krLineOrArc& curve, const Point& start, const Point& middle, const Point& end,
-                        double reach, double tolerance) {
-  const Arc* whole = std::get_if<Arc>(&curve);
-  Point center;
-  double radius;
-  if (!whole || !GetCircleThroughPoints(start, middle, end, center, radius)) return Line(start, end);
-  const Arc arc(center, start, end, whole->IsClockwise());
-  // Points within the tolerance of each other say nothing about the circle.
-  if (std::abs(arc.GetSweepAngle()) > 180) return Line(start, end);
-  krLineOrArc piece = arc;
-  if (arc.GetBoundingBox() != GetEndsBox(start, end)) {
-    if (radius <= reach) return Line(start, end);
-    piece = FitArcInBoundingBoxOfEndpoints(arc);
-  }
-  const Arc* fitted = std::get_if<Arc>(&piece);
-  return fitted && IsArcFlat(*fitted, tolerance) ? Line(start, end) : piece;
+krMonotoneCurve CreatePiece(const krMonotoneCurve& curve, const Point& start, const Point& middle,
+                            const Point& end, double reach, double tolerance) {
+  const krMonotoneCurve line(start, end);
+  krMonotoneCurve piece(start, end, {}, 0, curve.turn);
+  if (curve.IsLine() || !GetCircleThroughPoints(start, middle, end, piece.center, piece.radius)) return line;
+  // Points that were merged say nothing about the circle when they are near each other.
+  const bool isOnOwnSide = (end - start).Cross(middle - start) * curve.GetSign() < 0;
+  if (!isOnOwnSide || piece.radius <= reach) return line;
+  FitArcInBoundingBoxOfEndpoints(piece);
+  return piece.IsLine() || IsShallow(piece.GetChordLength(), piece.radius, tolerance) ? line : piece;
 }
 
 class GeometrySplitter {
  public:
-  GeometrySplitter(const std::vector<krLineOrArc>& curves, const krUniquePointsSet& points, double tolerance)
+  GeometrySplitter(const std::vector<Curve>& curves, const krUniquePointsSet& points, double tolerance)
       : curves_(curves), points_(points), tolerance_(tolerance) {}
 
   krSplitResult SplitAll() const {
@@ -237,11 +233,11 @@ class GeometrySplitter {
     pieces.reserve(curves_.size());
     std::vector<uint32_t> lonePoints;
     for (size_t i = 0; i < curves_.size(); ++i) {
-      const Point start = AsGeometry(curves_[i]).GetStartPoint(), end = AsGeometry(curves_[i]).GetEndPoint();
-      if (AddWhole(i, start, end, pieces)) continue;
-      const bool isPoint = start == end && AsGeometry(curves_[i]).GetLength() <= tolerance_;
-      const Pieces own = isPoint ? Pieces() : SplitOne(i, end < start);
-      if (own.empty()) lonePoints.push_back(static_cast<uint32_t>(points_.Find(start)));
+      if (AddWhole(i, pieces)) continue;
+      const krMonotoneCurve& shape = curves_[i].shape;
+      const bool isPoint = shape.start == shape.end && curves_[i].geometry.GetLength() <= tolerance_;
+      const Pieces own = isPoint ? Pieces() : SplitOne(i);
+      if (own.empty()) lonePoints.push_back(static_cast<uint32_t>(points_.Find(shape.start)));
       pieces.insert(pieces.end(), own.begin(), own.end());
     }
     RemoveEnds(pieces, lonePoints);
@@ -266,34 +262,43 @@ class GeometrySplitter {
     std::erase_if(points, [&](uint32_t point) { return isEnd[point]; });
   }
 
-  // A curve that has no cuts and whose ends were not moved stays as it is.
-  bool AddWhole(size_t i, const Point& start, const Point& end, Pieces& result) const {
+  // Most curves have no cuts, and ends that hardly moved.
+  bool AddWhole(size_t i, Pieces& result) const {
+    krMonotoneCurve shape = curves_[i].shape;
     const std::span<const uint32_t> own = points_.GetPoints(i);
-    if (own.size() != 2) return false;
-    const bool isForward = GetPoint(own[0]) == start && GetPoint(own[1]) == end;
-    if (!isForward && !(GetPoint(own[0]) == end && GetPoint(own[1]) == start)) return false;
-    const Arc* arc = std::get_if<Arc>(&curves_[i]);
-    if (arc && (arc->GetBoundingBox() != GetEndsBox(start, end) || IsArcFlat(*arc, tolerance_))) return false;
-    result.push_back({curves_[i], i, own[isForward ? 0 : 1], own[isForward ? 1 : 0]});
+    const double chord = shape.GetChordLength();
+    if (own.size() != 2 || !curves_[i].isMonotone || chord <= 4 * tolerance_) return false;
+    uint32_t start = own[0], end = own[1];
+    if (SquaredDistance(shape.start, GetPoint(start)) > SquaredDistance(shape.start, GetPoint(end))) {
+      std::swap(start, end);
+    }
+    if (!shape.IsLine()) {
+      const double moved =
+          std::max(Distance(shape.start, GetPoint(start)), Distance(shape.end, GetPoint(end)));
+      if (moved > 1e-13 * shape.GetScale() || IsShallow(chord, shape.radius, tolerance_)) return false;
+    }
+    shape.start = GetPoint(start);
+    shape.end = GetPoint(end);
+    result.push_back({shape, i, start, end});
     return true;
   }
 
   // Cutting from the lower end makes no difference between a curve and its reverse.
-  Pieces SplitOne(size_t i, bool isReversed) const {
-    if (!isReversed) return SplitGeometryWithPoints(curves_[i], i);
-    krLineOrArc curve = curves_[i];
+  Pieces SplitOne(size_t i) const {
+    if (curves_[i].shape.start < curves_[i].shape.end) return SplitGeometryWithPoints(curves_[i], i);
+    krLineOrArc curve = *curves_[i].own;
     AsGeometry(curve).Reverse();
-    Pieces pieces = SplitGeometryWithPoints(curve, i);
+    Pieces pieces = SplitGeometryWithPoints(Curve(curve), i);
     std::reverse(pieces.begin(), pieces.end());
     for (kr2dGeometryWithIndex& piece : pieces) {
-      AsGeometry(piece.geometry).Reverse();
+      piece.geometry = piece.geometry.GetReversed();
       std::swap(piece.start, piece.end);
     }
     return pieces;
   }
 
-  Pieces SplitGeometryWithPoints(const krLineOrArc& curve, size_t i) const {
-    const double reach = GetScale(curve) * kEpsilon + kDiagonal * tolerance_;
+  Pieces SplitGeometryWithPoints(const Curve& curve, size_t i) const {
+    const double reach = curve.shape.GetScale() * kEpsilon + kDiagonal * tolerance_;
     const std::vector<Cut> cuts = FindCuts(curve, i, reach);
     // Out to a single point and back again encloses nothing.
     if (cuts.size() <= 3 && cuts.front().point == cuts.back().point) return {};
@@ -301,25 +306,25 @@ class GeometrySplitter {
     for (size_t k = 1; k < cuts.size(); ++k) {
       const uint32_t start = cuts[k - 1].point, end = cuts[k].point;
       const Point middle =
-          krGeometryEvaluator::GetPointFromParameter(AsGeometry(curve), (cuts[k - 1].t + cuts[k].t) * 0.5);
-      pieces.push_back(
-          {CreatePiece(curve, GetPoint(start), middle, GetPoint(end), reach, tolerance_), i, start, end});
+          krGeometryEvaluator::GetPointFromParameter(curve.geometry, (cuts[k - 1].t + cuts[k].t) * 0.5);
+      pieces.push_back({CreatePiece(curve.shape, GetPoint(start), middle, GetPoint(end), reach, tolerance_),
+                        i, start, end});
     }
     return pieces;
   }
 
   // The points of a curve in its direction. Its own ends are the first and the last, also where others lie as
   // near: chains stay connected.
-  std::vector<Cut> FindCuts(const krLineOrArc& curve, size_t i, double reach) const {
-    const auto start = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetStartPoint()));
-    const auto end = static_cast<uint32_t>(points_.Find(AsGeometry(curve).GetEndPoint()));
+  std::vector<Cut> FindCuts(const Curve& curve, size_t i, double reach) const {
+    const auto start = static_cast<uint32_t>(points_.Find(curve.shape.start));
+    const auto end = static_cast<uint32_t>(points_.Find(curve.shape.end));
     std::vector<Cut> cuts{{0, start}};
     for (const uint32_t point : points_.GetPoints(i)) {
       if (point == start || point == end) continue;
       double t;
       Point nearest;
       const double distance =
-          krMinSquaredDistance::CalculateToGeometry(GetPoint(point), AsGeometry(curve), t, nearest);
+          krMinSquaredDistance::CalculateToGeometry(GetPoint(point), curve.geometry, t, nearest);
       if (distance <= reach * reach) cuts.push_back({t, point});
     }
     std::sort(cuts.begin() + 1, cuts.end());
@@ -327,7 +332,7 @@ class GeometrySplitter {
     return cuts;
   }
 
-  const std::vector<krLineOrArc>& curves_;
+  const std::vector<Curve>& curves_;
   const krUniquePointsSet& points_;
   const double tolerance_;
 };
@@ -335,19 +340,12 @@ class GeometrySplitter {
 }  // namespace
 
 bool IsArcFlat(const Arc& arc, double tolerance) {
-  const double chord = Distance(arc.GetStartPoint(), arc.GetEndPoint()), length = arc.GetLength();
-  if (chord == 0) return length == 0;
-  double limit = 1e-8f;
-  if (tolerance + 1e-12 < arc.GetRadius()) {
-    limit = std::min(limit, tolerance * 200 / (arc.GetRadius() - tolerance));
-  }
-  // The sweep of a nearly straight arc has too few digits; the next term of the series is of no account.
-  const double sine = chord / (2 * arc.GetRadius());
-  const double excess = std::abs(arc.GetSweepAngle()) < 1 ? sine * sine / 6 : length / chord - 1;
-  return std::abs(excess) <= limit;
+  return std::abs(arc.GetSweepAngle()) < 180 &&
+         IsShallow(Distance(arc.GetStartPoint(), arc.GetEndPoint()), arc.GetRadius(), tolerance);
 }
 
-krSplitResult SplitGeometries(const std::vector<krLineOrArc>& curves, double tolerance) {
+krSplitResult SplitGeometries(const std::vector<krLineOrArc>& input, double tolerance) {
+  const std::vector<Curve> curves(input.begin(), input.end());
   const krUniquePointsSet points = SplitPointFinder(curves, tolerance).FindSplitPoints();
   return GeometrySplitter(curves, points, tolerance).SplitAll();
 }

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "cadcam/planar/krlineorarc.h"
+#include "cadcam/planar/krmonotonecurve.h"
 
 namespace cadcam {
 
@@ -12,7 +12,7 @@ inline constexpr size_t kNoIndex = static_cast<size_t>(-1);
 
 // A piece of a curve of a list.
 struct kr2dGeometryWithIndex {
-  krLineOrArc geometry;
+  krMonotoneCurve geometry;
   size_t sourceIndex = kNoIndex;  // the position of that curve
   // Its end points in the list of split points; they are equal to the last bit.
   uint32_t start = 0, end = 0;

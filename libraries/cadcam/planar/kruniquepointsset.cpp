@@ -1,6 +1,7 @@
 #include "cadcam/planar/kruniquepointsset.h"
 
 #include <algorithm>
+#include <boost/sort/spreadsort/spreadsort.hpp>
 #include <numeric>
 #include <tuple>
 
@@ -9,6 +10,7 @@
 namespace cadcam {
 namespace {
 
+namespace spreadsort = boost::sort::spreadsort;
 using Point = krTPoint2d<double>;
 
 [[noreturn]] void Throw(const wchar_t* function, const wchar_t* text) {
@@ -19,9 +21,15 @@ using Point = krTPoint2d<double>;
 // The values that others merge into, ascending; ranks receives the position of each point's value in them.
 std::vector<double> MergeValues(const std::vector<Point>& points, double Point::*axis, double tolerance,
                                 std::vector<uint32_t>& ranks) {
-  std::vector<std::pair<double, uint32_t>> sorted(points.size());
+  using Entry = std::pair<double, uint32_t>;
+  std::vector<Entry> sorted(points.size());
   for (uint32_t i = 0; i < points.size(); ++i) sorted[i] = {points[i].*axis, i};
-  std::sort(sorted.begin(), sorted.end());
+  spreadsort::float_sort(
+      sorted.begin(), sorted.end(),
+      [](const Entry& entry, unsigned bits) {
+        return spreadsort::float_mem_cast<double, int64_t>(entry.first) >> bits;
+      },
+      [](const Entry& a, const Entry& b) { return a.first < b.first; });
   std::vector<double> values;
   ranks.resize(points.size());
   for (const auto& [value, i] : sorted) {
@@ -55,7 +63,9 @@ std::vector<uint32_t> krUniquePointsSet::MergePoints() {
   ys_ = MergeValues(points_, &Point::y, tolerance_, rows);
   std::vector<std::pair<uint64_t, uint32_t>> cells(points_.size());
   for (uint32_t i = 0; i < cells.size(); ++i) cells[i] = {uint64_t{rows[i]} << 32 | columns[i], i};
-  std::sort(cells.begin(), cells.end());
+  spreadsort::integer_sort(
+      cells.begin(), cells.end(), [](const auto& cell, unsigned bits) { return cell.first >> bits; },
+      [](const auto& a, const auto& b) { return a.first < b.first; });
   for (size_t k = 0; k < cells.size(); ++k) {
     const auto [cell, i] = cells[k];
     if (k == 0 || cell != cells[k - 1].first) uniquePoints_.emplace_back(xs_[columns[i]], ys_[rows[i]]);
@@ -65,17 +75,23 @@ std::vector<uint32_t> krUniquePointsSet::MergePoints() {
 }
 
 void krUniquePointsSet::CollectPointsById(const std::vector<uint32_t>& merged) {
-  std::vector<std::pair<size_t, uint32_t>> found(entries_.size());
-  std::transform(entries_.begin(), entries_.end(), found.begin(),
-                 [&](const Entry& entry) { return std::pair(entry.id, merged[entry.point]); });
-  std::sort(found.begin(), found.end());
-  found.erase(std::unique(found.begin(), found.end()), found.end());
-  firstById_.assign(found.back().first + 2, 0);
-  for (const auto& [id, point] : found) {
-    ++firstById_[id + 1];
-    pointsById_.push_back(point);
-  }
+  size_t count = 0;
+  for (const Entry& entry : entries_) count = std::max(count, entry.id + 1);
+  firstById_.assign(count + 1, 0);
+  for (const Entry& entry : entries_) ++firstById_[entry.id];
   std::partial_sum(firstById_.begin(), firstById_.end(), firstById_.begin());
+  pointsById_.resize(entries_.size());
+  for (const Entry& entry : entries_) pointsById_[--firstById_[entry.id]] = merged[entry.point];
+  // Each id keeps its points once, in order.
+  auto kept = pointsById_.begin();
+  for (size_t id = 0; id < count; ++id) {
+    const auto first = pointsById_.begin() + firstById_[id], last = pointsById_.begin() + firstById_[id + 1];
+    std::sort(first, last);
+    firstById_[id] = static_cast<uint32_t>(kept - pointsById_.begin());
+    kept = std::unique_copy(first, last, kept);
+  }
+  firstById_[count] = static_cast<uint32_t>(kept - pointsById_.begin());
+  pointsById_.erase(kept, pointsById_.end());
 }
 
 void krUniquePointsSet::ValidateFinalization() const {

@@ -2,7 +2,9 @@
 // with the caller.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <type_traits>
 #include <vector>
 
@@ -24,6 +26,8 @@ class KR_EXPORT krBoundingBoxesTree {
     return krBoundingBoxesTree(boxes);
   }
 
+  const Box& GetBox(size_t index) const { return nodes_[GetLeaf(index)]; }
+
   // Calls visit(index) for each box that meets the searched one, touching included, in ascending order. Empty
   // boxes are never met. A visit that returns true ends the search.
   template <class Visit>
@@ -34,32 +38,72 @@ class KR_EXPORT krBoundingBoxesTree {
   template <class IsNear, class Visit>
   void TraverseIf(const IsNear& isNear, Visit&& visit) const;
 
+  // Calls visit(other) for each box that comes within the distance of the one with that index along both
+  // axes, in no certain order. Asked for every index, each pair comes once.
+  template <class Visit>
+  void TraversePairs(size_t index, double distance, Visit&& visit) const;
+
  private:
-  // Node 1 is the root, node k has the children 2 k and 2 k + 1, and the second half are the leaves in the
-  // order of the boxes; leaves without one are empty.
+  size_t GetLeaf(size_t index) const {
+    return nodes_.size() / 2 + (leaves_.empty() ? index : leaves_[index]);
+  }
+  void Build(const std::vector<Box>& boxes);
+  bool IsScattered(size_t count) const;
+  void SortLeaves(const std::vector<Box>& boxes);
+
+  // The root of the next subtree to the right, 0 behind the last one: up from every right child, then over to
+  // the sibling.
+  static size_t GetNextSubtree(size_t node) {
+    while (node % 2 == 1) node /= 2;
+    return node == 0 ? 0 : node + 1;
+  }
+  // Calls visit(leaf), which returns true to end the walk.
+  template <class IsNear, class Visit>
+  void Walk(size_t node, const IsNear& isNear, const Visit& visit) const {
+    const size_t leaves = nodes_.size() / 2;
+    while (node != 0) {
+      if (isNear(nodes_[node]) && nodes_[node].IsInitialized()) {
+        if (node < leaves) {
+          node *= 2;
+          continue;
+        }
+        if (visit(node - leaves)) return;
+      }
+      node = GetNextSubtree(node);
+    }
+  }
+
+  // Node 1 is the root, node k has the children 2 k and 2 k + 1, and the second half are the leaves; those
+  // without a box are empty.
   std::vector<Box> nodes_;
+  // The box of each leaf and the leaf of each box; none where the leaves have the order of the boxes.
+  std::vector<uint32_t> order_, leaves_;
 };
 
 template <class IsNear, class Visit>
 void krBoundingBoxesTree::TraverseIf(const IsNear& isNear, Visit&& visit) const {
-  const size_t leaves = nodes_.size() / 2;
-  size_t node = 1;
-  while (node != 0) {
-    if (nodes_[node].IsInitialized() && isNear(nodes_[node])) {
-      if (node < leaves) {
-        node *= 2;
-        continue;
-      }
-      if constexpr (std::is_same_v<std::invoke_result_t<Visit&, size_t>, bool>) {
-        if (visit(node - leaves)) return;
-      } else {
-        visit(node - leaves);
-      }
+  const auto call = [&](size_t index) {
+    if constexpr (std::is_same_v<std::invoke_result_t<Visit&, size_t>, bool>) {
+      return visit(index);
+    } else {
+      return visit(index), false;
     }
-    // The next subtree to the right: up from every right child, then over to the sibling.
-    while (node % 2 == 1) node /= 2;
-    if (node != 0) ++node;
-  }
+  };
+  if (order_.empty()) return Walk(1, isNear, call);
+  std::vector<size_t> found;
+  Walk(1, isNear, [&](size_t leaf) { return found.push_back(order_[leaf]), false; });
+  std::sort(found.begin(), found.end());
+  std::any_of(found.begin(), found.end(), call);
+}
+
+template <class Visit>
+void krBoundingBoxesTree::TraversePairs(size_t index, double distance, Visit&& visit) const {
+  const size_t leaf = GetLeaf(index);
+  const Box& box = nodes_[leaf];
+  if (!box.IsInitialized()) return;
+  Walk(
+      GetNextSubtree(leaf), [&](const Box& other) { return kr2dBoundingBoxesOverlap(box, other, distance); },
+      [&](size_t other) { return visit(order_.empty() ? other : order_[other]), false; });
 }
 
 }  // namespace cadcam

@@ -95,14 +95,15 @@ TEST(SplitGeometries, PiecesMeetOnlyInTheirEnds) {
     const krSplitResult split = SplitGeometries(curves, kTolerance);
     double before = 0, after = 0;
     for (const krLineOrArc& curve : curves) before += AsGeometry(curve).GetLength();
+    Curves pieces;
     for (const kr2dGeometryWithIndex& piece : split.pieces) {
-      const kr2dGeometry<double>& geometry = AsGeometry(piece.geometry);
+      const kr2dGeometry<double>& geometry = AsGeometry(pieces.emplace_back(piece.geometry.ToLineOrArc()));
       after += geometry.GetLength();
       ASSERT_EQ(geometry.GetStartPoint(), split.points[piece.start]);
       ASSERT_EQ(geometry.GetEndPoint(), split.points[piece.end]);
-      for (const kr2dGeometryWithIndex& other : split.pieces) {
-        if (&other == &piece) break;
-        for (const auto& record : krIntersection::Intersect(geometry, AsGeometry(other.geometry))) {
+      for (const krLineOrArc& other : pieces) {
+        if (&AsGeometry(other) == &geometry) break;
+        for (const auto& record : krIntersection::Intersect(geometry, AsGeometry(other))) {
           const double toEnd = std::min(Distance(record.point, geometry.GetStartPoint()),
                                         Distance(record.point, geometry.GetEndPoint()));
           ASSERT_LT(toEnd, 1e-4) << record.point.x << " " << record.point.y;

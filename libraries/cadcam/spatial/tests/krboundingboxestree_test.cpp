@@ -39,6 +39,39 @@ TEST(krBoundingBoxesTree, FindsWhatAllPairsFind) {
   }
 }
 
+// Scattered boxes make the tree sort them.
+TEST(krBoundingBoxesTree, AnswersInOrderWhateverTheOrderOfTheBoxes) {
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> place(-500, 500), size(0, 20);
+  std::vector<Box> boxes(3000);
+  for (Box& box : boxes) {
+    const double x = place(random), y = place(random);
+    if (random() % 50 != 0) box = {{x, y}, {x + size(random), y + size(random)}};
+  }
+  const cadcam::krBoundingBoxesTree tree(boxes);
+  size_t pairs = 0, expectedPairs = 0;
+  std::vector<std::vector<bool>> isMet(boxes.size(), std::vector<bool>(boxes.size()));
+  for (size_t i = 0; i < boxes.size(); ++i) {
+    ASSERT_EQ(tree.GetBox(i), boxes[i]);
+    std::vector<size_t> expected;
+    for (size_t k = 0; k < boxes.size(); ++k) {
+      if (!boxes[i].IsInitialized() || !boxes[k].IsInitialized()) continue;
+      if (kr2dBoundingBoxesOverlap(boxes[i], boxes[k])) expected.push_back(k);
+      expectedPairs += k < i && kr2dBoundingBoxesOverlap(boxes[i], boxes[k], 3.0);
+    }
+    if (boxes[i].IsInitialized()) {
+      ASSERT_EQ(Find(tree, boxes[i]), expected);
+    }
+    tree.TraversePairs(i, 3, [&](size_t k) {
+      ASSERT_TRUE(kr2dBoundingBoxesOverlap(boxes[i], boxes[k], 3.0));
+      ASSERT_FALSE(isMet[i][k] || isMet[k][i]);
+      isMet[i][k] = true;
+      ++pairs;
+    });
+  }
+  EXPECT_EQ(pairs, expectedPairs);
+}
+
 TEST(krBoundingBoxesTree, EndsWhenTheVisitSaysSo) {
   const cadcam::kr2dContour<double> contour(
       cadcam::kr2dPolyLine<double>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}});
