@@ -148,16 +148,25 @@ class OffsetChecker {
   bool HasCrossing() const {
     const auto& elements = output_.GetElements();
     const auto isInside = [&](const kr2dGeometry<double>& element, const Point& p) {
-      return std::min(Distance(p, element.GetStartPoint()), Distance(p, element.GetEndPoint())) > 1e-3;
+      return std::min(Distance(p, element.GetStartPoint()), Distance(p, element.GetEndPoint())) >
+             std::max(1e-3, 10 * slack_);
     };
     for (size_t i = 0; i < elements.size(); ++i) {
       for (size_t k = 0; k < i; ++k) {
-        for (const auto& record : krIntersection::Intersect(*elements[i], *elements[k])) {
-          if (isInside(*elements[i], record.point) && isInside(*elements[k], record.point)) return true;
+        const auto &a = *elements[i], &b = *elements[k];
+        for (const auto& record : krIntersection::Intersect(a, b)) {
+          if (!isInside(a, record.point) || !isInside(b, record.point)) continue;
+          // Parts of the result may touch.
+          const Point along = GetDirection(a, record.first), other = GetDirection(b, record.second);
+          if (std::abs(along.Cross(other)) > 1e-3 * along.Length() * other.Length()) return true;
         }
       }
     }
     return false;
+  }
+  static Point GetDirection(const kr2dGeometry<double>& element, double t) {
+    return krGeometryEvaluator::GetPointFromParameter(element, std::min(1.0, t + 1e-5)) -
+           krGeometryEvaluator::GetPointFromParameter(element, std::max(0.0, t - 1e-5));
   }
 
   std::string FindWrongPoint(std::mt19937& random) const {
@@ -260,10 +269,25 @@ TEST(Offset, HasTheKnownArea) {
   }
 }
 
+// What is left then is smaller than the reach within which ends meet.
+TEST(Offset, IsRightJustBeforeNothingIsLeft) {
+  const Contours triangle{MakeContour({{0, 0, 0.22}, {10, 0, -0.04}, {1, 3, 0.08}})};
+  double some = 0, none = 5;
+  while (none - some > 1e-12) {
+    const double middle = (some + none) / 2;
+    (Offset(triangle, -middle).empty() ? none : some) = middle;
+  }
+  for (double left = 1e-9; left < 1e-3; left *= 1.5) {
+    EXPECT_TRUE(IsOffsetRight(triangle, left - some, "little_left"));
+  }
+}
+
 // Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
-Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
+// Where the grid is turned, all that holds but for rounding.
+Contours MakeRandomContours(std::mt19937& random, bool isOnGrid, bool isTurned) {
   std::uniform_real_distribution<double> coordinate(0, 10), bulge(0.01, 1);
   const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
+  const double angle = isTurned ? coordinate(random) : 0, dx = isTurned ? 10 * coordinate(random) : 0;
   Contours contours;
   for (size_t count = 1 + random() % 3; count > 0; --count) {
     std::vector<Vertex> vertices(3 + random() % 8);
@@ -276,6 +300,11 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
       } while ((i > 0 && vertices[i - 1].x == vertex.x && vertices[i - 1].y == vertex.y) ||
                (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
     }
+    for (Vertex& vertex : vertices) {
+      const double x = vertex.x, y = vertex.y;
+      vertex.x = x * std::cos(angle) - y * std::sin(angle) + dx;
+      vertex.y = x * std::sin(angle) + y * std::cos(angle);
+    }
     contours.push_back(MakeContour(vertices));
   }
   return contours;
@@ -283,14 +312,19 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
 
 TEST(Offset, IsRightForRandomContours) {
   std::mt19937 random(7);
-  std::uniform_real_distribution<double> anyDistance(-1, 1);
+  std::uniform_real_distribution<double> magnitude(-2, 3);
   int faults = 0;
   for (int round = 0; round < 4000; ++round) {
-    const bool isOnGrid = round % 2 == 0;
-    const Contours input = MakeRandomContours(random, isOnGrid);
-    const double distance =
-        isOnGrid ? 0.25 * (1 + int(random() % 4)) * (random() % 2 ? 1 : -1) : anyDistance(random);
-    const auto answer = IsOffsetRight(input, distance, "random" + std::to_string(round));
+    const bool isOnGrid = round % 4 != 0;
+    const Contours input = MakeRandomContours(random, isOnGrid, round % 4 > 1);
+    const double size = isOnGrid ? 0.25 * double(1 + random() % 4) : std::pow(10, magnitude(random));
+    const double distance = random() % 2 ? size : -size;
+    const std::string name = "random" + std::to_string(round);
+    Contours result;
+    auto answer = IsOffsetRight(input, distance, name, &result);
+    // Back again, or further on: most arcs shrink to nothing or meet others of the same kind.
+    if (answer && round % 4 == 3 && !result.empty())
+      answer = IsOffsetRight(result, random() % 2 ? size : -size, name + "again");
     EXPECT_TRUE(answer);
     if (!answer && ++faults == 20) FAIL() << "in " << round << " rounds";
   }
