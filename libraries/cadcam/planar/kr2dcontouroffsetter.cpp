@@ -9,6 +9,7 @@
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometryutils.h"
 #include "cadcam/planar/kroffsetcontours.h"
+#include "cadcam/planar/krpolygonizer.h"
 #include "cadcam/planar/tocontours.h"
 
 namespace cadcam::kr2dContourOffsetter {
@@ -151,6 +152,25 @@ std::optional<Contours> OffsetRegions(const Contours& contours, double distance,
   return offsetter.CreateContours(std::move(chains));
 }
 
+// Contours that only go out and back, such as one of two points, enclose nothing that could shrink.
+void RemoveLoopsWithoutArea(const kr2dContourOffsetGraph& graph, std::vector<bool>& halfEdges) {
+  using HalfEdge = kr2dContourOffsetGraph::HalfEdge;
+  const auto getOpposite = kr2dContourOffsetGraph::GetOpposite;
+  std::vector<HalfEdge> loopOf(halfEdges.size(), static_cast<HalfEdge>(halfEdges.size())), loop;
+  for (HalfEdge first = 0; first < halfEdges.size(); ++first) {
+    if (loopOf[first] < halfEdges.size() || graph.GetNext(first) != getOpposite(first)) continue;
+    loop.clear();
+    for (HalfEdge edge = first; loopOf[edge] != first; edge = graph.GetNext(edge)) {
+      loopOf[edge] = first;
+      loop.push_back(edge);
+    }
+    if (std::all_of(loop.begin(), loop.end(),
+                    [&](HalfEdge edge) { return halfEdges[edge] && loopOf[getOpposite(edge)] == first; })) {
+      for (const HalfEdge edge : loop) halfEdges[edge] = false;
+    }
+  }
+}
+
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
 Contours PreparePolylines(PolyLines polylines, double distance) {
   double scale = 0;
@@ -191,6 +211,7 @@ Contours OffsetVariant(const Contours& contours, double distance) {
   for (kr2dContourOffsetGraph::HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
     halfEdges[edge] = graph.IsInInput(distance > 0 ? edge : graph.GetOpposite(edge));
   }
+  if (distance > 0) RemoveLoopsWithoutArea(graph, halfEdges);
   return offsetter.CreateContours(offsetter.Offset(halfEdges, 11));
 }
 
@@ -202,6 +223,12 @@ Contours OffsetPolylines(const PolyLines& polylines, double distance) {
 Contours OffsetPolylinesVariant(const PolyLines& polylines, double distance) {
   if (HasNothingToDo(polylines, distance)) return kr2dContourUtils::ToContours(polylines);
   return OffsetVariant(PreparePolylines(polylines, distance), distance);
+}
+
+PolyLines OffsetPolylinesToPolylines(const PolyLines& polylines, double distance, double tolerance) {
+  if (std::abs(distance) <= kZeroDistance) return polylines;
+  return krPolygonizer::PolygonizeIntersectionFree(OffsetPolylinesVariant(polylines, distance), tolerance,
+                                                   false, true);
 }
 
 }  // namespace cadcam::kr2dContourOffsetter

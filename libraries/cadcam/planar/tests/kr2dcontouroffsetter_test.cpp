@@ -14,19 +14,20 @@
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krplanarmeasures.h"
+#include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
 namespace {
 
-using kr2dContourOffsetter::Offset;
-using kr2dContourOffsetter::OffsetVariant;
+using namespace kr2dContourOffsetter;
 using mathdef::kPi;
 using Point = krTPoint2d<double>;
 using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using Contour = kr2dContour<double>;
 using Contours = std::vector<Contour>;
+using PolyLine = kr2dPolyLine<double>;
 
 // A vertex with the bulge of the way to the next one: the tangent of a quarter of the sweep, 0 for a line.
 struct Vertex {
@@ -226,6 +227,22 @@ TEST(Offset, HasTheKnownArea) {
                                     {1, 1},
                                     {1, 5},
                                     {0, 5}});
+  const Contour spiral = MakeContour({{0, 0},
+                                      {14, 0},
+                                      {14, 14},
+                                      {0, 14},
+                                      {0, 4},
+                                      {10, 4},
+                                      {10, 10},
+                                      {4, 10},
+                                      {4, 8},
+                                      {8, 8},
+                                      {8, 6},
+                                      {2, 6},
+                                      {2, 12},
+                                      {12, 12},
+                                      {12, 2},
+                                      {0, 2}});
   const struct {
     const char* name;
     Contours input;
@@ -251,6 +268,9 @@ TEST(Offset, HasTheKnownArea) {
       {"comb_shrinks", {comb}, -0.25, 1, 0.5 * 6.5 + 4 * 0.5 * 4 + 6 * 0.0625 * (1 - kPi / 4)},
       {"comb_teeth_vanish", {comb}, -0.5, 4, 1.5 - 3 * kPi / 8},
       {"comb_gaps_close", {comb}, 0.5, 1, 45.5 + 5 * kPi / 8},
+      {"spiral_shrinks", {spiral}, -0.5, 1, 62.5 - 3 * kPi / 8},
+      {"spiral_grows", {spiral}, 0.5, 1, 186.5 + 5 * kPi / 8},
+      {"spiral_closes_but_for_corners", {spiral}, 1, 5, 246 + 5 * kPi / 2},
       {"point_grows", {MakeContour({{3, 3}})}, 2, 1, 4 * kPi},
       {"point_in_material", {MakeBox(0, 0, 10, 10), MakeContour({{5, 5}})}, -1, 2, 64 - kPi},
       {"nearly_straight_arc", {MakeContour({{0, 0, 1e-9}, {10, 0}, {10, 10}, {0, 10}})}, 1, 1, 140 + kPi},
@@ -266,6 +286,69 @@ TEST(Offset, HasTheKnownArea) {
     EXPECT_TRUE(IsOffsetRight(row.input, row.distance, row.name, &result));
     EXPECT_EQ(result.size(), row.loops);
     EXPECT_NEAR(GetArea(result), row.area, 1e-6);
+  }
+}
+
+TEST(OffsetVariant, GoesToTheLeft) {
+  const Contour square = MakeBox(0, 0, 10, 10), clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
+  const Contour withSlit = MakeContour({{0, 0}, {10, 0}, {10, 5}, {13, 5}, {10, 5}, {10, 10}, {0, 10}});
+  Contour line;
+  line.AddGeometry(misc::MakeAutoPointer<Line>(Point(0, 0), Point(10, 0)));
+  const struct {
+    const char* name;
+    Contour input;
+    double distance;
+    size_t loops;
+    bool areClosed;
+    double size;  // the area of closed ones, the length of others
+  } cases[] = {
+      {"left_of_square", square, 1, 1, true, 64},
+      {"right_of_square", square, -1, 1, true, 140 + kPi},
+      {"left_of_clockwise", clockwise, 1, 1, true, -140 - kPi},
+      {"right_of_clockwise", clockwise, -1, 1, true, -64},
+      {"out_and_back_shrinks", MakeContour({{0, 0}, {10, 0}}), 1, 0, true, 0},
+      {"out_and_back_grows", MakeContour({{0, 0}, {10, 0}}), -1, 1, true, 20 + kPi},
+      {"point_shrinks", MakeContour({{3, 3}}), 1, 0, true, 0},
+      {"point_grows", MakeContour({{3, 3}}), -1, 1, true, kPi},
+      {"slit_on_the_other_side", withSlit, 1, 1, true, 64},
+      {"around_the_ends", line, 1, 1, false, 10 + 2 * kPi},
+      {"around_the_ends_on_the_right", line, -1, 1, false, 10 + 2 * kPi},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const Contours result = OffsetVariant({row.input}, row.distance);
+    EXPECT_EQ(result.size(), row.loops);
+    for (const Contour& contour : result) EXPECT_EQ(contour.IsClosed(), row.areClosed);
+    EXPECT_NEAR(row.areClosed ? GetArea(result) : Join(result).GetLength(), row.size, 1e-6);
+  }
+}
+
+TEST(Offset, TakesPolylines) {
+  const PolyLine square({{0, 0}, {5, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
+  const PolyLine speck({{20, 0}, {20 + 1e-8, 0}, {20, 1e-8}, {20, 0}}), empty;
+  const std::vector<PolyLine> polylines{square, speck, empty};
+  EXPECT_NEAR(GetArea(OffsetPolylines(polylines, 1)), 140 + 2 * kPi, 1e-6);
+  EXPECT_NEAR(GetArea(OffsetPolylinesVariant(polylines, -1)), 140 + 2 * kPi, 1e-6);
+  EXPECT_EQ(OffsetPolylines(polylines, 0).size(), 3u);
+
+  const auto outlines = OffsetPolylinesToPolylines(polylines, -1, 0.01);
+  ASSERT_EQ(outlines.size(), 2u);
+  EXPECT_NEAR(GetArea(kr2dContourUtils::ToContours(outlines)), 140 + 2 * kPi, 0.05);
+  EXPECT_EQ(OffsetPolylinesToPolylines(polylines, 1e-13, 0.01).size(), 3u);
+  EXPECT_TRUE(OffsetPolylinesToPolylines({}, 1, 0.01).empty());
+}
+
+TEST(Offset, TellsOpenContours) {
+  Contour open;
+  open.AddGeometry(misc::MakeAutoPointer<Line>(Point(0, 0), Point(10, 0)));
+  EXPECT_EQ(Offset({open}, 0).size(), 1u);
+  EXPECT_TRUE(Offset({Contour()}, 1).empty());
+  try {
+    Offset({open}, 1);
+    FAIL();
+  } catch (const misc::krException& exception) {
+    EXPECT_EQ(ToNarrowString(exception.GetMessage()),
+              "cadcam::kr2dContourOffsetterImpl::ValidateInput: Doesn't support open contours.");
   }
 }
 
