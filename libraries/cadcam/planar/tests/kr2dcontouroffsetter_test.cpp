@@ -320,6 +320,11 @@ TEST(OffsetVariant, KnowsOnWhichSideDeadEndsLie) {
       {"slit inside, outwards", makeSquare({{10, 0}, {5, 5}}), -1, 1, round},
       {"only a slit, inwards", {MakeContour({{0, 0}, {10, 0}})}, 1, 0, 0},
       {"only a slit, outwards", {MakeContour({{0, 0}, {10, 0}})}, -1, 1, 20 + kPi},
+      {"triangle and slit, there and back",
+       {MakeContour({{10, 0}, {0, 0}, {10, 0}, {0, 10}, {0, 0}, {-5, 0}, {0, 0}, {0, 10}})},
+       1,
+       2,
+       50 * std::pow(1 - 1 / (10 - std::sqrt(50)), 2) - (50 + 20 + std::sqrt(200) + kPi + 9 + kPi / 4)},
       {"slit apart, inwards", {makeSquare({})[0], MakeContour({{4, 5}, {6, 5}})}, 1, 2, 64 - 4 - kPi},
   };
   for (const auto& row : cases) {
