@@ -156,25 +156,6 @@ std::optional<Contours> OffsetRegions(const Contours& contours, double distance,
   return offsetter.CreateContours(std::move(chains));
 }
 
-// Contours that only go out and back, such as one of two points, enclose nothing that could shrink.
-void RemoveLoopsWithoutArea(const kr2dContourOffsetGraph& graph, std::vector<bool>& halfEdges) {
-  using HalfEdge = kr2dContourOffsetGraph::HalfEdge;
-  const auto getOpposite = kr2dContourOffsetGraph::GetOpposite;
-  std::vector<HalfEdge> loopOf(halfEdges.size(), static_cast<HalfEdge>(halfEdges.size())), loop;
-  for (HalfEdge first = 0; first < halfEdges.size(); ++first) {
-    if (loopOf[first] < halfEdges.size() || graph.GetNext(first) != getOpposite(first)) continue;
-    loop.clear();
-    for (HalfEdge edge = first; loopOf[edge] != first; edge = graph.GetNext(edge)) {
-      loopOf[edge] = first;
-      loop.push_back(edge);
-    }
-    if (std::all_of(loop.begin(), loop.end(),
-                    [&](HalfEdge edge) { return halfEdges[edge] && loopOf[getOpposite(edge)] == first; })) {
-      for (const HalfEdge edge : loop) halfEdges[edge] = false;
-    }
-  }
-}
-
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
 Contours PreparePolylines(PolyLines polylines, double distance) {
   double scale = 0;
@@ -215,7 +196,6 @@ Contours OffsetVariant(const Contours& contours, double distance) {
   for (kr2dContourOffsetGraph::HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
     halfEdges[edge] = graph.IsInInput(distance > 0 ? edge : graph.GetOpposite(edge));
   }
-  if (distance > 0) RemoveLoopsWithoutArea(graph, halfEdges);
   return offsetter.CreateContours(offsetter.Offset(halfEdges, 11));
 }
 

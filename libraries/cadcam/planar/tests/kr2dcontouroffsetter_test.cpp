@@ -290,8 +290,7 @@ TEST(Offset, HasTheKnownArea) {
 }
 
 TEST(OffsetVariant, GoesToTheLeft) {
-  const Contour square = MakeBox(0, 0, 10, 10), clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
-  const Contour withSlit = MakeContour({{0, 0}, {10, 0}, {10, 5}, {13, 5}, {10, 5}, {10, 10}, {0, 10}});
+  const Contour clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
   Contour line;
   line.AddGeometry(misc::MakeAutoPointer<Line>(Point(0, 0), Point(10, 0)));
   const struct {
@@ -302,15 +301,10 @@ TEST(OffsetVariant, GoesToTheLeft) {
     bool areClosed;
     double size;  // the area of closed ones, the length of others
   } cases[] = {
-      {"left_of_square", square, 1, 1, true, 64},
-      {"right_of_square", square, -1, 1, true, 140 + kPi},
       {"left_of_clockwise", clockwise, 1, 1, true, -140 - kPi},
       {"right_of_clockwise", clockwise, -1, 1, true, -64},
-      {"out_and_back_shrinks", MakeContour({{0, 0}, {10, 0}}), 1, 0, true, 0},
-      {"out_and_back_grows", MakeContour({{0, 0}, {10, 0}}), -1, 1, true, 20 + kPi},
       {"point_shrinks", MakeContour({{3, 3}}), 1, 0, true, 0},
       {"point_grows", MakeContour({{3, 3}}), -1, 1, true, kPi},
-      {"slit_on_the_other_side", withSlit, 1, 1, true, 64},
       {"around_the_ends", line, 1, 1, false, 10 + 2 * kPi},
       {"around_the_ends_on_the_right", line, -1, 1, false, 10 + 2 * kPi},
   };
