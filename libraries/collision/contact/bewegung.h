@@ -19,6 +19,8 @@ class KR_EXPORT Bewegung {
   Bewegung(const Vektor& start, const Vektor& startAxis, const Vektor& end, const Vektor& endAxis);
 
   Tippunkt TippunktBei(double t) const;
+  // By how much the axis turns, in radians.
+  double GetDrehwinkel() const { return angle_; }
 
   // The first and the last moment within a range at which the element touches, to 1e-8 mm.
   std::optional<Intervall> KollisionsIntervall(const Werkzeug& element, Simplex& simplex, double from = 0,

@@ -166,6 +166,63 @@ TEST(HohlWerkzeug, FindsContactsWithTheWall) {
   EXPECT_GT(between, 5);
 }
 
+// A tube that turns far may pass a point with its wall several times.
+TEST(HohlWerkzeug, FindsEveryPassOfAPoint) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  Zufall random(1);
+  int touching = 0;
+  for (int i = 0; i < 2000; ++i) {
+    const Vektor start = random.Axis(), end = random.Axis();
+    const auto place = [&](const Vektor& axis) {
+      return axis * -random.Number(0, 20) - axis.Cross(random.Axis()).Normalized() * random.Number(0, 8);
+    };
+    const Bewegung motion(place(start), start, place(end), end);
+    const Vektor point(0, 0, 0);
+    const auto intervals = tube.KollisionsIntervalle(motion, {&point, 1});
+    for (int k = 0; k <= 200; ++k) {
+      const Vektor p = punktInWerkzeug(motion.TippunktBei(k / 200.0), point);
+      constexpr double kDeep = 1e-3;
+      const double depth = std::min({vecLen2(p) - 5, 6 - vecLen2(p), p.z, 20 - p.z});
+      if (std::abs(depth) < kDeep) continue;
+      const bool isWithin =
+          std::any_of(intervals.begin(), intervals.end(), [&](const Bewegung::Intervall& range) {
+            return k / 200.0 >= range.first && k / 200.0 <= range.second;
+          });
+      EXPECT_EQ(isWithin, depth > 0) << i << " at " << k / 200.0 << ", depth " << depth;
+      touching += isWithin;
+    }
+  }
+  EXPECT_GT(touching, 10000);
+}
+
+// What lies in the mouth of the bore touches nothing, however the last digits fall.
+TEST(HohlWerkzeug, LeavesTheMouthOfTheBoreFree) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  const Vektor axis = Vektor(-1, 2, 2).Normalized(), across = axis.Cross({0, 0, 1}).Normalized();
+  const Vektor turned = (axis + across * 1e-3).Normalized();
+  const struct {
+    const char* name;
+    Vektor from, to, endAxis;
+    bool touches;
+  } cases[] = {
+      {"sliding across the mouth", across * -3, across * 3, axis, false},
+      {"sliding on to the wall", across * -3, across * 6, axis, true},
+      {"entering by a hundredth", axis * 0.005, axis * -0.005, turned, false},
+      {"leaving by a hundredth", axis * -19.995, axis * -20.005, turned, false},
+  };
+  for (const auto& [name, from, to, endAxis, touches] : cases) {
+    for (double y = -1; y <= 1; y += 0.125) {
+      const Vektor corner = across.Cross(axis) * y;
+      const Vektor corners[] = {corner, corner + across * 0.5, corner + across.Cross(axis) * 0.5};
+      const Bewegung motion(from, axis, to, endAxis);
+      EXPECT_EQ(!tube.KollisionsIntervalle(motion, corners).empty(), touches) << name << " at " << y;
+      EXPECT_EQ(!tube.KollisionsIntervalle(motion, {corners, 1}).empty(), touches) << name << " at " << y;
+    }
+  }
+}
+
 TEST(HohlWerkzeug, RefusesPairsThatDoNotFit) {
   const Zylinder_hoch cylinder(20, 6, 0), wide(20, 7, 0), low(19, 5, 0);
   EXPECT_NO_THROW(HohlWerkzeug(cylinder, cylinder));
