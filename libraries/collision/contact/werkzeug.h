@@ -61,8 +61,8 @@ class KR_EXPORT Werkzeug {
 
  protected:
   // The middle height is where a line parallel to the axis is measured if all heights are equally near.
-  Werkzeug(double huellradius, double middleHeight)
-      : huellradius_(huellradius), middleHeight_(middleHeight) {}
+  // Dimensions that are not finite raise WerkzeugFehler: they show in the radius.
+  Werkzeug(double huellradius, double middleHeight);
   Werkzeug(const Werkzeug&) = default;
   Werkzeug& operator=(const Werkzeug&) = delete;
 
