@@ -12,6 +12,7 @@
 #include "collision/contact/kreisscheibe.h"
 #include "collision/contact/kugel.h"
 #include "collision/contact/punkt.h"
+#include "collision/contact/torus.h"
 
 namespace {
 
@@ -103,6 +104,37 @@ TEST(Bewegung, PassesAWallInFewSteps) {
   };
   EXPECT_FALSE(turn({1, 0, 0}));
   EXPECT_TRUE(turn(Vektor(1, 0.001, 0).Normalized()));
+}
+
+// Finishing: the tool leans over while it slides across a surface, closer to it than a thousandth.
+TEST(Bewegung, SlidesOverASurfaceInFewSteps) {
+  const Kugel ball(5, 0);
+  const Zylinder_hoch shank(30, 5, 0);
+  const Torus bull(4, 2, 0);
+  for (const Werkzeug* element : {(const Werkzeug*)&ball, (const Werkzeug*)&shank, (const Werkzeug*)&bull}) {
+    const auto standAt = [&](double x, double lean) -> std::pair<Vektor, Vektor> {
+      return {{x, 0, element->Reichweite({-std::cos(lean), std::sin(lean)}) + 1e-5},
+              {std::sin(lean), 0, std::cos(lean)}};
+    };
+    const auto [start, startAxis] = standAt(0, 0.4);
+    const auto [end, endAxis] = standAt(0.5, 0.402);
+    const Bewegung motion(start, startAxis, end, endAxis);
+    int calls = 0;
+    for (double x = -8; x < 8; x += 0.25) {
+      Zaehler counter(Dreieck({x, -0.5, 0}, {x + 0.5, -0.5, 0}, {x, 0.5, 0}));
+      EXPECT_FALSE(motion.KollisionsIntervall(*element, counter)) << x;
+      calls += counter.count;
+    }
+    EXPECT_LT(calls, 200);
+  }
+}
+
+TEST(Bewegung, EndsOnAnEndlessWay) {
+  Punkt point({0.3, 0, 0});
+  const auto interval =
+      Bewegung({-1e12, 0, 0}, {0, 0, 1}, {1e13, 0, 0}, {0, 0, 1}).KollisionsIntervall(Kugel(1, -1), point);
+  ASSERT_TRUE(interval);
+  EXPECT_NEAR(interval->first, 1 / 11.0, 1e-12);
 }
 
 TEST(Bewegung, FindsWhenAPointPassesAHeight) {
