@@ -80,7 +80,10 @@ class Offsetter {
   std::vector<krOffsetChain> Offset(const std::vector<bool>& halfEdges, double reach) const {
     const double size = std::abs(distance_);
     std::vector<krOffsetPath> paths = GetOffsetPaths(graph_, halfEdges, size, tolerance_);
-    const std::vector<uint32_t> loneVertices = FindLoneVertices();
+    // A loop that encloses nothing is as good as a point.
+    KeepOnOffsetSide(paths, [](const krOffsetPath& path) { return path.flatLoopVertex; });
+    std::vector<uint32_t> loneVertices = graph_.GetIsolatedVertices();
+    KeepOnOffsetSide(loneVertices, [](uint32_t vertex) { return vertex; });
     for (const uint32_t vertex : loneVertices) paths.push_back(MakePointCircle(graph_, vertex, size));
     const auto clearPositions = FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_));
     return ConnectClearParts(paths, clearPositions, tolerance_, reach * tolerance_);
@@ -103,16 +106,17 @@ class Offsetter {
         tolerance_(GetNumericTolerance(distance, scale_)),
         graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_) {}
 
-  // Points of the input on the side where the offset goes.
-  std::vector<uint32_t> FindLoneVertices() const {
-    std::vector<uint32_t> vertices = graph_.GetIsolatedVertices();
-    if (vertices.empty()) return vertices;
+  // Takes away what lies on the side that the offset comes from.
+  template <class Item, class GetVertex>
+  void KeepOnOffsetSide(std::vector<Item>& items, const GetVertex& getVertex) const {
+    const auto needsTest = [&](const Item& item) { return getVertex(item) != kNoVertex; };
+    if (std::none_of(items.begin(), items.end(), needsTest)) return;
     const krPointLocator locator = graph_.CreateLocator();
     const PointLocation wanted = distance_ > 0 ? PointLocation::Outside : PointLocation::Inside;
-    std::erase_if(vertices, [&](uint32_t vertex) {
-      return locator.GetPointLocation(graph_.GetPoints()[vertex], tolerance_) != wanted;
+    std::erase_if(items, [&](const Item& item) {
+      return needsTest(item) &&
+             locator.GetPointLocation(graph_.GetPoints()[getVertex(item)], tolerance_) != wanted;
     });
-    return vertices;
   }
 
   static void Reverse(krOffsetChain& chain) {

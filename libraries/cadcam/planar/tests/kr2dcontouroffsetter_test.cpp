@@ -296,5 +296,45 @@ TEST(Offset, IsRightForRandomContours) {
   }
 }
 
+// The square always keeps its other corners. What only goes out and comes back has offsets on both sides, on
+// the side where the offset goes, and none on the other.
+TEST(OffsetVariant, KnowsOnWhichSideDeadEndsLie) {
+  const auto makeSquare = [](std::vector<Vertex> atCorner) {
+    atCorner.insert(atCorner.end(), {{10, 0}, {10, 10}, {0, 10}, {0, 0}});
+    return Contours{MakeContour(atCorner)};
+  };
+  const double round = 140 + kPi;
+  const struct {
+    const char* name;
+    Contours input;
+    double distance;
+    size_t loops;
+    double area;
+  } cases[] = {
+      {"inwards", makeSquare({}), 1, 1, 64},
+      {"outwards", makeSquare({}), -1, 1, round},
+      {"slit outside, inwards", makeSquare({{10, 0}, {10, -5}}), 1, 1, 64},
+      {"slit outside, outwards", makeSquare({{10, 0}, {10, -5}}), -1, 1, round + 2 * 5 - 1 + kPi / 4},
+      {"two slits outside, inwards", makeSquare({{10, 0}, {10, -5}, {10, 0}, {15, 0}}), 1, 1, 64},
+      {"slit inside, inwards", makeSquare({{10, 0}, {5, 5}}), 1, 1, 64 - (8 * std::sqrt(2) - 1 + kPi / 2)},
+      {"slit inside, outwards", makeSquare({{10, 0}, {5, 5}}), -1, 1, round},
+      {"only a slit, inwards", {MakeContour({{0, 0}, {10, 0}})}, 1, 0, 0},
+      {"only a slit, outwards", {MakeContour({{0, 0}, {10, 0}})}, -1, 1, 20 + kPi},
+      {"triangle and slit, there and back",
+       {MakeContour({{10, 0}, {0, 0}, {10, 0}, {0, 10}, {0, 0}, {-5, 0}, {0, 0}, {0, 10}})},
+       1,
+       2,
+       50 * std::pow(1 - 1 / (10 - std::sqrt(50)), 2) - (50 + 20 + std::sqrt(200) + kPi + 9 + kPi / 4)},
+      {"slit apart, inwards", {makeSquare({})[0], MakeContour({{4, 5}, {6, 5}})}, 1, 2, 64 - 4 - kPi},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const Contours result = OffsetVariant(row.input, row.distance);
+    EXPECT_EQ(result.size(), row.loops);
+    EXPECT_NEAR(GetArea(result), row.area, 1e-6);
+    for (const Contour& contour : result) EXPECT_TRUE(contour.IsClosed());
+  }
+}
+
 }  // namespace
 }  // namespace cadcam
