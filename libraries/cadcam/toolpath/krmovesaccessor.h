@@ -57,7 +57,9 @@ class KR_EXPORT krMovesAccessor {
 
   krMovesAccessor() = default;
   krMovesAccessor(const krMovesAccessor&) = default;
+  krMovesAccessor(krMovesAccessor&&) = default;
   krMovesAccessor& operator=(const krMovesAccessor&) = default;
+  krMovesAccessor& operator=(krMovesAccessor&&) = default;
   virtual ~krMovesAccessor() = default;
 
   Children& GetChildren() { return children_; }

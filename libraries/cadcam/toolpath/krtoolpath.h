@@ -33,6 +33,11 @@ struct krMoveGenericMarker {
 class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::krMeasurable {
  public:
   explicit krToolPath(measures::krUnitsFactory::Units units) : krMeasurable(units) {}
+  krToolPath(const krToolPath&) = default;
+  krToolPath(krToolPath&&) = default;
+  // Keeps the old toolpath whole when the copy fails.
+  krToolPath& operator=(const krToolPath& other) { return *this = krToolPath(other); }
+  krToolPath& operator=(krToolPath&&) = default;
 
   // Ends all positions in a toolpath that shares anything with others.
   void Scale(measures::krUnitsFactory::Units units, const double& factor) override;
