@@ -128,15 +128,17 @@ void krToolPath::Scale(measures::krUnitsFactory::Units, const double& factor) {
     return count > 1 && count > 1 + markers_.count(move) + reports_.byMove_.count(move);
   };
   if (!IsAnythingShared(*this, isMoveShared)) return ScaleInPlace(*this, factor);
+  *this = CloneScaled(factor);
+}
 
+krToolPath krToolPath::CloneScaled(double factor) const {
   ScalingCopier copier(factor);
-  Children passes = GetChildren();
-  for (auto& pass : passes) pass = copier.Copy(pass);
-  auto markers = copier.CopyData(markers_);
-  auto reports = copier.CopyData(reports_.byMove_);
-  GetChildren().swap(passes);
-  markers_.swap(markers);
-  reports_.byMove_.swap(reports);
+  krToolPath result(GetUnits());
+  result.GetChildren() = GetChildren();
+  for (auto& pass : result.GetChildren()) pass = copier.Copy(pass);
+  result.markers_ = copier.CopyData(markers_);
+  result.reports_.byMove_ = copier.CopyData(reports_.byMove_);
+  return result;
 }
 
 bool krToolPath::Collide() const {

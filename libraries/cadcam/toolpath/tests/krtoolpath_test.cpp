@@ -5,6 +5,8 @@
 #include <random>
 #include <sstream>
 
+#include "cadcam/toolpath/krtoolpathlayered.h"
+
 namespace cadcam {
 namespace {
 
@@ -183,6 +185,23 @@ TEST(krToolPath, ConversionLeavesOtherOwnersAlone) {
   EXPECT_TRUE(toolPath.HasGenericMarkers(twice));
   const auto& helix = static_cast<const krTPHelixFit&>(*GetLastSection(copy).GetChildren().back());
   EXPECT_NEAR(helix.GetHelix().GetRadius(), 25.4, 1e-12);
+}
+
+TEST(krToolpathLayered, CopiesShareNoMoves) {
+  krToolpathLayered source(krUnitsFactory::Inch), copy(krUnitsFactory::Metric);
+  krToolPath& layer = source.layers.emplace(L"top", krUnitsFactory::Inch).first->second;
+  for (int i = 1; i <= 3; ++i) layer.AddMove(MakeMove(i));
+  layer.AddGenericMarker(*std::next(layer.begin()), {7, 1});
+  copy = source;
+  copy = copy;
+  for (const Move& move : layer) move->SetPosition({});
+  layer.AddMove(MakeMove(4));
+
+  EXPECT_EQ(copy.units, krUnitsFactory::Inch);
+  ASSERT_EQ(copy.layers.count(L"top"), 1u);
+  const krToolPath& copied = copy.layers.at(L"top");
+  EXPECT_EQ(GetPositions(copied), (std::vector<double>{1, 2, 3}));
+  EXPECT_TRUE(copied.HasGenericMarkers(*std::next(copied.begin())));
 }
 
 TEST(krToolPath, MarkersAndReportsBelongToTheMoveObject) {
