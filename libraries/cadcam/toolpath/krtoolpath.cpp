@@ -99,14 +99,6 @@ void ScaleInPlace(krMovesAccessor<Child>& level, double factor) {
   for (auto& child : level.GetChildren()) ScaleInPlace(*child, factor);
 }
 
-template <class Data>
-void MoveKey(krMoveMap<Data>& map, const krAutoPointer<krCNCMove>& from, const krAutoPointer<krCNCMove>& to) {
-  auto entry = map.extract(from);
-  if (entry.empty()) return;
-  entry.key() = to;
-  map.insert(std::move(entry));
-}
-
 }  // namespace
 
 void krTPSlice::EnsureChild() {
@@ -147,13 +139,6 @@ bool krToolPath::Collide() const {
 
 size_t krToolPath::CountCollisions() const {
   return std::count_if(begin(), end(), Collides);
-}
-
-void krToolPath::ReplaceMove(const iterator& position, Move move) {
-  const Move old = *position;
-  krMovesAccessor::ReplaceMove(position, move);
-  MoveKey(markers_, old, move);
-  MoveKey(reports_.byMove_, old, move);
 }
 
 void krToolPath::AddGenericMarker(const Move& move, const krMoveGenericMarker& marker) {

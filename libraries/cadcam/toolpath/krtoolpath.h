@@ -50,9 +50,6 @@ class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::
   bool Collide() const;
   size_t CountCollisions() const;
 
-  // Puts another move in the place of the one at the position; it takes over the markers and reports.
-  void ReplaceMove(const iterator& position, Move move);
-
   // Markers in the order in which they were added. An empty pointer to a move raises.
   void AddGenericMarker(const Move& move, const krMoveGenericMarker& marker);
   bool HasGenericMarkers(const Move& move) const;

@@ -227,13 +227,6 @@ TEST(krToolPath, MarkersAndReportsBelongToTheMoveObject) {
   EXPECT_FALSE(reports.GetMoveReport(moves[9]).geodesic);
   EXPECT_TRUE(reports.GetMoveReport(moves[9]).layerTime->flag);
   EXPECT_THROW(reports.GetMoveReport(moves[0]), misc::krException);
-
-  const Move other = MakeMove(1);
-  toolPath.ReplaceMove(std::next(toolPath.begin(), 9), other);
-  EXPECT_EQ(std::next(toolPath.begin(), 9)->Get(), other.Get());
-  EXPECT_TRUE(toolPath.HasGenericMarkers(other));
-  EXPECT_TRUE(reports.HasMoveReport(other));
-  EXPECT_FALSE(reports.HasMoveReport(moves[9]));
 }
 
 TEST(krMoveAdaptiveRoughReport, TakesTwoDirections) {
