@@ -59,13 +59,13 @@ class PathBuilder {
       isNarrowBefore = joint == Joint::Narrow;
       side = next;
     }
-    return {std::move(pieces_), isClosed};
+    return {std::move(pieces_), isClosed, kNoVertex};
   }
 
   krOffsetPath BuildCircle(uint32_t vertex) {
     AddVertexJoin(vertex, 0, {1, 0}, {-1, 0});
     AddVertexJoin(vertex, 0, {-1, 0}, {1, 0});
-    return {std::move(pieces_), true};
+    return {std::move(pieces_), true, kNoVertex};
   }
 
  private:
@@ -269,25 +269,34 @@ class ClearanceFinder {
 
 std::vector<krOffsetPath> GetOffsetPaths(const Graph& graph, const std::vector<bool>& halfEdges,
                                          double distance, double tolerance) {
-  std::vector<bool> isContinued(halfEdges.size()), isVisited(halfEdges.size());
+  constexpr uint32_t kNoChain = 0;
+  std::vector<bool> isContinued(halfEdges.size());
   for (HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
     if (halfEdges[edge] && halfEdges[graph.GetNext(edge)]) isContinued[graph.GetNext(edge)] = true;
   }
   std::vector<krOffsetPath> paths;
   PathBuilder builder(graph, distance, tolerance);
   std::vector<HalfEdge> chain;
+  std::vector<uint32_t> chainNumbers(halfEdges.size(), kNoChain);
+  uint32_t number = kNoChain;
   // Open chains are followed from their starts; what is left then are loops.
   for (const bool isClosed : {false, true}) {
     for (HalfEdge first = 0; first < halfEdges.size(); ++first) {
-      if (!halfEdges[first] || isVisited[first] || isContinued[first] != isClosed) continue;
+      if (!halfEdges[first] || chainNumbers[first] != kNoChain || isContinued[first] != isClosed) continue;
       chain.clear();
-      for (HalfEdge edge = first; halfEdges[edge] && !isVisited[edge]; edge = graph.GetNext(edge)) {
-        isVisited[edge] = true;
+      ++number;
+      for (HalfEdge edge = first; halfEdges[edge] && chainNumbers[edge] == kNoChain;
+           edge = graph.GetNext(edge)) {
+        chainNumbers[edge] = number;
         chain.push_back(edge);
       }
-      // A chain that only goes out and back belongs to a slit on the other side of its contour.
-      const bool isDeadEnd = !isClosed && chain.back() == Graph::GetOpposite(chain.front());
-      if (!isDeadEnd) paths.push_back(builder.Build(chain, isClosed));
+      const bool isFlat = std::all_of(chain.begin(), chain.end(), [&](HalfEdge edge) {
+        return chainNumbers[Graph::GetOpposite(edge)] == number;
+      });
+      // An open chain that comes back all the way belongs to slits on the other side of a contour.
+      if (isFlat && !isClosed) continue;
+      paths.push_back(builder.Build(chain, isClosed));
+      if (isFlat) paths.back().flatLoopVertex = graph.GetStart(first);
     }
   }
   return paths;

@@ -29,6 +29,9 @@ using krChordIntervals = boost::container::small_vector<double, 2>;
 struct krOffsetPath {
   std::vector<kr2dContourGraphOffsetGeometry> pieces;
   bool isClosed;
+  // One of the vertices that the path goes round if these curves enclose nothing, as they go out and come
+  // back the same way; otherwise kNoVertex.
+  uint32_t flatLoopVertex;
 };
 
 // Offsets to the left, as if a disc rolled along each chain of the given half-edges. Around vertices where

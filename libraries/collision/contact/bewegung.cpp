@@ -13,14 +13,6 @@ namespace {
 constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
-// The smallest positive root of speed * t + curvature * t^2 = distance.
-double solveWay(double speed, double curvature, double distance) {
-  const double root = std::sqrt(speed * speed + 4 * curvature * distance);
-  const double divisor = speed + root;
-  if (speed > 0) return 2 * distance / divisor;
-  return curvature > 0 ? (root - speed) / (2 * curvature) : kNever;
-}
-
 }  // namespace
 
 Bewegung::Bewegung(const Vektor& start, const Vektor& startAxis, const Vektor& end, const Vektor& endAxis)
@@ -41,35 +33,49 @@ Tippunkt Bewegung::TippunktBei(double t) const {
 }
 
 // The element lies behind a plane with the contact's normal. Whatever it does, it can't touch before it has
-// pushed this plane over the distance. How fast it does so now follows from its reach in the direction in
-// which turning moves its points along the normal; and no point's speed along the normal changes faster than
-// that of the farthest one.
-double Bewegung::GetSafeStep(const Kontakt& kontakt, const Tippunkt& tip, const Werkzeug& element,
-                             double sense) const {
-  const double distance = kontakt.abstand, radius = element.GetHuellradius();
-  const double forward = sense * kontakt.normale.Dot(way_);
-  const Vektor lever = richtungInWerkzeug(tip, kontakt.normale.Cross(pivot_)) * sense;
-  const double speed = forward + angle_ * element.Reichweite({lever.z, vecLen2(lever)});
-  const double curvature = 0.5 * angle_ * angle_ * radius * lever.Length();
-  return std::max(solveWay(speed, curvature, distance), solveWay(forward + angle_ * radius, 0, distance));
+// pushed this plane over the distance. How far it has pushed it after a step, its support point tells. In
+// between, no point's speed along the normal falls faster than the bend allows: the push plus half the bend
+// times the squared time is a convex function, and below its chord.
+double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element) const {
+  const Vektor& normal = kontakt.normale;
+  const double distance = kontakt.abstand, sense = range < 0 ? -1 : 1;
+  if (angle_ == 0) {
+    const double speed = sense * normal.Dot(way_);
+    return speed > 0 ? distance / speed : kNever;
+  }
+  const auto reachAt = [&](double time) {
+    const Vektor axis = GetAxis(time);
+    return element.Reichweite({normal.Dot(axis), normal.Cross(axis).Length()});
+  };
+  const double reach = reachAt(t);
+  const double bend = angle_ * angle_ * element.GetHuellradius() * normal.Cross(pivot_).Length();
+  double trial = std::min(std::abs(range), std::sqrt(8 * distance / bend)), safe = 0;
+  for (int i = 0; i < 3; ++i) {
+    const double push = sense * trial * normal.Dot(way_) + reachAt(t + sense * trial) - reach;
+    const double slope = push / trial + bend * trial / 2;  // of the chord
+    const double discriminant = slope * slope - 2 * bend * distance;
+    const double step =
+        slope > 0 && discriminant >= 0 ? 2 * distance / (slope + std::sqrt(discriminant)) : kNever;
+    if (step >= trial) return std::max(safe, trial < std::abs(range) ? trial : kNever);
+    safe = std::max(safe, step);
+    trial = 1.5 * safe;
+  }
+  return safe;
 }
 
 std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug& element, Simplex& simplex,
                                                                  double from, double to) const {
   struct Moment {
     double t;
-    Tippunkt tip;
     Kontakt kontakt;
     bool IsFree() const { return kontakt.abstand > kTouch; }
   };
-  const auto at = [&](double t) {
-    const Tippunkt tip = TippunktBei(t);
-    return Moment{t, tip, simplex.AbstandWerkzeug(tip, element)};
-  };
+  const auto at = [&](double t) { return Moment{t, simplex.AbstandWerkzeug(TippunktBei(t), element)}; };
   // Steps towards a contact never pass it, so that it is met from outside.
   const auto approach = [&](Moment moment, double end, double sense) -> std::optional<double> {
     while (moment.IsFree()) {
-      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.tip, element, sense);
+      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.t, end - moment.t, element);
+      if (next == moment.t) break;  // on a way so long that its digits end before the touch
       if (!((end - next) * sense >= 0)) return std::nullopt;
       moment = at(next);
     }
@@ -79,7 +85,7 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   const Moment last = at(to);
   double end = to;
   if (last.IsFree()) {
-    end -= GetSafeStep(last.kontakt, last.tip, element, -1);
+    end -= GetSafeStep(last.kontakt, to, from - to, element);
     if (!(end >= from)) return std::nullopt;
   }
   const std::optional<double> first = approach(at(from), end, 1);

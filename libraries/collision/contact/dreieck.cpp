@@ -43,7 +43,7 @@ Kontakt Dreieck::AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) {
 }
 
 double Dreieck::AbstandPunkt(const Vektor& point) const {
-  const auto isInside = [&](int i) { return GetEdgeNormal(i).Dot(point - points_[i]) > -kLaenge; };
+  const auto isInside = [&](int i) { return GetEdgeNormal(i).Dot(point - points_[i]) >= 0; };
   if (isInside(0) && isInside(1) && isInside(2)) return std::abs(normal_.Dot(point - points_[0]));
   const auto toEdge = [&](int i) { return distPointToSegment(points_[i], edges_[i], point); };
   return std::min({toEdge(0), toEdge(1), toEdge(2)});

@@ -28,19 +28,19 @@ Kegelstumpf::Kegelstumpf(double hoehe, double r_unten, double r_oben, double z_u
       steigung_((r_oben - r_unten) / hoehe),
       z_mitte_(z_unten + hoehe / 2),
       mantellaenge_(std::hypot(hoehe, r_oben - r_unten)),
-      mantelrichtung_((oben_ - unten_) * (1 / mantellaenge_)),
+      mantelrichtung_(Profilpunkt{hoehe, r_oben - r_unten} * (1 / mantellaenge_)),
       mantelnormale_{-mantelrichtung_.r, mantelrichtung_.z},
       halbierende_unten_(getBottomSlope(steigung_), unten_),
       halbierende_oben_(-1 / halbierende_unten_.slope, oben_) {
-  require(hoehe >= kLaenge && r_unten >= kLaenge && r_oben >= kLaenge && std::isfinite(GetHuellradius()));
+  require(hoehe >= kLaenge && r_unten >= kLaenge && r_oben >= kLaenge);
 }
 
 double Kegelstumpf::RadiusInHoehe(double z) const {
   return z < unten_.z || z > oben_.z ? 0 : unten_.r + (z - unten_.z) * steigung_;
 }
 
-double Kegelstumpf::Reichweite(Profilpunkt direction) const {
-  return std::max(direction.Dot(unten_), direction.Dot(oben_));
+Profilpunkt Kegelstumpf::Stuetzpunkt(Profilpunkt direction) const {
+  return direction.Dot(oben_ - unten_) > 0 ? oben_ : unten_;
 }
 
 Profillage Kegelstumpf::LageAufHalbierender(Profilpunkt point, bool isTop) const {
@@ -85,6 +85,14 @@ Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
   // side comes nearest at the wider end.
   bool isTop = steigung_ > 0, isInside = false;
   const double excess = curve.k - steigung_ * steigung_;
+  if (steigung_ != 0 && curve.r0 < kLaenge && std::abs(excess) < 2 * kLaenge * std::abs(steigung_)) {
+    // A line along the side: of all its points that are equally near, one that no face is nearer to.
+    const double z = isTop ? std::max(z_mitte_, halbierende_oben_.GetAxisHeight())
+                           : std::min(z_mitte_, halbierende_unten_.GetAxisHeight());
+    const double radius = steigung_ * (z - curve.GetPoint(curve.h0).z);
+    const double outside = mantelnormale_.Dot(Profilpunkt{z, radius} - unten_);
+    if (radius >= 0) return answer(curve.GetHeight(z + mantelnormale_.z * std::max(0.0, outside)));
+  }
   if (steigung_ == 0 || excess > 0) {
     const double height =
         steigung_ == 0 ? curve.h0 : curve.h0 + steigung_ * curve.r0 / std::sqrt(curve.k * excess);
@@ -114,7 +122,8 @@ Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
   const Halbierende& border = isTop ? halbierende_oben_ : halbierende_unten_;
   double heights[2];
   const int count = profileLineIntersect(curve, border.slope, border.intercept, heights);
-  if (count == 0) throw WerkzeugFehler();
+  // The curve comes in through the face: without a crossing the element is too thin to have a depth.
+  if (count == 0) return answer(curve.GetHeight(rim.z));
   const double height = isTop ? heights[0] : heights[count - 1];
   return {height, LageAufHalbierender(curve.GetPoint(height), isTop)};
 }

@@ -11,7 +11,7 @@ namespace prof {
 class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
  public:
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   // A height or radius below 1e-9 raises WerkzeugFehler.
@@ -29,6 +29,7 @@ class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
         : slope(slope), intercept(start.r - slope * start.z), cosine(1 / std::sqrt(1 + slope * slope)) {}
     double slope, intercept, cosine;
     double GetRadius(double z) const { return slope * z + intercept; }
+    double GetAxisHeight() const { return -intercept / slope; }
     // Positive on the outer side.
     double GetDistance(Profilpunkt p) const { return (p.r - GetRadius(p.z)) * cosine; }
   };

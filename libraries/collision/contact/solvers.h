@@ -1,7 +1,9 @@
 // Real roots of polynomials in closed form, and the bracketed search for what has none.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 #include <span>
 
 #include "collision/contact/fehler.h"
@@ -21,13 +23,14 @@ int quartsolve(double a, double b, double c, double d, double e, double (&roots)
 double newtonRefine(std::span<const double> coefficients, double x, int maxIter);
 
 // The root of f between a and b, where its values fa and fb differ in sign: regula falsi with the Pegasus
-// rule. Ends when |f| or the bracket is small enough. A search that does not end, as after a NaN, is a
-// WerkzeugFehler.
+// rule. Ends when |f| or the bracket is small enough, or as small as rounding lets it become. A search that
+// does not end, as after a NaN, is a WerkzeugFehler.
 template <class Function>
 double pegasus(const Function& f, double a, double fa, double b, double fb, double widthTolerance,
                double valueTolerance) {
   for (int step = 0; step < 200; ++step) {
-    if (std::abs(fb) <= valueTolerance || std::abs(b - a) <= widthTolerance) return b;
+    const double rounding = 4 * std::numeric_limits<double>::epsilon() * std::abs(b);
+    if (std::abs(fb) <= valueTolerance || std::abs(b - a) <= std::max(widthTolerance, rounding)) return b;
     const double x = b - (b - a) * fb / (fb - fa);
     const double fx = f(x);
     if (fx * fb > 0) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "collision/contact/fehler.h"
+
 namespace prof {
 
 namespace {
@@ -51,6 +53,11 @@ bool testEdge(const Profillage& lage, const Halbebene& plane, const Vektor& edge
 }
 
 }  // namespace
+
+Werkzeug::Werkzeug(double huellradius, double middleHeight)
+    : huellradius_(huellradius), middleHeight_(middleHeight) {
+  if (!std::isfinite(huellradius)) throw WerkzeugFehler();
+}
 
 Werkzeug::Punktkontakt Werkzeug::AbstandPunkt(const Vektor& point, const Vektor& arriving,
                                               const Vektor& leaving) const {

@@ -27,7 +27,7 @@ void expectAgreement(const prof::Werkzeug& element, const Form& form) {
 }
 
 TEST(Kegelstumpf, CylindersAgreeWithTheOracle) {
-  for (const Form& form : {Form{2, 1.5, 1.5, 0}, {1, 5, 5, -0.5}, {4, 2, 2, 0}}) {
+  for (const Form& form : {Form{2, 1.5, 1.5, 0}, {1, 5, 5, -0.5}, {4, 2, 2, 0}, {2e-9, 2, 2, 16}}) {
     expectAgreement(prof::Zylinder_flach(form.height, form.bottomRadius, form.z), form);
   }
   for (const Form& form : {Form{5, 1, 1, -1}, {8, 1.5, 1.5, 0}, {80, 12.5, 12.5, 0}}) {
@@ -36,7 +36,7 @@ TEST(Kegelstumpf, CylindersAgreeWithTheOracle) {
 }
 
 TEST(Kegelstumpf, ConesAgreeWithTheOracle) {
-  for (const Form& form : {Form{2, 3, 4, 0}, {4, 1, 4, -2}, {1, 0.5, 60, 0}}) {
+  for (const Form& form : {Form{2, 3, 4, 0}, {4, 1, 4, -2}, {1, 0.5, 60, 0}, {3e-8, 0.5, 50, 0}}) {
     expectAgreement(prof::Konus_links_flach(form.height, form.bottomRadius, form.topRadius, form.z), form);
     const Form mirrored{form.height, form.topRadius, form.bottomRadius, form.z};
     expectAgreement(prof::Konus_rechts_flach(form.height, form.topRadius, form.bottomRadius, form.z),

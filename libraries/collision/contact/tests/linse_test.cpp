@@ -39,6 +39,7 @@ TEST(Linse, RefusesOtherForms) {
   EXPECT_THROW(prof::Linse(5, 4, 0), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Linse(0, 4, 0), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Linse(NAN, 4, 0), prof::WerkzeugFehler);
+  EXPECT_THROW(prof::Linse(2, 4, INFINITY), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Linse_flach(2, 3.9, 1, 0), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Linse_flach(2, 6, -0.1, 0), prof::WerkzeugFehler);
   EXPECT_NO_THROW(prof::Linse_flach(2, 4, 1, 0));

@@ -19,7 +19,9 @@ double cross(Profilpunkt a, Profilpunkt b) {
 }
 
 bool isOnArc(const Profilstueck& arc, Profilpunkt direction) {
-  return cross(arc.from - arc.centre, direction) >= -1e-12 && cross(direction, arc.to - arc.centre) >= -1e-12;
+  const Profilpunkt from = arc.from - arc.centre, to = arc.to - arc.centre;
+  const double slack = 1e-12 * std::max(1.0, from.Length() * direction.Length());
+  return cross(from, direction) >= -slack && cross(direction, to) >= -slack;
 }
 
 double distanceToPiece(const Profilstueck& piece, Profilpunkt p) {

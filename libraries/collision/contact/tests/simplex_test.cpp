@@ -74,6 +74,8 @@ TEST(Simplex, MeasuresToAPoint) {
       EXPECT_NEAR(triangle.AbstandPunkt(p), bruteForce(p), 1e-7) << x << " " << y;
     }
   }
+  const prof::Dreieck needle({0, 0, 0}, {1000, 1e-4, 0}, {1000, -1e-4, 0});
+  EXPECT_DOUBLE_EQ(needle.AbstandPunkt({-0.001, 0, 0}), 0.001);
   EXPECT_DOUBLE_EQ(prof::Kante(a, b).AbstandPunkt({2, 0, 1}), 1);
   EXPECT_DOUBLE_EQ(prof::Kante(a, b).AbstandPunkt({-2, 0, 0}), 2);
   EXPECT_DOUBLE_EQ(prof::Punkt(b).AbstandPunkt({4, 3, 4}), 5);

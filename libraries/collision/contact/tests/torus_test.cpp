@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "collision/contact/dreieck.h"
 #include "collision/contact/fehler.h"
 #include "collision/contact/tests/orakel.h"
 
@@ -21,10 +22,20 @@ TEST(Torus, AgreesWithTheOracle) {
   }
 }
 
+// So far from the origin the digits end before the tolerance of the search does.
+TEST(Torus, MeasuresLargeElements) {
+  const prof::Torus torus(0.5, 1912, 6);
+  prof::Dreieck triangle({3592.0093266977146, 10604.652838815342, 662.17381083661348},
+                         {10593.997425181853, 12448.081807497163, 8202.4953170625886},
+                         {-1040.5713977022369, 2681.5235687408076, -6055.1216155917809});
+  EXPECT_NO_THROW(triangle.AbstandWerkzeug({}, torus));
+}
+
 TEST(Torus, RefusesRadii) {
   EXPECT_THROW(prof::Torus(4, 0, 0), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Torus(-1, 1, 0), prof::WerkzeugFehler);
   EXPECT_THROW(prof::Torus(NAN, 1, 0), prof::WerkzeugFehler);
+  EXPECT_THROW(prof::Torus(4, 1, NAN), prof::WerkzeugFehler);
 }
 
 }  // namespace
