@@ -150,7 +150,8 @@ void ReplaceShortCurves(krOffsetChain& chain, double tolerance) {
   curves = std::move(result);
 }
 
-// Gives a curve other ends nearby. An arc keeps its middle, and its circle as far as rounding allows.
+// Gives a curve other ends nearby. An arc keeps its middle, and its circle as far as rounding allows. One so
+// short or flat that the ends say nothing about its circle becomes a line.
 void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
   const double moved = std::max(Distance(curve.start, start), Distance(curve.end, end));
   if (moved == 0) return;
@@ -159,8 +160,12 @@ void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
   curve.end = end;
   const double scale = GetLargestCoordinate(curve.center) + curve.radius;
   if (curve.IsLine() || moved <= 1e-13 * scale) return;
-  if (!GetCircleThroughPoints(start, middle, end, curve.center, curve.radius))
+  const Point chord = end - start;
+  const bool isOnOwnSide = chord.Cross(middle - start) * curve.GetSign() < 0;
+  if (!isOnOwnSide || chord.Length() <= 4 * moved ||
+      !GetCircleThroughPoints(start, middle, end, curve.center, curve.radius)) {
     curve.turn = krMonotoneCurve::Turn::None;
+  }
 }
 
 // Makes neighbours meet exactly: lines take over the ends of arcs, others meet halfway.
