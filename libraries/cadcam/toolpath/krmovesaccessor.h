@@ -93,10 +93,6 @@ class KR_EXPORT krMovesAccessor {
     result.inner_ = (*result.child_)->InsertMove(result.inner_, std::move(move));
     return result;
   }
-  // Puts another move in the place of the one at the position.
-  void ReplaceMove(const iterator& position, Move move) {
-    (*position.child_)->ReplaceMove(position.inner_, std::move(move));
-  }
 
  protected:
   // Makes sure that a move can be appended to the last child.

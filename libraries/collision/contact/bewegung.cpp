@@ -13,6 +13,24 @@ namespace {
 constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
+// How far a motion may go, at most over the range, before a push that grows from 0 can have reached the
+// distance; infinity stands for all of the range. The bend limits how fast the push's speed falls: the push
+// plus half the bend times the squared step is a convex function of the step, and below its chord.
+template <class Push>
+double findStep(const Push& pushAfter, double bend, double distance, double range) {
+  double trial = std::min(range, std::sqrt(8 * distance / bend)), safe = 0;
+  for (int i = 0; i < 3; ++i) {
+    const double slope = pushAfter(trial) / trial + bend * trial / 2;  // of the chord
+    const double discriminant = slope * slope - 2 * bend * distance;
+    const double step =
+        slope > 0 && discriminant >= 0 ? 2 * distance / (slope + std::sqrt(discriminant)) : kNever;
+    if (step >= trial) return trial < range ? std::max(safe, trial) : kNever;
+    safe = std::max(safe, step);
+    trial = 1.5 * safe;
+  }
+  return safe;
+}
+
 }  // namespace
 
 Bewegung::Bewegung(const Vektor& start, const Vektor& startAxis, const Vektor& end, const Vektor& endAxis)
@@ -32,35 +50,54 @@ Tippunkt Bewegung::TippunktBei(double t) const {
   return {start_ + way_ * t, GetAxis(t)};
 }
 
-// The element lies behind a plane with the contact's normal. Whatever it does, it can't touch before it has
-// pushed this plane over the distance. How far it has pushed it after a step, its support point tells. In
-// between, no point's speed along the normal falls faster than the bend allows: the push plus half the bend
-// times the squared time is a convex function, and below its chord.
-double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element) const {
+// A plane with the contact's normal separates the element from the piece of the mesh. Either it stands still
+// and the element has to push it over the distance, or it moves with the element and meets the piece's
+// corners. The one serves for large pieces, the other for those under a face that only its far rim pushes
+// away.
+double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
+                             Ecken corners) const {
   const Vektor& normal = kontakt.normale;
-  const double distance = kontakt.abstand, sense = range < 0 ? -1 : 1;
+  const double sense = range < 0 ? -1 : 1;
   if (angle_ == 0) {
     const double speed = sense * normal.Dot(way_);
-    return speed > 0 ? distance / speed : kNever;
+    return speed > 0 ? kontakt.abstand / speed : kNever;
   }
+  const double anyway = kontakt.abstand / (way_.Length() + angle_ * element.GetHuellradius());
+  if (anyway > std::abs(range)) return kNever;
+  const Vektor sideways = pivot_.Cross(normal);
+  const double tilt = sideways.Length();
+
   const auto reachAt = [&](double time) {
     const Vektor axis = GetAxis(time);
     return element.Reichweite({normal.Dot(axis), normal.Cross(axis).Length()});
   };
-  const double reach = reachAt(t);
-  const double bend = angle_ * angle_ * element.GetHuellradius() * normal.Cross(pivot_).Length();
-  double trial = std::min(std::abs(range), std::sqrt(8 * distance / bend)), safe = 0;
-  for (int i = 0; i < 3; ++i) {
-    const double push = sense * trial * normal.Dot(way_) + reachAt(t + sense * trial) - reach;
-    const double slope = push / trial + bend * trial / 2;  // of the chord
-    const double discriminant = slope * slope - 2 * bend * distance;
-    const double step =
-        slope > 0 && discriminant >= 0 ? 2 * distance / (slope + std::sqrt(discriminant)) : kNever;
-    if (step >= trial) return std::max(safe, trial < std::abs(range) ? trial : kNever);
-    safe = std::max(safe, step);
-    trial = 1.5 * safe;
+  const Vektor along = pivot_ * pivot_.Dot(normal), upright = normal - along;
+  const auto meetAt = [&](double step) {
+    const double turn = sense * step * angle_;
+    const Vektor turned = along + upright * std::cos(turn) + sideways * std::sin(turn);
+    const Vektor origin = start_ + way_ * (t + sense * step);
+    double nearest = -HUGE_VAL;
+    for (const Vektor& corner : corners) nearest = std::max(nearest, turned.Dot(origin - corner));
+    return nearest;
+  };
+  const double reach = reachAt(t), meet = meetAt(0);
+  // Of bodies that all but touch the normal may be rounding, and the plane leaves less room than there is.
+  const double distance = -meet - reach;
+  if (distance < kontakt.abstand / 2) return anyway;
+  const double standing = findStep(
+      [&](double step) { return sense * step * normal.Dot(way_) + reachAt(t + sense * step) - reach; },
+      angle_ * angle_ * element.GetHuellradius() * tilt, distance, std::abs(range));
+  if (standing == kNever) return standing;
+
+  const double slip = way_.Cross(pivot_).Length();
+  double lever = 0;
+  for (const Vektor& corner : corners) {
+    lever = std::max(lever, (corner - start_ - way_ * t).Cross(pivot_).Length());
   }
-  return safe;
+  lever += slip * std::abs(range);
+  const double moving = findStep([&](double step) { return meetAt(step) - meet; },
+                                 angle_ * tilt * (angle_ * lever + 2 * slip), distance, std::abs(range));
+  return std::max(standing, moving);
 }
 
 std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug& element, Simplex& simplex,
@@ -74,7 +111,8 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   // Steps towards a contact never pass it, so that it is met from outside.
   const auto approach = [&](Moment moment, double end, double sense) -> std::optional<double> {
     while (moment.IsFree()) {
-      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.t, end - moment.t, element);
+      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.t, end - moment.t, element,
+                                                         simplex.GetEcken());
       if (next == moment.t) break;  // on a way so long that its digits end before the touch
       if (!((end - next) * sense >= 0)) return std::nullopt;
       moment = at(next);
@@ -85,7 +123,7 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   const Moment last = at(to);
   double end = to;
   if (last.IsFree()) {
-    end -= GetSafeStep(last.kontakt, to, from - to, element);
+    end -= GetSafeStep(last.kontakt, to, from - to, element, simplex.GetEcken());
     if (!(end >= from)) return std::nullopt;
   }
   const std::optional<double> first = approach(at(from), end, 1);
@@ -101,9 +139,10 @@ std::vector<double> Bewegung::HoehenDurchgaenge(const Vektor& point, double heig
     const Vektor axis = GetAxis(t);
     return angle_ * pivot_.Cross(axis).Dot(point - start_ - way_ * t) - axis.Dot(way_);
   };
-  const double farthest =
-      std::max(Distance(point, start_ + way_ * from), Distance(point, start_ + way_ * to));
-  const double bend = angle_ * (angle_ * farthest + 2 * way_.Length());  // no second derivative is larger
+  // No second derivative is larger. What lies along the pivot takes no part in the turn.
+  const auto leverAt = [&](double t) { return (point - start_ - way_ * t).Cross(pivot_).Length(); };
+  const double bend =
+      angle_ * (angle_ * std::max(leverAt(from), leverAt(to)) + 2 * way_.Cross(pivot_).Length());
 
   std::vector<double> crossings;
   const auto search = [&](const auto& self, double low, double atLow, double high, double atHigh) -> void {

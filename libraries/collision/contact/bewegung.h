@@ -34,7 +34,8 @@ class KR_EXPORT Bewegung {
   Vektor GetAxis(double t) const;
   // Over how much of the motion nothing can touch that is so far away at t. The range ahead is negative
   // backwards; infinity stands for all of it.
-  double GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element) const;
+  double GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
+                     Ecken corners) const;
 
   Vektor start_, way_;
   Vektor axis_, turned_, pivot_;  // the axis turns about the pivot, towards the turned one

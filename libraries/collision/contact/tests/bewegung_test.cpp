@@ -18,19 +18,21 @@ namespace {
 
 using namespace prof;
 
-// Counts how often the distance of a triangle is asked for.
+// Counts how often the distance of a piece of a mesh is asked for.
+template <class Art>
 class Zaehler : public Simplex {
  public:
-  explicit Zaehler(const Dreieck& triangle) : triangle_(triangle) {}
+  explicit Zaehler(const Art& simplex) : simplex_(simplex) {}
+  Ecken GetEcken() const override { return simplex_.GetEcken(); }
   Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) override {
     ++count;
-    return triangle_.AbstandWerkzeug(tip, element);
+    return simplex_.AbstandWerkzeug(tip, element);
   }
-  double AbstandPunkt(const Vektor& point) const override { return triangle_.AbstandPunkt(point); }
+  double AbstandPunkt(const Vektor& point) const override { return simplex_.AbstandPunkt(point); }
   int count = 0;
 
  private:
-  Dreieck triangle_;
+  Art simplex_;
 };
 
 class Zufall {
@@ -127,6 +129,15 @@ TEST(Bewegung, SlidesOverASurfaceInFewSteps) {
     }
     EXPECT_LT(calls, 200);
   }
+}
+
+// The far rim of the face sweeps through the height of the point below its middle, which it never touches.
+TEST(Bewegung, TiltsOverAPointInFewSteps) {
+  const Zylinder_hoch shank(30, 5, 0);
+  Zaehler point(Punkt({0, 0, -1e-6}));
+  const Bewegung motion({0, 0, 0}, {0, 0, 1}, {0, 0, 0}, {std::sin(0.3), 0, std::cos(0.3)});
+  EXPECT_FALSE(motion.KollisionsIntervall(shank, point));
+  EXPECT_LT(point.count, 20);
 }
 
 TEST(Bewegung, EndsOnAnEndlessWay) {
