@@ -1,6 +1,7 @@
 #include "cadcam/planar/kruniquepointsset.h"
 
 #include <algorithm>
+#include <bit>
 #include <boost/sort/spreadsort/spreadsort.hpp>
 #include <numeric>
 #include <tuple>
@@ -18,17 +19,21 @@ using Point = krTPoint2d<double>;
                           misc::krstring(L"cadcam::krUniquePointsSet<double>::") + function + L": " + text);
 }
 
+// An integer that grows with the number.
+uint64_t GetOrder(double value) {
+  const auto bits = std::bit_cast<uint64_t>(value), sign = uint64_t{1} << 63;
+  return (bits & sign) != 0 ? ~bits : bits | sign;
+}
+
 // The values that others merge into, ascending; ranks receives the position of each point's value in them.
 std::vector<double> MergeValues(const std::vector<Point>& points, double Point::*axis, double tolerance,
                                 std::vector<uint32_t>& ranks) {
   using Entry = std::pair<double, uint32_t>;
   std::vector<Entry> sorted(points.size());
   for (uint32_t i = 0; i < points.size(); ++i) sorted[i] = {points[i].*axis, i};
-  spreadsort::float_sort(
+  spreadsort::integer_sort(
       sorted.begin(), sorted.end(),
-      [](const Entry& entry, unsigned bits) {
-        return spreadsort::float_mem_cast<double, int64_t>(entry.first) >> bits;
-      },
+      [](const Entry& entry, unsigned bits) { return GetOrder(entry.first) >> bits; },
       [](const Entry& a, const Entry& b) { return a.first < b.first; });
   std::vector<double> values;
   ranks.resize(points.size());

@@ -40,6 +40,17 @@ TEST(krUniquePointsSet, MergesEachAxisForItself) {
   EXPECT_THROW(set.Insert({0, 0}, 0), misc::krException);
 }
 
+TEST(krUniquePointsSet, SortsManyPoints) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> coordinate(-100, 100);
+  krUniquePointsSet set(0);
+  std::vector<Point> points(5000);
+  for (Point& point : points) set.Insert(point = {coordinate(random), coordinate(random)}, 0);
+  set.Finalize();
+  std::ranges::sort(points, [](const Point& a, const Point& b) { return a.y < b.y; });
+  EXPECT_EQ(set.GetUniquePoints(), points);
+}
+
 std::vector<size_t> GetSources(const krSplitResult& split) {
   std::vector<size_t> sources;
   for (const kr2dGeometryWithIndex& piece : split.pieces) sources.push_back(piece.sourceIndex);
