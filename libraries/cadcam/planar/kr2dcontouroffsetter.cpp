@@ -94,7 +94,9 @@ class Offsetter {
     for (const uint32_t vertex : loneVertices) paths.push_back(MakePointCircle(graph_, vertex, size));
     const auto clearPositions =
         FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_) + size);
-    return ConnectClearParts(paths, clearPositions, tolerance_, reach * tolerance_);
+    // As much of a path lies in a circle around another curve that it enters by the tolerance.
+    const double gap = std::sqrt(8 * size * tolerance_);
+    return ConnectClearParts(paths, clearPositions, {tolerance_, reach * tolerance_, gap});
   }
 
   // The paths keep the region that they lie in on their left; the contours keep the material there.

@@ -45,9 +45,12 @@ class RunCollector {
     }
     if (runs.back().curves.empty()) runs.pop_back();
     if (path.isClosed && runs.size() > first) CloseFrom(first);
+    for (size_t run = first + 1; run < runs.size(); ++run) followers.push_back(run);
+    if (runs.size() > first) followers.push_back(path.isClosed ? first : kNoIndex);
   }
 
   std::vector<krOffsetChain> runs;
+  std::vector<size_t> followers;  // of each run the next one on its path
 
  private:
   bool Meet(const krMonotoneCurve& a, const krMonotoneCurve& b) const {
@@ -75,7 +78,8 @@ class RunCollector {
 };
 
 // Joins open runs end to start, the nearest first.
-std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, double reach) {
+std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, const std::vector<size_t>& followers,
+                                       const krJointLimits& limits) {
   std::vector<Box> starts;
   for (const krOffsetChain& run : runs) {
     const Point start = run.curves.front().start;
@@ -91,10 +95,16 @@ std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, double r
   for (size_t from = 0; from < runs.size(); ++from) {
     if (runs[from].isClosed) continue;
     const Point end = runs[from].curves.back().end;
-    tree.Traverse(Box(end, end).Inflate(reach), [&](size_t to) {
+    tree.Traverse(Box(end, end).Inflate(limits.reach), [&](size_t to) {
       const double distance = Distance(end, runs[to].curves.front().start);
-      if (distance <= reach) joints.push_back({distance, from, to});
+      if (distance <= limits.reach) joints.push_back({distance, from, to});
     });
+    // Short runs that lead nowhere are remainders.
+    const auto isLong = [&](size_t run) { return GetLength(runs[run].curves) > limits.gap; };
+    const size_t follower = followers[from];
+    if (follower == kNoIndex || !isLong(from) || !isLong(follower)) continue;
+    const double distance = Distance(end, runs[follower].curves.front().start);
+    if (limits.reach < distance && distance <= limits.gap) joints.push_back({distance, from, follower});
   }
   std::sort(joints.begin(), joints.end());
   std::vector<size_t> next(runs.size(), kNoIndex);
@@ -112,6 +122,9 @@ std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, double r
       for (size_t run = first; run != kNoIndex && !isDone[run]; run = next[run]) {
         isDone[run] = true;
         Append(chain.curves, std::move(runs[run].curves));
+        if (next[run] == kNoIndex) continue;
+        const Point end = chain.curves.back().end, start = starts[next[run]].min;
+        if (Distance(end, start) > limits.reach) chain.curves.emplace_back(end, start);
       }
       chains.push_back(std::move(chain));
     }
@@ -220,19 +233,21 @@ bool IsInside(const krMonotoneCurve& curve, const Point& p) {
 
 std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& paths,
                                              const std::vector<krChordIntervals>& clearPositions,
-                                             double tolerance, double reach) {
-  RunCollector collector(reach);
+                                             const krJointLimits& limits) {
+  RunCollector collector(limits.reach);
   const krChordIntervals* positions = clearPositions.data();
   for (const krOffsetPath& path : paths) {
     collector.AddPath(path, positions);
     positions += path.pieces.size();
   }
-  std::vector<krOffsetChain> chains = ConnectRuns(std::move(collector.runs), reach);
+  std::vector<krOffsetChain> chains = ConnectRuns(std::move(collector.runs), collector.followers, limits);
   for (krOffsetChain& chain : chains) {
-    ReplaceShortCurves(chain, tolerance);
-    if (!chain.curves.empty()) CloseJoints(chain, tolerance);
+    ReplaceShortCurves(chain, limits.tolerance);
+    if (!chain.curves.empty()) CloseJoints(chain, limits.tolerance);
   }
-  std::erase_if(chains, [&](const krOffsetChain& chain) { return GetLength(chain.curves) <= reach; });
+  std::erase_if(chains, [&](const krOffsetChain& chain) {
+    return GetLength(chain.curves) <= (chain.isClosed ? limits.reach : std::max(limits.reach, limits.gap));
+  });
   return chains;
 }
 

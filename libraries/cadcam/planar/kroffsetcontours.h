@@ -13,12 +13,16 @@ struct krOffsetChain {
   bool isClosed;
 };
 
-// Chains the clear parts of the paths. Ends within the reach of each other meet, the nearest first. Chains no
-// longer than the reach are dropped, and runs of curves no longer than the tolerance become lines of more
-// than twice that length.
+struct krJointLimits {
+  double tolerance;  // runs of curves no longer than this become lines of more than twice that length
+  double reach;      // ends within it meet, the nearest first; shorter chains are dropped
+  double gap;        // what may be missing of a path where no other one goes on
+};
+
+// Chains the clear parts of the paths.
 std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& paths,
                                              const std::vector<krChordIntervals>& clearPositions,
-                                             double tolerance, double reach);
+                                             const krJointLimits& limits);
 
 // Where neighbours cross again just before their common end, both are cut back to that crossing.
 void RepairJunctions(krOffsetChain& chain);
