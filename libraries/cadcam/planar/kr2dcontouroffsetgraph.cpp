@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <tuple>
 
@@ -74,6 +75,8 @@ std::vector<uint32_t> FindTwins(const Pieces& pieces, size_t pointCount, double 
 }
 
 // Tells the regions inside the input from those outside. Across each boundary it is the other way round.
+// Where merging has made curves cross, their order around a vertex may be wrong, and this can't hold
+// everywhere.
 class RegionMarker {
  public:
   using Graph = kr2dContourOffsetGraph;
@@ -262,9 +265,23 @@ krPointLocator kr2dContourOffsetGraph::CreateLocator() const {
   return krPointLocator(std::move(boundary));
 }
 
-std::optional<std::vector<bool>> kr2dContourOffsetGraph::FindInnerSides() const {
+std::vector<bool> kr2dContourOffsetGraph::FindInnerSides() const {
   ValidateVerticesDegrees();
-  return RegionMarker(*this).MarkInnerSides();
+  std::optional<std::vector<bool>> isInner = RegionMarker(*this).MarkInnerSides();
+  return isInner ? *std::move(isInner) : FindInnerSidesByRays();
+}
+
+std::vector<bool> kr2dContourOffsetGraph::FindInnerSidesByRays() const {
+  const krPointLocator locator = CreateLocator();
+  std::vector<bool> isInner(GetHalfEdgeCount());
+  for (HalfEdge edge = 0; edge < isInner.size(); edge += 2) {
+    const krMonotoneCurve& curve = curves_[edge / 2];
+    const Point middle = curve.GetPoint(0.5), way = curve.end - curve.start;
+    const Point left = middle + Point(-way.y, way.x) * (tolerance_ / 100 / way.Length());
+    isInner[edge] = locator.CountRightRayIntersection(left, 0).crossings % 2 == 1;
+    isInner[edge + 1] = isInner[edge] != IsBoundary(edge);
+  }
+  return isInner;
 }
 
 void kr2dContourOffsetGraph::ValidateVerticesDegrees() const {

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -48,8 +47,8 @@ class kr2dContourOffsetGraph {
   const std::vector<uint32_t>& GetIsolatedVertices() const { return isolatedVertices_; }
 
   // For each half-edge, whether its region lies inside the input: an odd number of pieces away from the
-  // outside. Nothing when rounding has mixed up the curves around a vertex. Pieces that don't close raise.
-  std::optional<std::vector<bool>> FindInnerSides() const;
+  // outside. Pieces that don't close raise.
+  std::vector<bool> FindInnerSides() const;
   // Tells the same of points.
   krPointLocator CreateLocator() const;
 
@@ -59,6 +58,8 @@ class kr2dContourOffsetGraph {
   // Counter-clockwise; all leave the same vertex.
   void SortAroundStart(std::span<HalfEdge> edges) const;
   void ValidateVerticesDegrees() const;
+  // What FindInnerSides tells, by a ray from each curve: slower, but the order around vertices doesn't count.
+  std::vector<bool> FindInnerSidesByRays() const;
 
   const std::vector<Point> points_;
   const std::vector<uint32_t> isolatedVertices_;

@@ -150,10 +150,9 @@ void ValidateInput(const Contours& contours) {
 std::optional<Contours> OffsetRegions(const Contours& contours, double distance, double leeway) {
   const Offsetter offsetter(contours, distance, leeway);
   // Into the material: the inner sides of the curves. Away from it: the outer ones.
-  std::optional<std::vector<bool>> halfEdges = offsetter.GetGraph().FindInnerSides();
-  if (!halfEdges) return std::nullopt;
-  if (distance > 0) halfEdges->flip();
-  std::vector<krOffsetChain> chains = offsetter.Offset(*halfEdges, 15);
+  std::vector<bool> halfEdges = offsetter.GetGraph().FindInnerSides();
+  if (distance > 0) halfEdges.flip();
+  std::vector<krOffsetChain> chains = offsetter.Offset(halfEdges, 15);
   for (krOffsetChain& chain : chains) {
     if (!chain.isClosed) return std::nullopt;
     RepairJunctions(chain);

@@ -369,11 +369,12 @@ TEST(Offset, IsRightJustBeforeNothingIsLeft) {
 }
 
 // Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
-// Where the grid is turned, all that holds but for rounding.
+// Where the grid is turned, all that holds but for rounding and some noise.
 Contours MakeRandomContours(std::mt19937& random, bool isOnGrid, bool isTurned) {
   std::uniform_real_distribution<double> coordinate(0, 10), bulge(0.01, 1);
   const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
   const double angle = isTurned ? coordinate(random) : 0, dx = isTurned ? 10 * coordinate(random) : 0;
+  const double noise = isTurned ? std::pow(10, coordinate(random) / 2 - 10) : 0;
   Contours contours;
   for (size_t count = 1 + random() % 3; count > 0; --count) {
     std::vector<Vertex> vertices(3 + random() % 8);
@@ -387,7 +388,7 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid, bool isTurned) 
                (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
     }
     for (Vertex& vertex : vertices) {
-      const double x = vertex.x, y = vertex.y;
+      const double x = vertex.x + noise * coordinate(random), y = vertex.y + noise * coordinate(random);
       vertex.x = x * std::cos(angle) - y * std::sin(angle) + dx;
       vertex.y = x * std::sin(angle) + y * std::cos(angle);
     }
