@@ -50,7 +50,8 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
   }
   for (const Layout& layout : kLayouts) {
     for (const uint32_t version : versions) {
-      const krBinaryFormat format{.version = version};
+      const bool isWide = version % 2 == 0;
+      const krBinaryFormat format{version, {.twoByteCharacters = isWide, .eightByteSizes = isWide}};
       if (layout.oldCode < 0 && !format.IsFrom(698)) continue;
       SCOPED_TRACE(std::string(layout.name) + " of version " + std::to_string(version));
       const std::string bytes = Describe(layout, format);
@@ -65,19 +66,22 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
   }
 }
 
-std::string Write(const krTool& tool) {
+std::string Write(const krTool& tool, bool compact) {
   misc::krMemoryIOStream stream;
-  krBOTools(stream) << tool;
+  krBOTools(stream, compact) << tool;
   return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
 }
 
 TEST(BITools, GivesBackWhatWasWritten) {
   for (const Tool& tool : test::MakeEveryTool()) {
-    const std::string bytes = Write(*tool);
-    const Result result = Read(bytes + "12345678", {});
-    EXPECT_EQ(result.rest, 8) << typeid(*tool).name();
-    EXPECT_EQ(typeid(*result.tool), typeid(*tool));
-    EXPECT_EQ(Write(*result.tool), bytes) << typeid(*tool).name();
+    SCOPED_TRACE(typeid(*tool).name());
+    for (const bool compact : {false, true}) {
+      const std::string bytes = Write(*tool, compact);
+      const Result result = Read(bytes + "12345678", {.widths = {.compact = compact}});
+      EXPECT_EQ(result.rest, 8);
+      EXPECT_EQ(typeid(*result.tool), typeid(*tool));
+      EXPECT_EQ(Write(*result.tool, compact), bytes);
+    }
   }
 }
 
