@@ -90,11 +90,9 @@ Werkzeug::Tiefpunkt Linse_flach::Tiefster(const Profilkurve& curve) const {
   const double nearRim = contactDebugSolve(rand_, curve);
   const Profilpunkt fromRim = curve.GetPoint(nearRim) - rand_;
   if (IsVomRand(fromRim)) return answer(nearRim);
-  const bool isTop = fromRim.z > 0;
-  const double nearArch = contactDebugSolve(GetZentrum(isTop), curve);
+  const double nearArch = contactDebugSolve(GetZentrum(fromRim.z > 0), curve);
   // Of a curve that all but touches the rim the direction is rounding: it may lead past the arch.
-  const bool isOnArch = (curve.GetPoint(nearArch).z > rand_.z) == isTop;
-  return answer(isOnArch ? nearArch : nearRim);
+  return answer(IsVomRand(curve.GetPoint(nearArch) - rand_) ? nearRim : nearArch);
 }
 
 }  // namespace prof
