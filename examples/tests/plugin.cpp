@@ -1,5 +1,5 @@
-// A plugin of some other program. It does what fails easily at the library's border: it uses templates that call
-// into the library, catches exceptions by their type, and is unloaded while the library's threads sleep.
+// A plugin of some other program. It does what fails easily at the library's border: it uses templates that
+// call into the library, catches exceptions by their type, and is unloaded while the library's threads sleep.
 #include <atomic>
 #include <vector>
 
