@@ -13,6 +13,7 @@
 #include "misc/krexport.h"
 #include "misc/krfile.h"
 #include "misc/krstring.h"
+#include "platform/os/largepages.h"
 
 namespace misc {
 
@@ -149,7 +150,7 @@ class KR_EXPORT krBIBasicTypes {
   krBinInputStream& ReadArray(std::vector<Record>& records, uint64_t count) {
     constexpr uint64_t kBlock = (1 << 20) / sizeof(Record) + 1;
     records.clear();
-    if (count > kBlock && count <= stream_->GetSize() / sizeof(Record)) records.reserve(count);
+    if (count > kBlock && count <= stream_->GetSize() / sizeof(Record)) os::ReserveLarge(records, count);
     while (records.size() < count) {
       const size_t done = records.size(), block = std::min(count - done, kBlock);
       records.resize(done + block);

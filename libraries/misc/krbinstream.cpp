@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "misc/krexception.h"
+#include "platform/os/largepages.h"
 
 namespace misc {
 
@@ -47,6 +48,7 @@ void krMemoryIOStream::Grow(size_t missing) {
   }
   if (!grown) throw krMemoryException(capacity);
   buffer_ = static_cast<unsigned char*>(grown);
+  os::UseLargePages(buffer_, capacity);
   capacity_ = capacity;
 }
 

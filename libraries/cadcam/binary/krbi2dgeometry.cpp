@@ -52,14 +52,14 @@ kr2dBoundingBox<T> krBI2dGeometry<T>::ReadBoundingBox() {
 }
 
 template <class T>
-misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::Read() {
-  return ReadBody(basic_.Read<int32_t>());
+misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::Read(int depth) {
+  return ReadBody(basic_.Read<int32_t>(), depth);
 }
 
 template <class T>
 kr2dContour<T> krBI2dGeometry<T>::ReadContour() {
   RequireKind(basic_.Read<int32_t>(), krGeometryCode::Contour);
-  return ReadContourBody();
+  return ReadContourBody(1);
 }
 
 template <class T>
@@ -69,7 +69,7 @@ kr2dPolyLine<T> krBI2dGeometry<T>::ReadPolyLine() {
 }
 
 template <class T>
-misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadBody(int32_t code) {
+misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadBody(int32_t code, int depth) {
   switch (static_cast<krGeometryCode>(code)) {
     case krGeometryCode::Point:
       return misc::MakeAutoPointer<kr2dPoint<T>>(ReadRawPoint());
@@ -80,7 +80,7 @@ misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadBody(int32_t code) {
     case krGeometryCode::Arc:
       return ReadArcBody();
     case krGeometryCode::Contour:
-      return misc::MakeAutoPointer<kr2dContour<T>>(ReadContourBody());
+      return misc::MakeAutoPointer<kr2dContour<T>>(ReadContourBody(depth));
     case krGeometryCode::PolyLine:
       return misc::MakeAutoPointer<kr2dPolyLine<T>>(ReadPolyLineBody());
     case krGeometryCode::Bezier:
@@ -106,11 +106,10 @@ misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadArcBody() {
 }
 
 template <class T>
-kr2dContour<T> krBI2dGeometry<T>::ReadContourBody() {
-  if (++depth_ > kDeepestContour) Fail(L"Contours are nested too deeply");
+kr2dContour<T> krBI2dGeometry<T>::ReadContourBody(int depth) {
+  if (depth > kDeepestContour) Fail(L"Contours are nested too deeply");
   kr2dContour<T> contour;
-  for (uint64_t count = basic_.ReadSize(); count > 0; --count) contour.AddGeometry(Read());
-  --depth_;
+  for (uint64_t count = basic_.ReadSize(); count > 0; --count) contour.AddGeometry(Read(depth + 1));
   return contour;
 }
 

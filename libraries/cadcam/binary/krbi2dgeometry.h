@@ -13,7 +13,7 @@ class KR_EXPORT krBI2dGeometry {
   krBI2dGeometry(misc::krBinInputStream& stream, const krBinaryFormat& format);
 
   // Any curve. Wrong records raise code 0, among them contours that nest more than 100 deep.
-  misc::krAutoPointer<kr2dGeometry<T>> Read();
+  misc::krAutoPointer<kr2dGeometry<T>> Read() { return Read(1); }
   // A record of another kind raises "Geometry type is differs from expected geometry type".
   kr2dContour<T> ReadContour();
   kr2dPolyLine<T> ReadPolyLine();
@@ -23,15 +23,16 @@ class KR_EXPORT krBI2dGeometry {
   kr2dBoundingBox<T> ReadBoundingBox();
 
  private:
-  misc::krAutoPointer<kr2dGeometry<T>> ReadBody(int32_t code);
+  // The depth is that of the contour which the curve may be.
+  misc::krAutoPointer<kr2dGeometry<T>> Read(int depth);
+  misc::krAutoPointer<kr2dGeometry<T>> ReadBody(int32_t code, int depth);
   krTPoint2d<T> ReadPoint();
   misc::krAutoPointer<kr2dGeometry<T>> ReadArcBody();
-  kr2dContour<T> ReadContourBody();
+  kr2dContour<T> ReadContourBody(int depth);
   kr2dPolyLine<T> ReadPolyLineBody();
 
   misc::krBIBasicTypes basic_;
   krBinaryFormat format_;
-  int depth_ = 0;
 };
 
 extern template class KR_EXPORT krBI2dGeometry<double>;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -149,7 +150,7 @@ void krBIHelper::ReadIndexedTriangles(krTMesh<T>& mesh) {
   const bool isCurrent = hasCornerNormals && !format_.widths.compact && format_.widths.eightByteSizes;
 
   std::vector<krTTriangle<T>> triangles;
-  triangles.reserve(std::min<uint64_t>(count, basic_.GetStream().GetSize() / kTriangleSize<T>));
+  os::ReserveLarge(triangles, std::min<uint64_t>(count, basic_.GetStream().GetSize() / kTriangleSize<T>));
   std::vector<char> block;
   while (triangles.size() < count) {
     const uint64_t more = std::min(kBlock, count - triangles.size());

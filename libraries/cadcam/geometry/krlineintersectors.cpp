@@ -22,7 +22,16 @@ Wm5::Box3d ToBox(const kr3dBoundingBox<double>& box) {
           size.z / 2};
 }
 
+// Wild Magic ends the process where products of coordinates overflow or are no numbers.
+template <class Line>
+void RequireUsableEnds(const Line& line) {
+  constexpr double kFarthest = 1e75;
+  if (line.GetStartPoint().Length() <= kFarthest && line.GetEndPoint().Length() <= kFarthest) return;
+  throw misc::krException(0, L"Lines with ends that aren't finite or too far away can't be intersected");
+}
+
 Wm5::Segment2d ToSegment(const kr2dGeometry<double>& geometry) {
+  RequireUsableEnds(geometry);
   const krTPoint2d<double> start = geometry.GetStartPoint(), end = geometry.GetEndPoint();
   return {Wm5::Vector2d(start.x, start.y), Wm5::Vector2d(end.x, end.y)};
 }
@@ -42,6 +51,7 @@ std::vector<krTPoint3d<double>> Find(Query query) {
 
 std::vector<krTPoint3d<double>> IntersectLineWithBox(const kr3dLine<double>& line,
                                                      const kr3dBoundingBox<double>& box, bool isSegment) {
+  RequireUsableEnds(line);
   const Wm5::Box3d solid = ToBox(box);
   const krTPoint3d<double> start = line.GetStartPoint(), end = line.GetEndPoint();
   if (isSegment) {

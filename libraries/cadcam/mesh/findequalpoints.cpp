@@ -7,6 +7,7 @@
 #include "cadcam/mesh/pointbits.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -65,7 +66,9 @@ template <class T>
 std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, T step) {
   if (points.size() > kMaxPoints) throw std::length_error("too many points");
   const auto count = static_cast<int32_t>(points.size());
-  std::vector<uint32_t> first(count);
+  std::vector<uint32_t> first;
+  os::ReserveLarge(first, count);
+  first.resize(count);
 
   // Equal points mostly stand close together: what each block finds alone is cheap, and little is left.
   misc::krParallelFor({.chunkSize = 1}, 0, (count + kBlockSize - 1) / kBlockSize, [&](int32_t block) {

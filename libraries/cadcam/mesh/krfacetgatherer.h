@@ -6,6 +6,7 @@
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/pointbits.h"
 #include "cadcam/mesh/trianglechecks.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -39,9 +40,9 @@ class krFacetGatherer {
 
   // Room for a number of facets. Points are fewer where they are shared.
   void Reserve(size_t facets) {
-    const size_t points = options_.sharePoints ? facets * 2 / 3 : 3 * facets;
-    triangles_.reserve(facets);
-    points_.reserve(points);
+    const size_t points = options_.sharePoints ? facets : 3 * facets;
+    os::ReserveLarge(triangles_, facets);
+    os::ReserveLarge(points_, points);
   }
   size_t GetCount() const { return triangles_.size(); }
 
@@ -59,6 +60,8 @@ class krFacetGatherer {
   void Append(const krFacetGatherer& other) {
     const size_t first = points_.size(), firstTriangle = triangles_.size();
     if (first + other.points_.size() > std::numeric_limits<int32_t>::max()) throw krSTLParserException(3511);
+    os::ReserveLarge(points_, first + other.points_.size());
+    os::ReserveLarge(triangles_, firstTriangle + other.triangles_.size());
     points_.insert(points_.end(), other.points_.begin(), other.points_.end());
     triangles_.insert(triangles_.end(), other.triangles_.begin(), other.triangles_.end());
     for (size_t i = firstTriangle; i < triangles_.size(); ++i) {

@@ -10,6 +10,7 @@
 #include "misc/krfileutils.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -80,13 +81,15 @@ krFacet<T> DecodeFacet(const char* record) {
 template <class T>
 struct Piece {
   krFacetGatherer<T> gatherer;
+  bool keepsAttributes;
   std::vector<uint16_t> attributes{};
 
   void Decode(const char* records, size_t count) {
     gatherer.Clear();
     attributes.clear();
     for (const char* record = records; record != records + count * kFacetSize; record += kFacetSize) {
-      if (gatherer.Add(DecodeFacet<T>(record))) std::memcpy(&attributes.emplace_back(), record + 48, 2);
+      if (gatherer.Add(DecodeFacet<T>(record)) && keepsAttributes)
+        std::memcpy(&attributes.emplace_back(), record + 48, 2);
     }
   }
 };
@@ -122,15 +125,17 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   ReadAll(stream, &count, sizeof count);
   progress.Report(0.1);
 
-  constexpr size_t kPieceSize = 8192, kPiecesPerThread = 4;
+  constexpr size_t kPieceSize = 4096, kPiecesPerThread = 4;
   const krFacetGatherer<T> empty(mesh.GetPrecision(), {options.useFileNormals, options.mergePoints});
-  std::vector<Piece<T>> pieces(kPiecesPerThread * krOpenMPParams::GetThreadCount(), {empty});
+  std::vector<Piece<T>> pieces(kPiecesPerThread * krOpenMPParams::GetThreadCount(),
+                               {empty, mesh.HasTriangleAdditionalData()});
   krFacetGatherer<T> all = empty;
   // The count comes from outside: no more room is taken than there can be facets.
   all.Reserve(std::min<size_t>(count, GetSize(stream) / kFacetSize));
   std::vector<uint16_t> attributes;
   const Handler reading = progress.CreateStep(L"read triangle data", 0.1, 0.75);
   std::vector<char> block;
+  os::ReserveLarge(block, std::min<size_t>(pieces.size() * kPieceSize, count) * kFacetSize);
   for (size_t done = 0; done < count;) {
     Report(*reading, static_cast<double>(done) / count);
     const size_t facets = std::min(pieces.size() * kPieceSize, count - done);
@@ -149,9 +154,7 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   }
   checkEnd();
   all.Finish(mesh);
-  if (mesh.HasTriangleAdditionalData()) {
-    for (size_t i = 0; i < attributes.size(); ++i) mesh.SetTriangleAdditionalData(i, attributes[i]);
-  }
+  for (size_t i = 0; i < attributes.size(); ++i) mesh.SetTriangleAdditionalData(i, attributes[i]);
   if (options.mergePoints) {
     MergeMeshPoints(mesh, mesh.GetPrecision(), progress.CreateStep(L"finish mesh", 0.75, 1.0));
   }

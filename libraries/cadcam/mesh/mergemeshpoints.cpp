@@ -3,6 +3,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -22,11 +23,13 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
   const auto& triangles = std::as_const(mesh).GetTriangles();
   const std::vector<uint32_t> first = FindEqualPoints(points, step);
   constexpr uint32_t kUnused = 0xFFFFFFFF;
-  std::vector<uint32_t> places(points.size(), kUnused);
+  std::vector<uint32_t> places;
+  os::ReserveLarge(places, points.size());
+  places.resize(points.size(), kUnused);
   size_t distinct = 0;
   for (size_t i = 0; i < first.size(); ++i) distinct += first[i] == i;
   std::vector<krTPoint3d<T>> merged;
-  merged.reserve(distinct);
+  os::ReserveLarge(merged, distinct);
   for (size_t t = 0; t < triangles.size(); ++t) {
     if (t % 1000 == 0) ReportProgress(*handler, t, triangles.size());
     for (const uint32_t vertex : triangles[t].vertices) {

@@ -10,6 +10,7 @@
 #include "misc/krbufferedbinaryifstream.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -219,6 +220,7 @@ class SegmentReader {
       capacity_ = size_ + count;
       // Not a string or a vector: they would fill the room first.
       std::unique_ptr<char[]> larger(new char[capacity_]);
+      os::UseLargePages(larger.get(), capacity_);
       std::memcpy(larger.get(), text_.get(), size_);
       text_ = std::move(larger);
     }
@@ -246,7 +248,7 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
   SegmentReader segments(path);
   State state = grammar.machine.GetStart();
   uint64_t position = 0;
-  do {
+  for (bool isFirst = true; isFirst || !segments.IsAtEnd(); isFirst = false) {
     if (handler.IsCancelled()) throw krmiscException(6000);
     const std::vector<std::string_view> pieces = CutIntoPieces(segments.Read(), readers.size());
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(pieces.size()),
@@ -266,8 +268,11 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
       state = reader.GetState();
       position += pieces[i].size();
     }
-    handler.SetProgress(segments.GetFractionRead());
-  } while (!segments.IsAtEnd());
+    const double fraction = segments.GetFractionRead();
+    if (isFirst)
+      facets.Reserve(static_cast<size_t>(1.05 * static_cast<double>(facets.GetCount()) / fraction));
+    handler.SetProgress(fraction);
+  }
   return state == grammar.complete;
 }
 

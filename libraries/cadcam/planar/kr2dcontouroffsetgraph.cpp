@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <span>
+#include <tuple>
 
 #include "cadcam/planar/krcurvesweep.h"
 #include "mathdef/krangles.h"
@@ -35,6 +36,18 @@ double GetDirection(const krMonotoneCurve& curve, double distance) {
   const Point normal = curve.GetLeftNormalAtStart();
   const double bend = curve.IsLine() ? 0 : curve.GetSign() * distance / (2 * curve.radius);
   return mathdef::NormalizeAngleSigned(std::atan2(-normal.x, normal.y) + bend);
+}
+
+// In radians. Merging has moved the ends of curves, so smaller angles between short ones say nothing.
+constexpr double kClearTurn = 0.5;
+
+// Whether the second of two curves from the same point leaves it further to the left; the turn is the angle
+// from the first tangent to the second. Where that isn't clear it counts where the curves are as far out as
+// both reach.
+bool IsFurtherLeft(const krMonotoneCurve& first, const krMonotoneCurve& second, double turn) {
+  if (std::abs(turn) > kClearTurn) return turn > 0;
+  const double near = std::min(first.GetChordLength(), second.GetChordLength()) / 3;
+  return mathdef::NormalizeAngleSigned(GetDirection(second, near) - GetDirection(first, near)) > 0;
 }
 
 // For each piece the first one that it coincides with.
@@ -71,9 +84,12 @@ class RegionMarker {
     order_.reserve(graph.GetHalfEdgeCount());
   }
 
-  std::vector<bool> MarkInnerSides() {
+  std::optional<std::vector<bool>> MarkInnerSides() {
     for (HalfEdge edge = 0; edge < isVisited_.size(); ++edge) {
       if (!isVisited_[edge]) MarkComponent(edge);
+    }
+    for (HalfEdge edge = 0; edge < isInner_.size(); edge += 2) {
+      if ((isInner_[edge] != isInner_[edge + 1]) != graph_.IsBoundary(edge)) return std::nullopt;
     }
     if (components_.size() > kFewComponents) {
       PlaceManyComponents();
@@ -116,23 +132,18 @@ class RegionMarker {
 
   // Of the half-edges that leave the lowest vertex, all of them upwards, the one farthest to the left.
   HalfEdge FindOuterSide(HalfEdge lowest) const {
-    double shortest = kEmptyBoxLimit<double>;
-    const auto forEachLeaving = [&](const auto& visit) {
-      HalfEdge edge = lowest;
-      do {
-        visit(edge);
-        edge = graph_.GetNext(Graph::GetOpposite(edge));
-      } while (edge != lowest);
+    const auto getAngle = [&](HalfEdge edge) {
+      const double angle = GetDirection(graph_.GetCurve(edge), 0);
+      return angle < -mathdef::kPi / 2 ? angle + 2 * mathdef::kPi : angle;
     };
-    forEachLeaving(
-        [&](HalfEdge edge) { shortest = std::min(shortest, graph_.GetCurves()[edge / 2].GetChordLength()); });
-    std::pair<double, HalfEdge> leftmost(-1, lowest);
-    forEachLeaving([&](HalfEdge edge) {
-      double direction = GetDirection(graph_.GetCurve(edge), shortest / 3);
-      if (direction < -mathdef::kPi / 2) direction += 2 * mathdef::kPi;
-      leftmost = std::max(leftmost, std::pair(direction, edge));
-    });
-    return leftmost.second;
+    HalfEdge leftmost = lowest;
+    for (HalfEdge edge = lowest; (edge = graph_.GetNext(Graph::GetOpposite(edge))) != lowest;) {
+      if (IsFurtherLeft(graph_.GetCurve(leftmost), graph_.GetCurve(edge),
+                        getAngle(edge) - getAngle(leftmost))) {
+        leftmost = edge;
+      }
+    }
+    return leftmost;
   }
 
   void Flip(const Component& component) {
@@ -200,18 +211,9 @@ void kr2dContourOffsetGraph::AddCurves(const Pieces& pieces) {
 void kr2dContourOffsetGraph::ConnectHalfEdges() {
   Buckets leaving(points_.size(), starts_.size(), [&](uint32_t edge) { return starts_[edge]; });
   next_.resize(starts_.size());
-  std::vector<std::pair<double, HalfEdge>> sorted;
   for (size_t vertex = 0; vertex < points_.size(); ++vertex) {
     const std::span<uint32_t> edges = leaving[vertex];
-    if (edges.size() > 2) {
-      double shortest = kEmptyBoxLimit<double>;
-      for (const HalfEdge edge : edges) shortest = std::min(shortest, curves_[edge / 2].GetChordLength());
-      sorted.clear();
-      for (const HalfEdge edge : edges) sorted.emplace_back(GetDirection(GetCurve(edge), shortest / 3), edge);
-      std::sort(sorted.begin(), sorted.end());
-      std::transform(sorted.begin(), sorted.end(), edges.begin(),
-                     [](const auto& entry) { return entry.second; });
-    }
+    if (edges.size() > 2) SortAroundStart(edges);
     // Counter-clockwise around the vertex: a region lies between a half-edge that leaves and the next one.
     for (size_t i = 0; i < edges.size(); ++i) {
       next_[GetOpposite(edges[(i + 1) % edges.size()])] = edges[i];
@@ -219,15 +221,35 @@ void kr2dContourOffsetGraph::ConnectHalfEdges() {
   }
 }
 
+void kr2dContourOffsetGraph::SortAroundStart(std::span<HalfEdge> edges) const {
+  std::vector<std::pair<double, HalfEdge>> sorted;
+  for (const HalfEdge edge : edges) sorted.emplace_back(GetDirection(GetCurve(edge), 0), edge);
+  std::sort(sorted.begin(), sorted.end());
+  // From the widest gap on, so that nearly equal directions stand together.
+  size_t first = 0;
+  double widest = sorted.front().first + 2 * mathdef::kPi - sorted.back().first;
+  for (size_t i = 1; i < sorted.size(); ++i) {
+    const double gap = sorted[i].first - sorted[i - 1].first;
+    if (gap > widest) std::tie(first, widest) = std::pair(i, gap);
+  }
+  for (size_t i = 0; i < first; ++i) sorted[i].first += 2 * mathdef::kPi;
+  std::rotate(sorted.begin(), sorted.begin() + static_cast<std::ptrdiff_t>(first), sorted.end());
+  const auto isFurtherLeft = [&](const auto& a, const auto& b) {
+    return IsFurtherLeft(GetCurve(a.second), GetCurve(b.second), b.first - a.first);
+  };
+  for (size_t i = 1; i < sorted.size(); ++i) {
+    for (size_t k = i; k > 0 && isFurtherLeft(sorted[k], sorted[k - 1]); --k)
+      std::swap(sorted[k], sorted[k - 1]);
+  }
+  std::transform(sorted.begin(), sorted.end(), edges.begin(), [](const auto& entry) { return entry.second; });
+}
+
 bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge, const Point& endNormal,
                                              const Point& nextNormal) const {
   const double turn = endNormal.Cross(nextNormal);
-  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > 1e-3) return turn < 0;
+  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > kClearTurn) return turn < 0;
   // The path comes back nearly the way that it came: either around the tip of a spike, or out of its inside.
-  const krMonotoneCurve arriving = GetCurve(edge), leaving = GetCurve(GetNext(edge));
-  const double near = std::min(arriving.GetChordLength(), leaving.GetChordLength()) / 3;
-  return mathdef::NormalizeAngleSigned(GetDirection(arriving.GetReversed(), near) -
-                                       GetDirection(leaving, near)) <= 0;
+  return !IsFurtherLeft(GetCurve(GetNext(edge)), GetCurve(GetOpposite(edge)), 0);
 }
 
 krPointLocator kr2dContourOffsetGraph::CreateLocator() const {
@@ -240,7 +262,7 @@ krPointLocator kr2dContourOffsetGraph::CreateLocator() const {
   return krPointLocator(std::move(boundary));
 }
 
-std::vector<bool> kr2dContourOffsetGraph::FindInnerSides() const {
+std::optional<std::vector<bool>> kr2dContourOffsetGraph::FindInnerSides() const {
   ValidateVerticesDegrees();
   return RegionMarker(*this).MarkInnerSides();
 }

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "cadcam/contours/krpointlocation.h"
@@ -46,14 +48,16 @@ class kr2dContourOffsetGraph {
   const std::vector<uint32_t>& GetIsolatedVertices() const { return isolatedVertices_; }
 
   // For each half-edge, whether its region lies inside the input: an odd number of pieces away from the
-  // outside. Pieces that don't close raise.
-  std::vector<bool> FindInnerSides() const;
+  // outside. Nothing when rounding has mixed up the curves around a vertex. Pieces that don't close raise.
+  std::optional<std::vector<bool>> FindInnerSides() const;
   // Tells the same of points.
   krPointLocator CreateLocator() const;
 
  private:
   void AddCurves(const std::vector<kr2dGeometryWithIndex>& pieces);
   void ConnectHalfEdges();
+  // Counter-clockwise; all leave the same vertex.
+  void SortAroundStart(std::span<HalfEdge> edges) const;
   void ValidateVerticesDegrees() const;
 
   const std::vector<Point> points_;

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometryutils.h"
 #include "cadcam/planar/kroffsetcontours.h"
+#include "cadcam/planar/krpolygonizer.h"
 #include "cadcam/planar/tocontours.h"
 
 namespace cadcam::kr2dContourOffsetter {
@@ -31,16 +33,19 @@ double GetNumericTolerance(double distance, double scale) {
   return 4 * std::sqrt(rounding * (size + rounding));
 }
 
-std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance) {
+std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance, double leeway) {
   size_t count = 0;
-  double size = 0;
+  double size = 0, sum = distance;
   for (const Contour& contour : contours) {
     count += contour.GetElements().size();
     for (const Contour::Element& element : contour.GetElements()) {
-      size = std::max(size, GetLargestCoordinate(element->GetStartPoint()));
+      const Point start = element->GetStartPoint();
+      size = std::max(size, GetLargestCoordinate(start));
+      sum += start.x + start.y;
     }
   }
-  const double tolerance = GetNumericTolerance(distance, size);
+  if (!std::isfinite(sum)) Throw(L"ValidateInput", L"A contour or the distance is not finite.");
+  const double tolerance = leeway * GetNumericTolerance(distance, size);
   std::vector<krLineOrArc> curves;
   curves.reserve(count);
   for (const Contour& contour : contours) {
@@ -72,8 +77,10 @@ double GetCurvesScale(const std::vector<krLineOrArc>& curves) {
 // What both ways of offsetting have in common.
 class Offsetter {
  public:
-  // The distance is positive to the right of the curves.
-  Offsetter(const Contours& contours, double distance) : Offsetter(GetCurves(contours, distance), distance) {}
+  // The distance is positive to the right of the curves. A leeway above 1 makes it a little longer, and the
+  // tolerance that many times as large.
+  Offsetter(const Contours& contours, double distance, double leeway = 1)
+      : Offsetter(GetCurves(contours, distance, leeway), distance, leeway) {}
   const kr2dContourOffsetGraph& GetGraph() const { return graph_; }
 
   // The offsets to the left of the half-edges. Reach is how far ends may be apart, in tolerances.
@@ -85,7 +92,8 @@ class Offsetter {
     std::vector<uint32_t> loneVertices = graph_.GetIsolatedVertices();
     KeepOnOffsetSide(loneVertices, [](uint32_t vertex) { return vertex; });
     for (const uint32_t vertex : loneVertices) paths.push_back(MakePointCircle(graph_, vertex, size));
-    const auto clearPositions = FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_));
+    const auto clearPositions =
+        FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_) + size);
     return ConnectClearParts(paths, clearPositions, tolerance_, reach * tolerance_);
   }
 
@@ -100,10 +108,10 @@ class Offsetter {
   }
 
  private:
-  Offsetter(const std::vector<krLineOrArc>& curves, double distance)
-      : distance_(distance),
-        scale_(GetCurvesScale(curves)),
-        tolerance_(GetNumericTolerance(distance, scale_)),
+  Offsetter(const std::vector<krLineOrArc>& curves, double distance, double leeway)
+      : scale_(GetCurvesScale(curves)),
+        tolerance_(leeway * GetNumericTolerance(distance, scale_)),
+        distance_(distance + std::copysign((tolerance_ - tolerance_ / leeway) / 2, distance)),
         graph_(krSplitGeometries::SplitGeometries(curves, tolerance_), tolerance_) {}
 
   // Takes away what lies on the side that the offset comes from.
@@ -124,7 +132,7 @@ class Offsetter {
     for (krMonotoneCurve& curve : chain.curves) curve = curve.GetReversed();
   }
 
-  const double distance_, scale_, tolerance_;
+  const double scale_, tolerance_, distance_;
   const kr2dContourOffsetGraph graph_;
 };
 
@@ -134,6 +142,21 @@ void ValidateInput(const Contours& contours) {
       Throw(L"ValidateInput", L"Doesn't support open contours.");
     }
   }
+}
+
+// Nothing when a contour of the result doesn't close.
+std::optional<Contours> OffsetRegions(const Contours& contours, double distance, double leeway) {
+  const Offsetter offsetter(contours, distance, leeway);
+  // Into the material: the inner sides of the curves. Away from it: the outer ones.
+  std::optional<std::vector<bool>> halfEdges = offsetter.GetGraph().FindInnerSides();
+  if (!halfEdges) return std::nullopt;
+  if (distance > 0) halfEdges->flip();
+  std::vector<krOffsetChain> chains = offsetter.Offset(*halfEdges, 15);
+  for (krOffsetChain& chain : chains) {
+    if (!chain.isClosed) return std::nullopt;
+    RepairJunctions(chain);
+  }
+  return offsetter.CreateContours(std::move(chains));
 }
 
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
@@ -160,16 +183,12 @@ bool HasNothingToDo(const PolyLines& polylines, double distance) {
 Contours Offset(const Contours& contours, double distance) {
   if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
   ValidateInput(contours);
-  const Offsetter offsetter(contours, distance);
-  // Into the material: the inner sides of the curves. Away from it: the outer ones.
-  std::vector<bool> halfEdges = offsetter.GetGraph().FindInnerSides();
-  if (distance > 0) halfEdges.flip();
-  std::vector<krOffsetChain> chains = offsetter.Offset(halfEdges, 15);
-  for (krOffsetChain& chain : chains) {
-    if (!chain.isClosed) Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
-    RepairJunctions(chain);
+  // Where offsets run on top of each other but for rounding, one may end where the other doesn't start. At a
+  // slightly longer distance they clearly overlap.
+  for (const double leeway : {1, 4, 16, 64}) {
+    if (std::optional<Contours> result = OffsetRegions(contours, distance, leeway)) return *std::move(result);
   }
-  return offsetter.CreateContours(std::move(chains));
+  Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
 }
 
 Contours OffsetVariant(const Contours& contours, double distance) {
@@ -191,6 +210,12 @@ Contours OffsetPolylines(const PolyLines& polylines, double distance) {
 Contours OffsetPolylinesVariant(const PolyLines& polylines, double distance) {
   if (HasNothingToDo(polylines, distance)) return kr2dContourUtils::ToContours(polylines);
   return OffsetVariant(PreparePolylines(polylines, distance), distance);
+}
+
+PolyLines OffsetPolylinesToPolylines(const PolyLines& polylines, double distance, double tolerance) {
+  if (std::abs(distance) <= kZeroDistance) return polylines;
+  return krPolygonizer::PolygonizeIntersectionFree(OffsetPolylinesVariant(polylines, distance), tolerance,
+                                                   false, true);
 }
 
 }  // namespace cadcam::kr2dContourOffsetter

@@ -30,5 +30,8 @@ KR_EXPORT std::vector<kr2dContour<double>> OffsetPolylines(const std::vector<kr2
 // Polylines by their directions.
 KR_EXPORT std::vector<kr2dContour<double>> OffsetPolylinesVariant(
     const std::vector<kr2dPolyLine<double>>& polylines, double distance);
+// The same as polylines within the tolerance.
+KR_EXPORT std::vector<kr2dPolyLine<double>> OffsetPolylinesToPolylines(
+    const std::vector<kr2dPolyLine<double>>& polylines, double distance, double tolerance);
 
 }  // namespace cadcam::kr2dContourOffsetter

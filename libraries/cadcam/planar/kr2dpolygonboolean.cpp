@@ -106,6 +106,28 @@ void Append(const BoostMultiPolygon& polygons, Sets& result) {
   }
 }
 
+BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation);
+
+// The library sometimes loses parts of regions that touch each other in many places. The area tells.
+BoostMultiPolygon CombineDifferences(const BoostMultiPolygon& a, const BoostMultiPolygon& b) {
+  BoostMultiPolygon rests = Combine(a, b, Operation::Difference);
+  const BoostMultiPolygon restsOfB = Combine(b, a, Operation::Difference);
+  const double area = boost::geometry::area(rests) + boost::geometry::area(restsOfB);
+  const auto isRight = [&](const BoostMultiPolygon& result) {
+    return std::abs(boost::geometry::area(result) - area) <= 1e-9 * area;
+  };
+  // Both operands have the same crossing points bit for bit. Those of the two rests can differ by rounding,
+  // and then their union goes wrong more often.
+  BoostMultiPolygon result =
+      Combine(Combine(a, b, Operation::Union), Combine(a, b, Operation::Intersection), Operation::Difference);
+  if (isRight(result)) return result;
+  result = Combine(rests, restsOfB, Operation::Union);
+  if (isRight(result)) return result;
+  // Side by side, with the boundaries that they share.
+  rests.insert(rests.end(), restsOfB.begin(), restsOfB.end());
+  return rests;
+}
+
 BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation) {
   BoostMultiPolygon result;
   switch (operation) {
@@ -116,10 +138,7 @@ BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b
       boost::geometry::difference(a, b, result);
       return result;
     case Operation::SymmetricDifference:
-      // Both have the same crossing points bit for bit. Those of the two differences can differ by rounding,
-      // and then their union goes wrong.
-      return Combine(Combine(a, b, Operation::Union), Combine(a, b, Operation::Intersection),
-                     Operation::Difference);
+      return CombineDifferences(a, b);
     case Operation::Union:
       boost::geometry::union_(a, b, result);
       return result;

@@ -1,7 +1,6 @@
 #include "cadcam/planar/krcontourarcfitter.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
 #include <span>
@@ -55,28 +54,6 @@ double GetMaxDistanceArcToLine(const Arc& arc, const Line& line) {
   return std::sqrt(largest);
 }
 
-// Tests all pieces of a run until one fails. Those that failed last come first: runs that differ in their
-// last element mostly fail for the same ones.
-class SuspectsFirst {
- public:
-  template <class Test>
-  bool AllPass(std::span<const Piece> run, size_t offset, const Test& test) {
-    const auto isIn = [&](size_t i) { return i >= offset && i - offset < run.size(); };
-    for (const size_t i : suspects_) {
-      if (isIn(i) && !test(run[i - offset])) return false;
-    }
-    for (size_t i = offset; isIn(i); ++i) {
-      if (i == suspects_[0] || i == suspects_[1] || test(run[i - offset])) continue;
-      suspects_ = {i, suspects_[0]};
-      return false;
-    }
-    return true;
-  }
-
- private:
-  std::array<size_t, 2> suspects_{};
-};
-
 // Fits lines and arcs to runs of elements, given as [first, end).
 class Fitter {
  public:
@@ -117,13 +94,25 @@ class Fitter {
     constexpr int kMaxFailures = 8;  // in a row
     size_t end = SkipParallelLines(first) + 1;
     std::optional<Arc> arc;
+    const auto fitUpTo = [&](size_t newEnd) {
+      std::optional<Arc> longer = TryFitArc(first, newEnd);
+      if (longer) arc = std::move(longer);
+      return longer.has_value();
+    };
+    // Where the curvature changes slowly, every few elements need a new arc. As long as that is found, the
+    // next one is tried on a run that is longer by more elements.
+    size_t leap = 1;
     for (size_t i = end - 1, failures = 0; i < pieces_.size() && failures < kMaxFailures; ++i) {
       bool fits = arc && Continues(*arc, pieces_[i]);
+      if (!fits && leap > 1) {
+        const size_t last = std::min(i + leap, pieces_.size()) - 1;
+        fits = fitUpTo(last + 1);
+        if (fits) i = last;
+        leap = fits ? 2 * leap : 1;
+      }
       if (!fits) {
-        if (std::optional<Arc> longer = TryFitArc(first, i + 1)) {
-          arc = std::move(longer);
-          fits = true;
-        }
+        fits = fitUpTo(i + 1);
+        leap = fits ? 2 : 1;
       }
       failures = fits ? 0 : failures + 1;
       if (fits) end = i + 1;
@@ -151,15 +140,40 @@ class Fitter {
     return std::span(pieces_).subspan(first, end - first);
   }
 
+  // Most runs that are tried differ by one element from the one before, and fail for the same elements. These
+  // are tested first.
   std::optional<Line> TryReplaceByLine(size_t first, size_t end) {
     const Line line(pieces_[first].start, pieces_[end - 1].end);
     if (line.GetLength() <= 1e-12) return {};
-    const bool fits = lineSuspects_.AllPass(GetRun(first, end), first, [&](const Piece& piece) {
-      const double deviation = piece.arc ? GetMaxDistanceArcToLine(*piece.arc, line)
-                                         : std::sqrt(CalculateToLine(piece.start, line));
-      return deviation <= tolerance_ + 1e-12;
-    });
-    return fits ? std::optional(line) : std::nullopt;
+    const auto getDeviation = [&](size_t i) {
+      const Piece& piece = pieces_[i];
+      return piece.arc ? GetMaxDistanceArcToLine(*piece.arc, line)
+                       : std::sqrt(CalculateToLine(piece.start, line));
+    };
+    const double limit = tolerance_ + 1e-12;
+    if (first <= farthest_ && farthest_ < end && getDeviation(farthest_) > limit) return {};
+    double largest = 0;
+    for (size_t i = first; i < end; ++i) {
+      const double deviation = getDeviation(i);
+      if (deviation <= largest) continue;
+      largest = deviation;
+      farthest_ = i;
+    }
+    return largest <= limit ? std::optional(line) : std::nullopt;
+  }
+
+  // Where the center may lie for the sake of one element.
+  std::vector<double> GetCentreInterval(const krCentreLine& centres, const Piece& piece) const {
+    std::vector<double> set = GetPointCentreInterval(centres, piece.start, tolerance_);
+    IntersectIntervals(set, GetPointCentreInterval(centres, piece.end, tolerance_));
+    if (set.empty()) return set;
+    if (piece.arc) {
+      IntersectIntervals(set, GetOuterCircleCentreInterval(centres, *piece.arc, tolerance_));
+      IntersectIntervals(set, GetInnerCircleCentreInterval(centres, *piece.arc, tolerance_));
+    } else {
+      IntersectIntervals(set, GetSegmentCentreInterval(centres, piece.start, piece.end, tolerance_));
+    }
+    return set;
   }
 
   // The center of a circle through both ends of the run that stays within the tolerance of its elements.
@@ -171,19 +185,28 @@ class Fitter {
     if (other == run.rend()) return {};
     const krCentreLine centres(start, other->end);
     std::vector<double> set = GetRadiusCentreInterval(centres, maxRadius_);
-    const bool fits = arcSuspects_.AllPass(run, first, [&](const Piece& piece) {
-      IntersectIntervals(set, GetPointCentreInterval(centres, piece.start, tolerance_));
-      IntersectIntervals(set, GetPointCentreInterval(centres, piece.end, tolerance_));
-      if (set.empty()) return false;
-      if (piece.arc) {
-        IntersectIntervals(set, GetOuterCircleCentreInterval(centres, *piece.arc, tolerance_));
-        IntersectIntervals(set, GetInnerCircleCentreInterval(centres, *piece.arc, tolerance_));
-      } else {
-        IntersectIntervals(set, GetSegmentCentreInterval(centres, piece.start, piece.end, tolerance_));
+    for (const size_t i : {lowest_, highest_, last_}) {
+      if (first <= i && i < end) IntersectIntervals(set, GetCentreInterval(centres, pieces_[i]));
+    }
+    if (set.empty()) return {};
+    double low = -kIntervalLimit, high = kIntervalLimit;
+    for (size_t i = first; i < end; ++i) {
+      const std::vector<double> own = GetCentreInterval(centres, pieces_[i]);
+      if (!set.empty()) {
+        IntersectIntervals(set, own);
+        last_ = i;
       }
-      return !set.empty();
-    });
-    return fits ? std::optional(centres.GetCentre((set[0] + set[1]) / 2)) : std::nullopt;
+      if (own.empty()) return {};
+      if (own.front() > low) {
+        low = own.front();
+        lowest_ = i;
+      }
+      if (own.back() < high) {
+        high = own.back();
+        highest_ = i;
+      }
+    }
+    return set.empty() ? std::nullopt : std::optional(centres.GetCentre((set[0] + set[1]) / 2));
   }
 
   // The largest squared distance of the run from the arc, or nothing when that is too large or the arc takes
@@ -225,7 +248,9 @@ class Fitter {
   const std::vector<Element>& elements_;
   const std::vector<Piece> pieces_;
   const double maxRadius_, tolerance_;
-  SuspectsFirst lineSuspects_, arcSuspects_;
+  // Of the run tried last: the element farthest from its line; those that leave the centers the least room on
+  // either side, and the one that left none.
+  size_t farthest_ = 0, lowest_ = 0, highest_ = 0, last_ = 0;
 };
 
 }  // namespace

@@ -150,7 +150,8 @@ void ReplaceShortCurves(krOffsetChain& chain, double tolerance) {
   curves = std::move(result);
 }
 
-// Gives a curve other ends nearby. An arc keeps its middle, and its circle as far as rounding allows.
+// Gives a curve other ends nearby. An arc keeps its middle, and its circle as far as rounding allows. One so
+// short or flat that the ends say nothing about its circle becomes a line.
 void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
   const double moved = std::max(Distance(curve.start, start), Distance(curve.end, end));
   if (moved == 0) return;
@@ -159,12 +160,16 @@ void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
   curve.end = end;
   const double scale = GetLargestCoordinate(curve.center) + curve.radius;
   if (curve.IsLine() || moved <= 1e-13 * scale) return;
-  if (!GetCircleThroughPoints(start, middle, end, curve.center, curve.radius))
+  const Point chord = end - start;
+  const bool isOnOwnSide = chord.Cross(middle - start) * curve.GetSign() < 0;
+  if (!isOnOwnSide || chord.Length() <= 4 * moved ||
+      !GetCircleThroughPoints(start, middle, end, curve.center, curve.radius)) {
     curve.turn = krMonotoneCurve::Turn::None;
+  }
 }
 
 // Makes neighbours meet exactly: lines take over the ends of arcs, others meet halfway.
-void CloseJoints(krOffsetChain& chain) {
+void CloseJoints(krOffsetChain& chain, double tolerance) {
   Curves& curves = chain.curves;
   const size_t count = curves.size();
   std::vector<Point> joints(count + 1);  // before each curve, and after the last
@@ -180,7 +185,11 @@ void CloseJoints(krOffsetChain& chain) {
     joints[count] = curves.back().end;
   }
   for (size_t i = 0; i < count; ++i) MoveEnds(curves[i], joints[i], joints[i + 1]);
-  std::erase_if(curves, [](const krMonotoneCurve& curve) { return curve.start == curve.end; });
+  // What is left of a short curve may be next to nothing.
+  const auto isTiny = [&](const krMonotoneCurve& curve) {
+    return curve.GetChordLength() <= 0.01 * tolerance;
+  };
+  if (std::erase_if(curves, isTiny) > 0 && !curves.empty()) CloseJoints(chain, tolerance);
 }
 
 // The other place where the circles or lines of two curves meet that have a point in common.
@@ -221,7 +230,7 @@ std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& pa
   std::vector<krOffsetChain> chains = ConnectRuns(std::move(collector.runs), reach);
   for (krOffsetChain& chain : chains) {
     ReplaceShortCurves(chain, tolerance);
-    if (!chain.curves.empty()) CloseJoints(chain);
+    if (!chain.curves.empty()) CloseJoints(chain, tolerance);
   }
   std::erase_if(chains, [&](const krOffsetChain& chain) { return GetLength(chain.curves) <= reach; });
   return chains;

@@ -6,6 +6,8 @@
 
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "cadcam/spatial/krnearesttree.h"
+#include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace distTool {
 
@@ -58,16 +60,21 @@ struct krDistToolMeshPoint::Data {
   Result reference{0, {}, {}, 0, -1};
 
   void SortIntoTree() {
-    std::vector<Box> boxes(triangles.size());
-    std::transform(triangles.begin(), triangles.end(), boxes.begin(), GetBox);
+    const auto count = static_cast<int32_t>(triangles.size());
+    std::vector<Box> boxes;
+    os::ReserveLarge(boxes, count);
+    boxes.resize(count);
+    misc::krParallelFor({}, 0, count, [&](int32_t i) { boxes[i] = GetBox(triangles[i]); });
     tree = cadcam::krNearestTree(boxes);
     numbers = tree.GetOrder();
-    places.resize(triangles.size());
-    std::vector<Triangle> sorted(triangles.size());
-    for (uint32_t place = 0; place < numbers.size(); ++place) {
+    places.resize(count);
+    std::vector<Triangle> sorted;
+    os::ReserveLarge(sorted, count);
+    sorted.resize(count);
+    misc::krParallelFor({}, 0, count, [&](int32_t place) {
       sorted[place] = triangles[numbers[place]];
       places[numbers[place]] = place;
-    }
+    });
     triangles.swap(sorted);
   }
 };
@@ -77,6 +84,7 @@ krDistToolMeshPoint::krDistToolMeshPoint(const std::map<int, const cadcam::krTMe
   for (const auto& [key, mesh] : meshes) {
     data_->meshes.push_back({key, data_->triangles.size()});
     const size_t count = mesh->GetNumberOfTriangles();
+    os::ReserveLarge(data_->triangles, data_->triangles.size() + count);
     if (count > 0 && data_->reference.meshKey == -1) {
       data_->reference = {0, mesh->GetTrianglePoint(0, 0), mesh->GetTriangles()[0].normal, 0, key};
     }

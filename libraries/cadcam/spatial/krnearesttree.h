@@ -42,8 +42,7 @@ class krNearestTree {
   };
   static constexpr uint32_t kInner = 0x80000000;
 
-  uint32_t CreateNode(const std::vector<Box>& boxes, uint32_t first, uint32_t last);
-  void SetChild(Node& node, int i, const Box& box, uint32_t child) const;
+  void SetChild(Node& node, int i, const Box& box) const;
   // Lower bounds for the squared distances to the node's boxes. The slack covers rounding.
   static Four GetDistances(const Node& node, const Four (&p)[3], const Four& slack);
 

@@ -83,7 +83,7 @@ misc::krAutoPointer<krCNCMove> kr5axMove::Clone() const {
 
 void kr5axMove::Scale(double factor) {
   krCNCMove::Scale(factor);
-  contactPoint_ *= factor;
+  if (hasContactData_) contactPoint_ *= factor;
 }
 
 misc::krAutoPointer<krCNCMove> kr6axMove::Clone() const {

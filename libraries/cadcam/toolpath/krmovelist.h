@@ -1,11 +1,12 @@
 // The moves of one section fit, in path order.
 //
-// A linked list in one block of memory: the links are numbers, so that a move costs 24 bytes here and a walk
-// runs through the block. A position stays on its move whatever is inserted or erased elsewhere; a reference
-// to one of the pointers lasts until the next insertion.
+// A linked list whose links are numbers, so that a move costs 25 bytes here. A position stays on its move
+// whatever is inserted or erased elsewhere.
 #pragma once
 
+#include <array>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 #include "cadcam/toolpath/krcncmove.h"
@@ -25,14 +26,14 @@ class KR_EXPORT krMoveList {
     using reference = const Move&;
 
     iterator() = default;
-    reference operator*() const { return list_->links_[link_].move; }
+    reference operator*() const { return list_->At(link_).move; }
     pointer operator->() const { return &**this; }
     iterator& operator++() {
-      link_ = list_->links_[link_].next;
+      link_ = list_->At(link_).next;
       return *this;
     }
     iterator& operator--() {
-      link_ = list_->links_[link_].previous;
+      link_ = list_->At(link_).previous;
       return *this;
     }
     iterator operator++(int) { return std::exchange(*this, std::next(*this)); }
@@ -48,7 +49,11 @@ class KR_EXPORT krMoveList {
     uint32_t link_ = kEnd;
   };
 
-  iterator begin() const { return {this, links_[kEnd].next}; }
+  krMoveList() { AddBlock(); }
+  krMoveList(const krMoveList& other);
+  krMoveList& operator=(krMoveList other) noexcept;
+
+  iterator begin() const { return {this, At(kEnd).next}; }
   iterator end() const { return {this, kEnd}; }
   size_t GetCount() const { return count_; }
 
@@ -64,10 +69,18 @@ class KR_EXPORT krMoveList {
     uint32_t previous = kEnd, next = kEnd;
   };
   static constexpr uint32_t kEnd = 0;  // the link that closes the ring
+  static constexpr uint32_t kBlock = 8;
+  using Block = std::array<Link, kBlock>;
 
+  Link& At(uint32_t link) { return (*blocks_[link / kBlock])[link % kBlock]; }
+  const Link& At(uint32_t link) const { return (*blocks_[link / kBlock])[link % kBlock]; }
+  void AddBlock() { blocks_.push_back(std::make_unique<Block>()); }
   uint32_t GetFreeLink();
 
-  std::vector<Link> links_ = std::vector<Link>(1);
+  // Small blocks that stay where they are. An array that grows leaves holes behind, and the next moves would
+  // lie scattered in them: a walk then took two thirds longer.
+  std::vector<std::unique_ptr<Block>> blocks_;
+  uint32_t used_ = 1;     // links, with the erased ones
   uint32_t free_ = kEnd;  // erased links, chained by next
   size_t count_ = 0;
 };

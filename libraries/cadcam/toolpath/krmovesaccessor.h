@@ -57,7 +57,9 @@ class KR_EXPORT krMovesAccessor {
 
   krMovesAccessor() = default;
   krMovesAccessor(const krMovesAccessor&) = default;
+  krMovesAccessor(krMovesAccessor&&) = default;
   krMovesAccessor& operator=(const krMovesAccessor&) = default;
+  krMovesAccessor& operator=(krMovesAccessor&&) = default;
   virtual ~krMovesAccessor() = default;
 
   Children& GetChildren() { return children_; }
@@ -90,10 +92,6 @@ class KR_EXPORT krMovesAccessor {
     }
     result.inner_ = (*result.child_)->InsertMove(result.inner_, std::move(move));
     return result;
-  }
-  // Puts another move in the place of the one at the position.
-  void ReplaceMove(const iterator& position, Move move) {
-    (*position.child_)->ReplaceMove(position.inner_, std::move(move));
   }
 
  protected:

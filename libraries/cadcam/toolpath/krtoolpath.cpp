@@ -99,14 +99,6 @@ void ScaleInPlace(krMovesAccessor<Child>& level, double factor) {
   for (auto& child : level.GetChildren()) ScaleInPlace(*child, factor);
 }
 
-template <class Data>
-void MoveKey(krMoveMap<Data>& map, const krAutoPointer<krCNCMove>& from, const krAutoPointer<krCNCMove>& to) {
-  auto entry = map.extract(from);
-  if (entry.empty()) return;
-  entry.key() = to;
-  map.insert(std::move(entry));
-}
-
 }  // namespace
 
 void krTPSlice::EnsureChild() {
@@ -128,15 +120,17 @@ void krToolPath::Scale(measures::krUnitsFactory::Units, const double& factor) {
     return count > 1 && count > 1 + markers_.count(move) + reports_.byMove_.count(move);
   };
   if (!IsAnythingShared(*this, isMoveShared)) return ScaleInPlace(*this, factor);
+  *this = CloneScaled(factor);
+}
 
+krToolPath krToolPath::CloneScaled(double factor) const {
   ScalingCopier copier(factor);
-  Children passes = GetChildren();
-  for (auto& pass : passes) pass = copier.Copy(pass);
-  auto markers = copier.CopyData(markers_);
-  auto reports = copier.CopyData(reports_.byMove_);
-  GetChildren().swap(passes);
-  markers_.swap(markers);
-  reports_.byMove_.swap(reports);
+  krToolPath result(GetUnits());
+  result.GetChildren() = GetChildren();
+  for (auto& pass : result.GetChildren()) pass = copier.Copy(pass);
+  result.markers_ = copier.CopyData(markers_);
+  result.reports_.byMove_ = copier.CopyData(reports_.byMove_);
+  return result;
 }
 
 bool krToolPath::Collide() const {
@@ -145,13 +139,6 @@ bool krToolPath::Collide() const {
 
 size_t krToolPath::CountCollisions() const {
   return std::count_if(begin(), end(), Collides);
-}
-
-void krToolPath::ReplaceMove(const iterator& position, Move move) {
-  const Move old = *position;
-  krMovesAccessor::ReplaceMove(position, move);
-  MoveKey(markers_, old, move);
-  MoveKey(reports_.byMove_, old, move);
 }
 
 void krToolPath::AddGenericMarker(const Move& move, const krMoveGenericMarker& marker) {

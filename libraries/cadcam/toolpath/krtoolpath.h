@@ -33,6 +33,13 @@ struct krMoveGenericMarker {
 class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::krMeasurable {
  public:
   explicit krToolPath(measures::krUnitsFactory::Units units) : krMeasurable(units) {}
+  krToolPath(const krToolPath&) = default;
+  krToolPath(krToolPath&&) = default;
+  // Keeps the old toolpath whole when the copy fails.
+  krToolPath& operator=(const krToolPath& other) { return *this = krToolPath(other); }
+  krToolPath& operator=(krToolPath&&) = default;
+  // A copy that shares nothing with this toolpath.
+  krToolPath Clone() const { return CloneScaled(1); }
 
   // Ends all positions in a toolpath that shares anything with others.
   void Scale(measures::krUnitsFactory::Units units, const double& factor) override;
@@ -42,9 +49,6 @@ class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::
   bool IsEmpty() const { return begin().IsAtEnd(); }
   bool Collide() const;
   size_t CountCollisions() const;
-
-  // Puts another move in the place of the one at the position; it takes over the markers and reports.
-  void ReplaceMove(const iterator& position, Move move);
 
   // Markers in the order in which they were added. An empty pointer to a move raises.
   void AddGenericMarker(const Move& move, const krMoveGenericMarker& marker);
@@ -61,6 +65,8 @@ class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::
   void EnsureChild() override;
 
  private:
+  krToolPath CloneScaled(double factor) const;
+
   krMoveMap<std::vector<krMoveGenericMarker>> markers_;
   krMoveReportsToolPathMapper reports_;
 };

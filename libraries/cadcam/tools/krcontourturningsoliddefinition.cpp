@@ -12,6 +12,7 @@ krContourTurningSolidDefinition::krContourTurningSolidDefinition(const kr2dConto
                                                                  krShankKind shankKind, Units units)
     : krTypedExtrudedSolidDefinition(depth, shankKind, hand, units), contour_(contour) {
   if (contour_.GetElements().empty()) return;
+  RequireUsableOutline(contour_);
   if (!contour_.IsValid(0) || kr2dSelfIntersectionChecker::HasSelfIntersections(contour_)) {
     throw krcadcamException(3415);
   }

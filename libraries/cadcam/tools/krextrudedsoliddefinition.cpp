@@ -44,6 +44,7 @@ krExtrudedSolidDefinition::krExtrudedSolidDefinition(const std::vector<Contour>&
   ContourAndDirection repaired{{}, planeOffset, axisPoint};
   for (const Contour& contour : contours) {
     if (contour.GetElements().empty()) continue;
+    RequireUsableOutline(contour);
     if (const auto closed = Repair(contour, tolerance)) repaired.contours.push_back(*closed);
   }
   SetContourAndDirection(repaired);
@@ -53,6 +54,7 @@ void krExtrudedSolidDefinition::SetContourAndDirection(const ContourAndDirection
   std::vector<PolyLine> polygons;
   for (const Contour& contour : contours.contours) {
     if (contour.GetElements().empty()) continue;
+    RequireUsableOutline(contour);
     if (const auto polygon = MakePolygon(contour)) polygons.push_back(*polygon);
   }
   contours_ = ContourAndDirection(contours);

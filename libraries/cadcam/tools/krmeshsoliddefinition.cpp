@@ -3,10 +3,14 @@
 namespace cadcam {
 
 bool krMeshSolidDefinition::IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b) {
+  // Copies share their arrays until one of them changes.
+  const auto isSame = [](const auto& first, const auto& second) {
+    return &first == &second || first == second;
+  };
   return a.GetNumberOfTriangles() == b.GetNumberOfTriangles() &&
          a.GetPoints().size() == b.GetPoints().size() && a.GetUnits() == b.GetUnits() &&
-         a.GetPrecision() == b.GetPrecision() && a.GetPoints() == b.GetPoints() &&
-         a.GetTriangles() == b.GetTriangles() && a.GetNormals() == b.GetNormals();
+         a.GetPrecision() == b.GetPrecision() && isSame(a.GetPoints(), b.GetPoints()) &&
+         isSame(a.GetTriangles(), b.GetTriangles()) && isSame(a.GetNormals(), b.GetNormals());
 }
 
 void krMeshSolidDefinition::Scale(Units units, const double& factor) {

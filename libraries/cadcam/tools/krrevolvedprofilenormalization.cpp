@@ -102,26 +102,28 @@ std::vector<Contour> SplitIntoPieces(const Contour& profile, double tolerance, u
   return kr2dGeometryUtils::BuildContours(merged, tolerance);
 }
 
-// Normalizing calls the composition, which normalizes again. Profiles of many loose parts would take forever.
+// Normalizing calls the composition, which normalizes again. Profiles of many loose parts would take forever;
+// sound ones need one composition.
 class NestingGuard {
  public:
-  NestingGuard() { ++level_; }
+  NestingGuard() { count_ = level_++ == 0 ? 1 : count_ + 1; }
   ~NestingGuard() { --level_; }
-  static bool IsTooDeep() { return level_ > kLimit; }
+  static constexpr int kMost = 100;  // compositions in one, and pieces in each
+  static bool IsTooMuch() { return level_ > 3 || count_ > kMost; }
 
  private:
-  static constexpr int kLimit = 3;
-  static thread_local int level_;
+  static thread_local int level_, count_;  // the count is that of the outermost composition
 };
-thread_local int NestingGuard::level_ = 0;
+thread_local int NestingGuard::level_ = 0, NestingGuard::count_ = 0;
 
 bool MakeContinuous(Contour& profile, double tolerance, uint32_t depth);
 
 // Puts a profile together again that has fallen apart. False when that fails.
 bool Recompose(Contour& profile, double tolerance, uint32_t depth) {
   const NestingGuard guard;
-  if (NestingGuard::IsTooDeep()) return false;
+  if (NestingGuard::IsTooMuch()) return false;
   std::vector<Contour> pieces = SplitIntoPieces(profile, tolerance, depth);
+  if (pieces.size() > NestingGuard::kMost) return false;
   if (pieces.size() == 1) {
     profile = std::move(pieces[0]);
     CloseGapsInPlace(profile, tolerance);

@@ -7,6 +7,7 @@
 namespace cadcam {
 
 void krRevolvedSolidDefinition::SetProfile(const kr2dContour<double>& profile) {
+  RequireUsableOutline(profile);
   profile_ = krRevolvedProfileNormalization::ToNormedProfile(profile, 1e-5);
   Measure();
 }

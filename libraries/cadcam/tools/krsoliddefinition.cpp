@@ -1,5 +1,8 @@
 #include "cadcam/tools/krsoliddefinition.h"
 
+#include <algorithm>
+
+#include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 
 namespace cadcam {
@@ -29,7 +32,36 @@ class KindFinder : public krSolidDefinitionVisitorGetter {
   }
 };
 
+bool IsUsable(const krTPoint2d<double>& p) {
+  constexpr double kLargest = 1e6;
+  return std::abs(p.x) <= kLargest && std::abs(p.y) <= kLargest;
+}
+bool IsUsable(const kr2dGeometry<double>& geometry) {
+  return VisitWith(geometry, krOverloaded{
+                                 [](const kr2dContour<double>& contour) {
+                                   return std::ranges::all_of(contour.GetElements(), [](const auto& element) {
+                                     return IsUsable(*element);
+                                   });
+                                 },
+                                 [](const kr2dPolyLine<double>& polyline) {
+                                   return std::ranges::all_of(polyline.GetPoints(), [](const auto& point) {
+                                     return IsUsable(point);
+                                   });
+                                 },
+                                 [](const auto& own) {
+                                   const kr2dBoundingBox<double> box = own.GetBoundingBox();
+                                   return IsUsable(own.GetStartPoint()) && IsUsable(own.GetEndPoint()) &&
+                                          IsUsable(box.min) && IsUsable(box.max);
+                                 },
+                             });
+}
+
 }  // namespace
+
+void RequireUsableOutline(const kr2dContour<double>& outline) {
+  if (IsUsable(static_cast<const kr2dGeometry<double>&>(outline))) return;
+  throw misc::krException(0, L"The outline of a tool part is not finite or too large");
+}
 
 double krSolidDefinition::GetHeight() const {
   const Box box = GetBoundingBox();

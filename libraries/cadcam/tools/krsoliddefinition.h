@@ -7,6 +7,9 @@
 
 namespace cadcam {
 
+template <class T>
+class kr2dContour;
+
 class krContourTurningSolidDefinition;
 class krExtrudedSolidDefinition;
 class krMeshSolidDefinition;
@@ -45,6 +48,10 @@ class KR_EXPORT krSolidDefinition : public measures::krMeasurable {
 // contour turning 3414, turning 2030, mesh 2172, extruded 2171, revolved 2170.
 template <class Solid>
 const Solid& ExtractSolid(const krSolidDefinition& solid);
+
+// Raises for an outline with a coordinate that isn't finite or exceeds a kilometre (in inches, as many): what
+// follows would take forever or run out of memory.
+void RequireUsableOutline(const kr2dContour<double>& outline);
 
 // Says which kind stands where a revolved solid must be: raises code 0 for all others.
 KR_EXPORT const krRevolvedSolidDefinition& CastToRevolvedSolid(const krSolidDefinition& solid);

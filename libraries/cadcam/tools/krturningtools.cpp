@@ -459,7 +459,9 @@ krContourTurningTool::krContourTurningTool(Units units)
     : krToolOf(krHolderDefinition(krContourTurningSolidDefinition(units)), units) {}
 krContourTurningTool::krContourTurningTool(const krHolderDefinition& holder, const Contour& insert,
                                            double thickness)
-    : krToolOf(holder, thickness, holder.GetUnits()), insert_(insert) {}
+    : krToolOf(holder, thickness, holder.GetUnits()), insert_(insert) {
+  RequireUsableOutline(insert);
+}
 Contour krContourTurningTool::GetHolderOutline(bool) const {
   const Contour& outline =
       ExtractSolid<krContourTurningSolidDefinition>(GetHolder().GetSolidDefinition()).GetContour();

@@ -22,10 +22,9 @@ class Spindel final : public Werkzeug {
     const double height = std::abs(z - centre_.z);
     return height >= spitze_ ? 0 : centre_.r + std::sqrt((radius_ - height) * (radius_ + height));
   }
-  double Reichweite(Profilpunkt direction) const override {
-    const Profilpunkt farthest = direction * (radius_ / direction.Length());
-    if (centre_.r + farthest.r > 0) return direction.Dot(centre_ + farthest);
-    return direction.z * centre_.z + std::abs(direction.z) * spitze_;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override {
+    const Profilpunkt farthest = centre_ + direction * (radius_ / direction.Length());
+    return farthest.r > 0 ? farthest : GetSpitze(direction.z > 0);
   }
 
  protected:

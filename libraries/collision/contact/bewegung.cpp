@@ -13,12 +13,22 @@ namespace {
 constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
-// The smallest positive root of speed * t + curvature * t^2 = distance.
-double solveWay(double speed, double curvature, double distance) {
-  const double root = std::sqrt(speed * speed + 4 * curvature * distance);
-  const double divisor = speed + root;
-  if (speed > 0) return 2 * distance / divisor;
-  return curvature > 0 ? (root - speed) / (2 * curvature) : kNever;
+// How far a motion may go, at most over the range, before a push that grows from 0 can have reached the
+// distance; infinity stands for all of the range. The bend limits how fast the push's speed falls: the push
+// plus half the bend times the squared step is a convex function of the step, and below its chord.
+template <class Push>
+double findStep(const Push& pushAfter, double bend, double distance, double range) {
+  double trial = std::min(range, std::sqrt(8 * distance / bend)), safe = 0;
+  for (int i = 0; i < 3; ++i) {
+    const double slope = pushAfter(trial) / trial + bend * trial / 2;  // of the chord
+    const double discriminant = slope * slope - 2 * bend * distance;
+    const double step =
+        slope > 0 && discriminant >= 0 ? 2 * distance / (slope + std::sqrt(discriminant)) : kNever;
+    if (step >= trial) return trial < range ? std::max(safe, trial) : kNever;
+    safe = std::max(safe, step);
+    trial = 1.5 * safe;
+  }
+  return safe;
 }
 
 }  // namespace
@@ -40,36 +50,70 @@ Tippunkt Bewegung::TippunktBei(double t) const {
   return {start_ + way_ * t, GetAxis(t)};
 }
 
-// The element lies behind a plane with the contact's normal. Whatever it does, it can't touch before it has
-// pushed this plane over the distance. How fast it does so now follows from its reach in the direction in
-// which turning moves its points along the normal; and no point's speed along the normal changes faster than
-// that of the farthest one.
-double Bewegung::GetSafeStep(const Kontakt& kontakt, const Tippunkt& tip, const Werkzeug& element,
-                             double sense) const {
-  const double distance = kontakt.abstand, radius = element.GetHuellradius();
-  const double forward = sense * kontakt.normale.Dot(way_);
-  const Vektor lever = richtungInWerkzeug(tip, kontakt.normale.Cross(pivot_)) * sense;
-  const double speed = forward + angle_ * element.Reichweite({lever.z, vecLen2(lever)});
-  const double curvature = 0.5 * angle_ * angle_ * radius * lever.Length();
-  return std::max(solveWay(speed, curvature, distance), solveWay(forward + angle_ * radius, 0, distance));
+// A plane with the contact's normal separates the element from the piece of the mesh. Either it stands still
+// and the element has to push it over the distance, or it moves with the element and meets the piece's
+// corners. The one serves for large pieces, the other for those under a face that only its far rim pushes
+// away.
+double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
+                             Ecken corners) const {
+  const Vektor& normal = kontakt.normale;
+  const double sense = range < 0 ? -1 : 1;
+  if (angle_ == 0) {
+    const double speed = sense * normal.Dot(way_);
+    return speed > 0 ? kontakt.abstand / speed : kNever;
+  }
+  const double anyway = kontakt.abstand / (way_.Length() + angle_ * element.GetHuellradius());
+  if (anyway > std::abs(range)) return kNever;
+  const Vektor sideways = pivot_.Cross(normal);
+  const double tilt = sideways.Length();
+
+  const auto reachAt = [&](double time) {
+    const Vektor axis = GetAxis(time);
+    return element.Reichweite({normal.Dot(axis), normal.Cross(axis).Length()});
+  };
+  const Vektor along = pivot_ * pivot_.Dot(normal), upright = normal - along;
+  const auto meetAt = [&](double step) {
+    const double turn = sense * step * angle_;
+    const Vektor turned = along + upright * std::cos(turn) + sideways * std::sin(turn);
+    const Vektor origin = start_ + way_ * (t + sense * step);
+    double nearest = -HUGE_VAL;
+    for (const Vektor& corner : corners) nearest = std::max(nearest, turned.Dot(origin - corner));
+    return nearest;
+  };
+  const double reach = reachAt(t), meet = meetAt(0);
+  // Of bodies that all but touch the normal may be rounding, and the plane leaves less room than there is.
+  const double distance = -meet - reach;
+  if (distance < kontakt.abstand / 2) return anyway;
+  const double standing = findStep(
+      [&](double step) { return sense * step * normal.Dot(way_) + reachAt(t + sense * step) - reach; },
+      angle_ * angle_ * element.GetHuellradius() * tilt, distance, std::abs(range));
+  if (standing == kNever) return standing;
+
+  const double slip = way_.Cross(pivot_).Length();
+  double lever = 0;
+  for (const Vektor& corner : corners) {
+    lever = std::max(lever, (corner - start_ - way_ * t).Cross(pivot_).Length());
+  }
+  lever += slip * std::abs(range);
+  const double moving = findStep([&](double step) { return meetAt(step) - meet; },
+                                 angle_ * tilt * (angle_ * lever + 2 * slip), distance, std::abs(range));
+  return std::max(standing, moving);
 }
 
 std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug& element, Simplex& simplex,
                                                                  double from, double to) const {
   struct Moment {
     double t;
-    Tippunkt tip;
     Kontakt kontakt;
     bool IsFree() const { return kontakt.abstand > kTouch; }
   };
-  const auto at = [&](double t) {
-    const Tippunkt tip = TippunktBei(t);
-    return Moment{t, tip, simplex.AbstandWerkzeug(tip, element)};
-  };
+  const auto at = [&](double t) { return Moment{t, simplex.AbstandWerkzeug(TippunktBei(t), element)}; };
   // Steps towards a contact never pass it, so that it is met from outside.
   const auto approach = [&](Moment moment, double end, double sense) -> std::optional<double> {
     while (moment.IsFree()) {
-      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.tip, element, sense);
+      const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.t, end - moment.t, element,
+                                                         simplex.GetEcken());
+      if (next == moment.t) break;  // on a way so long that its digits end before the touch
       if (!((end - next) * sense >= 0)) return std::nullopt;
       moment = at(next);
     }
@@ -79,7 +123,7 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   const Moment last = at(to);
   double end = to;
   if (last.IsFree()) {
-    end -= GetSafeStep(last.kontakt, last.tip, element, -1);
+    end -= GetSafeStep(last.kontakt, to, from - to, element, simplex.GetEcken());
     if (!(end >= from)) return std::nullopt;
   }
   const std::optional<double> first = approach(at(from), end, 1);
@@ -95,9 +139,10 @@ std::vector<double> Bewegung::HoehenDurchgaenge(const Vektor& point, double heig
     const Vektor axis = GetAxis(t);
     return angle_ * pivot_.Cross(axis).Dot(point - start_ - way_ * t) - axis.Dot(way_);
   };
-  const double farthest =
-      std::max(Distance(point, start_ + way_ * from), Distance(point, start_ + way_ * to));
-  const double bend = angle_ * (angle_ * farthest + 2 * way_.Length());  // no second derivative is larger
+  // No second derivative is larger. What lies along the pivot takes no part in the turn.
+  const auto leverAt = [&](double t) { return (point - start_ - way_ * t).Cross(pivot_).Length(); };
+  const double bend =
+      angle_ * (angle_ * std::max(leverAt(from), leverAt(to)) + 2 * way_.Cross(pivot_).Length());
 
   std::vector<double> crossings;
   const auto search = [&](const auto& self, double low, double atLow, double high, double atHigh) -> void {

@@ -19,6 +19,8 @@ class KR_EXPORT Bewegung {
   Bewegung(const Vektor& start, const Vektor& startAxis, const Vektor& end, const Vektor& endAxis);
 
   Tippunkt TippunktBei(double t) const;
+  // By how much the axis turns, in radians.
+  double GetDrehwinkel() const { return angle_; }
 
   // The first and the last moment within a range at which the element touches, to 1e-8 mm.
   std::optional<Intervall> KollisionsIntervall(const Werkzeug& element, Simplex& simplex, double from = 0,
@@ -30,9 +32,10 @@ class KR_EXPORT Bewegung {
 
  private:
   Vektor GetAxis(double t) const;
-  // Over how much of the motion, forwards or backwards, nothing can touch that is so far away now.
-  double GetSafeStep(const Kontakt& kontakt, const Tippunkt& tip, const Werkzeug& element,
-                     double sense) const;
+  // Over how much of the motion nothing can touch that is so far away at t. The range ahead is negative
+  // backwards; infinity stands for all of it.
+  double GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
+                     Ecken corners) const;
 
   Vektor start_, way_;
   Vektor axis_, turned_, pivot_;  // the axis turns about the pivot, towards the turned one

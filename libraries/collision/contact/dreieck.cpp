@@ -68,10 +68,10 @@ Kontakt dreieckAbstand(const Tippunkt& tip, const Werkzeug& element, const Dreie
     const int i = firstEdge;
     // Only between two corners that both point inward can an edge hold the nearest point.
     if (corners[i].abgehend == -1 && corners[next(i)].ankommend == 1) {
-      const auto edge = element.AbstandGerade(punktInWerkzeug(tip, triangle.GetPoint(i)),
-                                              richtungInWerkzeug(tip, triangle.GetEdge(i)),
+      const Vektor vector = richtungInWerkzeug(tip, triangle.GetEdge(i));
+      const auto edge = element.AbstandGerade(punktInWerkzeug(tip, triangle.GetPoint(i)), vector,
                                               richtungInWerkzeug(tip, triangle.GetEdgeNormal(i)));
-      if (edge.gilt) return kontaktInWelt(tip, edge);
+      if (edge.gilt) return kontaktInWelt(tip, querZurKante(edge, vector));
     }
     firstEdge = next(i);
   }

@@ -17,6 +17,7 @@ class KR_EXPORT Dreieck : public Simplex {
   // Unit, in the triangle's plane, from edge i into the triangle.
   Vektor GetEdgeNormal(int i) const { return normal_.Cross(edges_[i]).Normalized(); }
 
+  Ecken GetEcken() const override { return points_; }
   Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) override;
   double AbstandPunkt(const Vektor& point) const override;
 

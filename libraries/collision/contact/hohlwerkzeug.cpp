@@ -15,6 +15,10 @@ namespace {
 
 using Intervall = Bewegung::Intervall;
 constexpr double kShortest = 1e-7;  // of an interval
+// Along a straight way a piece touches only once and lies in the bore only once. A small turn comes so close
+// to that that breaks of less than a thousandth of a millimetre remain.
+constexpr double kTurn = 0.05;
+constexpr double kTouch = 1e-8;  // mm; so close to a face or to the bore's side a corner lies on it
 
 const Werkzeug_irreg& asPart(const Werkzeug& element) {
   const auto* part = dynamic_cast<const Werkzeug_irreg*>(&element);
@@ -61,16 +65,16 @@ bool HohlWerkzeug::IsInBohrung(const Tippunkt& tip, Ecken corners) const {
   const Profilpunkt bottom = inner_.GetUnten(), top = inner_.GetOben();
   bool isBetween = false, isInside = true;
   for (size_t i = 0; i < corners.size(); ++i) {
-    if (local[i].z < bottom.z || local[i].z > top.z) continue;
+    if (local[i].z < bottom.z - kTouch || local[i].z > top.z + kTouch) continue;
     isBetween = true;
-    isInside = isInside && inner_.AbstandPunkt(local[i]).abstand <= 0;
+    isInside = isInside && inner_.AbstandPunkt(local[i]).abstand <= kTouch;
   }
   forEachEdge(corners.size(), [&](size_t a, size_t b) {
     for (const Profilpunkt rim : {bottom, top}) {
       if ((local[a].z < rim.z) == (local[b].z < rim.z)) continue;
       const double t = (rim.z - local[a].z) / (local[b].z - local[a].z);
       isBetween = true;
-      isInside = isInside && vecLen2(local[a] * (1 - t) + local[b] * t) <= rim.r;
+      isInside = isInside && vecLen2(local[a] * (1 - t) + local[b] * t) <= rim.r + kTouch;
     }
   });
   return isBetween && isInside;
@@ -90,7 +94,9 @@ std::optional<Intervall> HohlWerkzeug::GetIntervallInBohrung(const Bewegung& mot
   double heights[3];
   for (size_t i = 0; i < corners.size(); ++i) {
     heights[i] = punktInWerkzeug(tip, corners[i]).z;
-    if (heights[i] >= bottom.z && heights[i] <= top.z) restrictTo(inner_, Punkt(corners[i]));
+    if (heights[i] >= bottom.z - kTouch && heights[i] <= top.z + kTouch) {
+      restrictTo(inner_, Punkt(corners[i]));
+    }
   }
   forEachEdge(corners.size(), [&](size_t a, size_t b) {
     for (const Profilpunkt rim : {bottom, top}) {
@@ -119,6 +125,8 @@ std::vector<Intervall> HohlWerkzeug::KollisionsIntervalle(const Bewegung& motion
       breaks.insert(breaks.end(), crossings.begin(), crossings.end());
     }
   }
+  const double turns = std::ceil(motion.GetDrehwinkel() * getLength(*whole) / kTurn);
+  for (int i = 1; i < turns; ++i) breaks.push_back(whole->first + getLength(*whole) * i / turns);
   std::sort(breaks.begin(), breaks.end());
 
   std::vector<Intervall> found;
@@ -129,20 +137,22 @@ std::vector<Intervall> HohlWerkzeug::KollisionsIntervalle(const Bewegung& motion
       found.emplace_back(start, end);
     }
   };
-  const auto addPiece = [&](double start, double end) {
+  const auto addPiece = [&](const auto& self, double start, double end) -> void {
     const auto touching = motion.KollisionsIntervall(outer_, *simplex, start, end);
     if (!touching) return;
     const auto inside = GetIntervallInBohrung(motion, corners, *touching);
     if (!inside) return add(touching->first, touching->second);
+    const double middle = (inside->first + inside->second) / 2;
+    constexpr double kShortestSplit = 1e-4;
+    if (end - start > kShortestSplit && !IsInBohrung(motion.TippunktBei(middle), corners)) {
+      self(self, start, middle);
+      return self(self, middle, end);
+    }
     if (inside->first - touching->first > kShortest) add(touching->first, inside->first);
     if (touching->second - inside->second > kShortest) add(inside->second, touching->second);
   };
   for (size_t i = 1; i < breaks.size(); ++i) {
-    const double start = breaks[i - 1], end = breaks[i], middle = (start + end) / 2;
-    if (end - start < kShortest) continue;
-    // In halves, for within each the piece counts as touching and as inside only once.
-    addPiece(start, middle);
-    addPiece(middle, end);
+    if (breaks[i] - breaks[i - 1] >= kShortest) addPiece(addPiece, breaks[i - 1], breaks[i]);
   }
   return found;
 }

@@ -1,15 +1,10 @@
 // A tool element with a bore: an outer element without an inner one of the same height.
 #pragma once
 
-#include <span>
-
 #include "collision/contact/bewegung.h"
 #include "collision/contact/werkzeug_irreg.h"
 
 namespace prof {
-
-// A piece of a mesh is given by its corners here: one, two or three.
-using Ecken = std::span<const Vektor>;
 
 class KR_EXPORT HohlWerkzeug {
  public:

@@ -6,7 +6,7 @@
 
 namespace prof {
 
-Kante::Kante(const Vektor& a, const Vektor& b) : start_(a), vector_(b - a) {
+Kante::Kante(const Vektor& a, const Vektor& b) : ends_{a, b}, vector_(b - a) {
   if (!(vector_.Length() >= kLaenge)) throw KantenFehler();
 }
 
@@ -15,7 +15,7 @@ Kontakt Kante::AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) {
 }
 
 double Kante::AbstandPunkt(const Vektor& point) const {
-  return distPointToSegment(start_, vector_, point);
+  return distPointToSegment(ends_[0], vector_, point);
 }
 
 double distPointToPoint(const Vektor& start, const Vektor& vector, const Vektor& point) {
@@ -24,6 +24,13 @@ double distPointToPoint(const Vektor& start, const Vektor& vector, const Vektor&
 
 double distPointToSegment(const Vektor& start, const Vektor& vector, const Vektor& point) {
   return Distance(start + vector * std::clamp(distPointToPoint(start, vector, point), 0.0, 1.0), point);
+}
+
+Kontakt querZurKante(Kontakt kontakt, const Vektor& edge) {
+  constexpr double kRounding = 1e-5;
+  const double along = kontakt.normale.Dot(edge), square = edge.SquaredLength();
+  if (along * along < kRounding * kRounding * square) kontakt.normale -= edge * (along / square);
+  return kontakt;
 }
 
 Kontakt kanteAbstand(const Tippunkt& tip, const Werkzeug& element, const Kante& edge, int& firstEnd) {
@@ -35,7 +42,7 @@ Kontakt kanteAbstand(const Tippunkt& tip, const Werkzeug& element, const Kante& 
     if (end.seiten.gilt) return kontaktInWelt(tip, end);
     firstEnd = 1 - firstEnd;
   }
-  return kontaktInWelt(tip, element.AbstandGerade(start, vector));
+  return kontaktInWelt(tip, querZurKante(element.AbstandGerade(start, vector), vector));
 }
 
 }  // namespace prof

@@ -39,8 +39,8 @@ double Kegelstumpf::RadiusInHoehe(double z) const {
   return z < unten_.z || z > oben_.z ? 0 : unten_.r + (z - unten_.z) * steigung_;
 }
 
-double Kegelstumpf::Reichweite(Profilpunkt direction) const {
-  return std::max(direction.Dot(unten_), direction.Dot(oben_));
+Profilpunkt Kegelstumpf::Stuetzpunkt(Profilpunkt direction) const {
+  return direction.Dot(oben_ - unten_) > 0 ? oben_ : unten_;
 }
 
 Profillage Kegelstumpf::LageAufHalbierender(Profilpunkt point, bool isTop) const {

@@ -11,7 +11,7 @@ namespace prof {
 class KR_EXPORT Kegelstumpf : public Werkzeug_irreg {
  public:
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   // A height or radius below 1e-9 raises WerkzeugFehler.

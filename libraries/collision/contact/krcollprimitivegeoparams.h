@@ -42,7 +42,7 @@ class KR_EXPORT krCollPrimitiveGeoParams {
   krCollAccuracy accuracy_;
   bool isDynamic_ = false;
   krStaticPos staticPos_;
-  krDynamicPos dynamicPos_;
+  krDynamicPos dynamicPos_{{0, 0, 0}, {10, 0, 0}, {1, 0, 0}};  // until a move is set
   prof::Tippunkt tip_;
   prof::Bewegung motion_;
 };

@@ -18,8 +18,8 @@ double Kugel::RadiusInHoehe(double z) const {
   return std::sqrt(std::max(0.0, radius_ * radius_ - height * height));
 }
 
-double Kugel::Reichweite(Profilpunkt direction) const {
-  return direction.z * z_mitte_ + radius_ * direction.Length();
+Profilpunkt Kugel::Stuetzpunkt(Profilpunkt direction) const {
+  return Profilpunkt{z_mitte_, 0} + direction * (radius_ / direction.Length());
 }
 
 Profillage Kugel::Lage(Profilpunkt point) const {

@@ -11,7 +11,7 @@ class KR_EXPORT Kugel : public Werkzeug {
   Kugel(double radius, double z_unten);
 
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   Profillage Lage(Profilpunkt point) const override;

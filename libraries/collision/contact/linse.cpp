@@ -46,9 +46,9 @@ double Linse_flach::RadiusInHoehe(double z) const {
   return oben_.r + std::sqrt(std::max(0.0, (kugelradius_ - height) * (kugelradius_ + height)));
 }
 
-double Linse_flach::Reichweite(Profilpunkt direction) const {
-  if (IsVomRand(direction)) return direction.Dot(rand_);
-  return direction.Dot(GetZentrum(direction.z > 0)) + kugelradius_ * direction.Length();
+Profilpunkt Linse_flach::Stuetzpunkt(Profilpunkt direction) const {
+  if (IsVomRand(direction)) return rand_;
+  return GetZentrum(direction.z > 0) + direction * (kugelradius_ / direction.Length());
 }
 
 Profillage Linse_flach::Lage(Profilpunkt point) const {

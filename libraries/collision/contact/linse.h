@@ -13,7 +13,7 @@ class KR_EXPORT Linse_flach : public Werkzeug_irreg {
   Linse_flach(double hoehe, double breite, double flachradius, double z_unten);
 
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   Profillage Lage(Profilpunkt point) const override;

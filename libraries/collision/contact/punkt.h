@@ -11,6 +11,7 @@ class KR_EXPORT Punkt : public Simplex {
 
   const Vektor& GetPoint() const { return point_; }
 
+  Ecken GetEcken() const override { return {&point_, 1}; }
   Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) override;
   double AbstandPunkt(const Vektor& point) const override;
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "collision/contact/tippunkt.h"
@@ -9,9 +10,14 @@
 
 namespace prof {
 
+// The corners of a piece of a mesh: one, two or three.
+using Ecken = std::span<const Vektor>;
+
 class KR_EXPORT Simplex {
  public:
   virtual ~Simplex() = default;
+
+  virtual Ecken GetEcken() const = 0;
 
   // Distance, normal and nearest point from the element at the given tool position, in the world. The normal
   // is zero where the two touch or overlap. Not const: the next search starts where this one ended.

@@ -23,8 +23,8 @@ double Torus::RadiusInHoehe(double z) const {
   return ring_.r + std::sqrt(std::max(0.0, rohrradius_ * rohrradius_ - height * height));
 }
 
-double Torus::Reichweite(Profilpunkt direction) const {
-  return direction.Dot(ring_) + rohrradius_ * direction.Length();
+Profilpunkt Torus::Stuetzpunkt(Profilpunkt direction) const {
+  return ring_ + direction * (rohrradius_ / direction.Length());
 }
 
 Profillage Torus::Lage(Profilpunkt point) const {

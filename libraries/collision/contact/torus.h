@@ -13,7 +13,7 @@ class KR_EXPORT Torus : public Werkzeug_irreg {
   Torus(double ringradius, double rohrradius, double z_unten);
 
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   // Takes any radii.

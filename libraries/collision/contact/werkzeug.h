@@ -55,9 +55,13 @@ class KR_EXPORT Werkzeug {
   // The radius of the cross-section, 0 above and below the element.
   virtual double RadiusInHoehe(double z) const = 0;
 
-  // How far the element reaches from the frame's origin in a direction of the half-plane: the largest
-  // dot product with one of its points.
-  virtual double Reichweite(Profilpunkt direction) const = 0;
+  // The element's point that lies farthest in a direction of the half-plane, which must have a length.
+  virtual Profilpunkt Stuetzpunkt(Profilpunkt direction) const = 0;
+  // How far the element reaches from the frame's origin in that direction: the largest dot product with one
+  // of its points.
+  double Reichweite(Profilpunkt direction) const {
+    return direction == Profilpunkt() ? 0 : direction.Dot(Stuetzpunkt(direction));
+  }
 
  protected:
   // The middle height is where a line parallel to the axis is measured if all heights are equally near.

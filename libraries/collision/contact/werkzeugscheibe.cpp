@@ -30,15 +30,10 @@ double Werkzeugscheibe::RadiusInHoehe(double z) const {
   return z < unten_.z || z > oben_.z ? 0 : element_.RadiusInHoehe(z);
 }
 
-double Werkzeugscheibe::Reichweite(Profilpunkt direction) const {
-  const auto reachAt = [&](double z) { return direction.Dot({z, element_.RadiusInHoehe(z)}); };
-  // The profile bulges: the reach along it has one peak.
-  double low = unten_.z, high = oben_.z;
-  for (int i = 0; i < 60; ++i) {
-    const double a = low + (high - low) * 0.45, b = low + (high - low) * 0.55;
-    (reachAt(a) < reachAt(b) ? low : high) = reachAt(a) < reachAt(b) ? a : b;
-  }
-  return std::max({reachAt(unten_.z), reachAt((low + high) / 2), reachAt(oben_.z)});
+Profilpunkt Werkzeugscheibe::Stuetzpunkt(Profilpunkt direction) const {
+  const Profilpunkt farthest = element_.Stuetzpunkt(direction);
+  // From there towards the cut a convex body only recedes.
+  return farthest.z < unten_.z ? unten_ : farthest.z > oben_.z ? oben_ : farthest;
 }
 
 // The nearest point of a convex body that is cut off lies on the cut, if that of the whole body does not lie

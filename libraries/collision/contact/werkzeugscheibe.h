@@ -12,7 +12,7 @@ class KR_EXPORT Werkzeugscheibe : public Werkzeug_irreg {
   Werkzeugscheibe(const Werkzeug& element, double z_unten, double z_oben);
 
   double RadiusInHoehe(double z) const override;
-  double Reichweite(Profilpunkt direction) const override;
+  Profilpunkt Stuetzpunkt(Profilpunkt direction) const override;
 
  protected:
   // The rims lie on the element.

@@ -150,6 +150,9 @@ TEST(krBinaryMesh, EqualMeshesAreWrittenOnce) {
       std::vector<krTPoint3d<double>>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}},
       std::vector<krTTriangle<double>>{{0, 1, 2, {0, 0, 1}}}, measures::krUnitsFactory::Inch);
   EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << one; }).size(), 168);
+  const Mesh odd = MakeAutoPointer<krTMesh<double>>(*one);
+  odd->ChangePoints([](auto& points) { points[0].x = NAN; });
+  EXPECT_EQ(BytesOf([&](krBOHelper& out) { out << odd << odd; }).size(), 168 + 8);
   Reader compact(BytesOf([&](krBOHelper& out) { out << one; }, true), {.widths = {.compact = true}});
   Mesh small;
   compact.helper >> small;

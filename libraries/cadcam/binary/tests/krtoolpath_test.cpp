@@ -258,6 +258,21 @@ TEST(krBinaryToolPath, ReadsMovesOfTheFirstVersions) {
   EXPECT_EQ(codeOf(6, {1, 2, 1}), 2335u);
 }
 
+TEST(krBinaryToolPath, RefusesUnknownSectionsAndFits) {
+  // One pass, slice and section; then the section's type, the number of its fits, and the type of the first.
+  const auto codeOf = [](std::initializer_list<int32_t> section) {
+    OldFile file;
+    for (const int32_t value : {1, 1, 1, 1}) file.Field(value);
+    for (const int32_t value : section) file.Field(value);
+    return CodeOf(file.GetBytes() + std::string(400, '\0'));
+  };
+  EXPECT_EQ(codeOf({2}), 2253u);
+  EXPECT_EQ(codeOf({-1}), 2253u);
+  EXPECT_EQ(codeOf({0, 1, 2}), 2253u);
+  EXPECT_EQ(codeOf({1, 1, -1}), 2253u);
+  EXPECT_EQ(codeOf({0, 1, 1, 0, 2}), 0u) << "a helix without moves";
+}
+
 // A quarter turn that rises by 3; files then had an axis and a bulge, and the angle tolerance in other forms.
 TEST(krBinaryToolPath, ReadsHelicesOfOldVersions) {
   struct {

@@ -50,4 +50,18 @@ TEST(IntersectLines2d, TellsCrossingFromOverlap) {
   EXPECT_TRUE(points.empty());
 }
 
+// The process would end otherwise.
+TEST(LineIntersectors, RefuseEndsThatOverflow) {
+  for (const double wrong : {double{NAN}, double{INFINITY}, 1e200}) {
+    std::vector<Point2d> points;
+    EXPECT_THROW(IntersectLines2d(Line2d({0, 0}, {wrong, 1}), Line2d({0, 2}, {2, 0}), points),
+                 misc::krException);
+    for (const bool isSegment : {false, true}) {
+      EXPECT_THROW(
+          cadcam::IntersectLineWithBox({{0, 0, 0}, {1, wrong, 1}}, {{0, 0, 0}, {1, 1, 1}}, isSegment),
+          misc::krException);
+    }
+  }
+}
+
 }  // namespace

@@ -14,19 +14,20 @@
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krplanarmeasures.h"
+#include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
 namespace {
 
-using kr2dContourOffsetter::Offset;
-using kr2dContourOffsetter::OffsetVariant;
+using namespace kr2dContourOffsetter;
 using mathdef::kPi;
 using Point = krTPoint2d<double>;
 using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using Contour = kr2dContour<double>;
 using Contours = std::vector<Contour>;
+using PolyLine = kr2dPolyLine<double>;
 
 // A vertex with the bulge of the way to the next one: the tangent of a quarter of the sweep, 0 for a line.
 struct Vertex {
@@ -148,16 +149,25 @@ class OffsetChecker {
   bool HasCrossing() const {
     const auto& elements = output_.GetElements();
     const auto isInside = [&](const kr2dGeometry<double>& element, const Point& p) {
-      return std::min(Distance(p, element.GetStartPoint()), Distance(p, element.GetEndPoint())) > 1e-3;
+      return std::min(Distance(p, element.GetStartPoint()), Distance(p, element.GetEndPoint())) >
+             std::max(1e-3, 10 * slack_);
     };
     for (size_t i = 0; i < elements.size(); ++i) {
       for (size_t k = 0; k < i; ++k) {
-        for (const auto& record : krIntersection::Intersect(*elements[i], *elements[k])) {
-          if (isInside(*elements[i], record.point) && isInside(*elements[k], record.point)) return true;
+        const auto &a = *elements[i], &b = *elements[k];
+        for (const auto& record : krIntersection::Intersect(a, b)) {
+          if (!isInside(a, record.point) || !isInside(b, record.point)) continue;
+          // Parts of the result may touch.
+          const Point along = GetDirection(a, record.first), other = GetDirection(b, record.second);
+          if (std::abs(along.Cross(other)) > 1e-3 * along.Length() * other.Length()) return true;
         }
       }
     }
     return false;
+  }
+  static Point GetDirection(const kr2dGeometry<double>& element, double t) {
+    return krGeometryEvaluator::GetPointFromParameter(element, std::min(1.0, t + 1e-5)) -
+           krGeometryEvaluator::GetPointFromParameter(element, std::max(0.0, t - 1e-5));
   }
 
   std::string FindWrongPoint(std::mt19937& random) const {
@@ -217,6 +227,22 @@ TEST(Offset, HasTheKnownArea) {
                                     {1, 1},
                                     {1, 5},
                                     {0, 5}});
+  const Contour spiral = MakeContour({{0, 0},
+                                      {14, 0},
+                                      {14, 14},
+                                      {0, 14},
+                                      {0, 4},
+                                      {10, 4},
+                                      {10, 10},
+                                      {4, 10},
+                                      {4, 8},
+                                      {8, 8},
+                                      {8, 6},
+                                      {2, 6},
+                                      {2, 12},
+                                      {12, 12},
+                                      {12, 2},
+                                      {0, 2}});
   const struct {
     const char* name;
     Contours input;
@@ -242,6 +268,9 @@ TEST(Offset, HasTheKnownArea) {
       {"comb_shrinks", {comb}, -0.25, 1, 0.5 * 6.5 + 4 * 0.5 * 4 + 6 * 0.0625 * (1 - kPi / 4)},
       {"comb_teeth_vanish", {comb}, -0.5, 4, 1.5 - 3 * kPi / 8},
       {"comb_gaps_close", {comb}, 0.5, 1, 45.5 + 5 * kPi / 8},
+      {"spiral_shrinks", {spiral}, -0.5, 1, 62.5 - 3 * kPi / 8},
+      {"spiral_grows", {spiral}, 0.5, 1, 186.5 + 5 * kPi / 8},
+      {"spiral_closes_but_for_corners", {spiral}, 1, 5, 246 + 5 * kPi / 2},
       {"point_grows", {MakeContour({{3, 3}})}, 2, 1, 4 * kPi},
       {"point_in_material", {MakeBox(0, 0, 10, 10), MakeContour({{5, 5}})}, -1, 2, 64 - kPi},
       {"nearly_straight_arc", {MakeContour({{0, 0, 1e-9}, {10, 0}, {10, 10}, {0, 10}})}, 1, 1, 140 + kPi},
@@ -260,10 +289,91 @@ TEST(Offset, HasTheKnownArea) {
   }
 }
 
+TEST(OffsetVariant, GoesToTheLeft) {
+  const Contour clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
+  Contour line;
+  line.AddGeometry(misc::MakeAutoPointer<Line>(Point(0, 0), Point(10, 0)));
+  const struct {
+    const char* name;
+    Contour input;
+    double distance;
+    size_t loops;
+    bool areClosed;
+    double size;  // the area of closed ones, the length of others
+  } cases[] = {
+      {"left_of_clockwise", clockwise, 1, 1, true, -140 - kPi},
+      {"right_of_clockwise", clockwise, -1, 1, true, -64},
+      {"point_shrinks", MakeContour({{3, 3}}), 1, 0, true, 0},
+      {"point_grows", MakeContour({{3, 3}}), -1, 1, true, kPi},
+      {"around_the_ends", line, 1, 1, false, 10 + 2 * kPi},
+      {"around_the_ends_on_the_right", line, -1, 1, false, 10 + 2 * kPi},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const Contours result = OffsetVariant({row.input}, row.distance);
+    EXPECT_EQ(result.size(), row.loops);
+    for (const Contour& contour : result) EXPECT_EQ(contour.IsClosed(), row.areClosed);
+    EXPECT_NEAR(row.areClosed ? GetArea(result) : Join(result).GetLength(), row.size, 1e-6);
+  }
+}
+
+TEST(Offset, TakesPolylines) {
+  const PolyLine square({{0, 0}, {5, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
+  const PolyLine speck({{20, 0}, {20 + 1e-8, 0}, {20, 1e-8}, {20, 0}}), empty;
+  const std::vector<PolyLine> polylines{square, speck, empty};
+  EXPECT_NEAR(GetArea(OffsetPolylines(polylines, 1)), 140 + 2 * kPi, 1e-6);
+  EXPECT_NEAR(GetArea(OffsetPolylinesVariant(polylines, -1)), 140 + 2 * kPi, 1e-6);
+  EXPECT_EQ(OffsetPolylines(polylines, 0).size(), 3u);
+
+  const auto outlines = OffsetPolylinesToPolylines(polylines, -1, 0.01);
+  ASSERT_EQ(outlines.size(), 2u);
+  EXPECT_NEAR(GetArea(kr2dContourUtils::ToContours(outlines)), 140 + 2 * kPi, 0.05);
+  EXPECT_EQ(OffsetPolylinesToPolylines(polylines, 1e-13, 0.01).size(), 3u);
+  EXPECT_TRUE(OffsetPolylinesToPolylines({}, 1, 0.01).empty());
+}
+
+TEST(Offset, TellsOpenContours) {
+  Contour open;
+  open.AddGeometry(misc::MakeAutoPointer<Line>(Point(0, 0), Point(10, 0)));
+  EXPECT_EQ(Offset({open}, 0).size(), 1u);
+  EXPECT_TRUE(Offset({Contour()}, 1).empty());
+  try {
+    Offset({open}, 1);
+    FAIL();
+  } catch (const misc::krException& exception) {
+    EXPECT_EQ(ToNarrowString(exception.GetMessage()),
+              "cadcam::kr2dContourOffsetterImpl::ValidateInput: Doesn't support open contours.");
+  }
+}
+
+TEST(Offset, RaisesForNumbersThatAreNotFinite) {
+  for (const double bad : {std::nan(""), std::numeric_limits<double>::infinity()}) {
+    for (const auto& offset : {Offset, OffsetVariant}) {
+      EXPECT_THROW(offset({MakeBox(0, 0, 10, 10)}, bad), misc::krException);
+      EXPECT_THROW(offset({MakeBox(0, bad, 10, 10)}, 1), misc::krException);
+    }
+  }
+}
+
+// What is left then is smaller than the reach within which ends meet.
+TEST(Offset, IsRightJustBeforeNothingIsLeft) {
+  const Contours triangle{MakeContour({{0, 0, 0.22}, {10, 0, -0.04}, {1, 3, 0.08}})};
+  double some = 0, none = 5;
+  while (none - some > 1e-12) {
+    const double middle = (some + none) / 2;
+    (Offset(triangle, -middle).empty() ? none : some) = middle;
+  }
+  for (double left = 1e-9; left < 1e-3; left *= 1.5) {
+    EXPECT_TRUE(IsOffsetRight(triangle, left - some, "little_left"));
+  }
+}
+
 // Vertices on a coarse grid give crossings in vertices, sides on top of each other and gaps that just close.
-Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
+// Where the grid is turned, all that holds but for rounding.
+Contours MakeRandomContours(std::mt19937& random, bool isOnGrid, bool isTurned) {
   std::uniform_real_distribution<double> coordinate(0, 10), bulge(0.01, 1);
   const double bulges[] = {0, 0, 0, 1, -1, std::tan(kPi / 8), -std::tan(kPi / 8)};
+  const double angle = isTurned ? coordinate(random) : 0, dx = isTurned ? 10 * coordinate(random) : 0;
   Contours contours;
   for (size_t count = 1 + random() % 3; count > 0; --count) {
     std::vector<Vertex> vertices(3 + random() % 8);
@@ -276,6 +386,11 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
       } while ((i > 0 && vertices[i - 1].x == vertex.x && vertices[i - 1].y == vertex.y) ||
                (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
     }
+    for (Vertex& vertex : vertices) {
+      const double x = vertex.x, y = vertex.y;
+      vertex.x = x * std::cos(angle) - y * std::sin(angle) + dx;
+      vertex.y = x * std::sin(angle) + y * std::cos(angle);
+    }
     contours.push_back(MakeContour(vertices));
   }
   return contours;
@@ -283,14 +398,19 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid) {
 
 TEST(Offset, IsRightForRandomContours) {
   std::mt19937 random(7);
-  std::uniform_real_distribution<double> anyDistance(-1, 1);
+  std::uniform_real_distribution<double> magnitude(-2, 3);
   int faults = 0;
   for (int round = 0; round < 4000; ++round) {
-    const bool isOnGrid = round % 2 == 0;
-    const Contours input = MakeRandomContours(random, isOnGrid);
-    const double distance =
-        isOnGrid ? 0.25 * (1 + int(random() % 4)) * (random() % 2 ? 1 : -1) : anyDistance(random);
-    const auto answer = IsOffsetRight(input, distance, "random" + std::to_string(round));
+    const bool isOnGrid = round % 4 != 0;
+    const Contours input = MakeRandomContours(random, isOnGrid, round % 4 > 1);
+    const double size = isOnGrid ? 0.25 * double(1 + random() % 4) : std::pow(10, magnitude(random));
+    const double distance = random() % 2 ? size : -size;
+    const std::string name = "random" + std::to_string(round);
+    Contours result;
+    auto answer = IsOffsetRight(input, distance, name, &result);
+    // Back again, or further on: most arcs shrink to nothing or meet others of the same kind.
+    if (answer && round % 4 == 3 && !result.empty())
+      answer = IsOffsetRight(result, random() % 2 ? size : -size, name + "again");
     EXPECT_TRUE(answer);
     if (!answer && ++faults == 20) FAIL() << "in " << round << " rounds";
   }
@@ -320,6 +440,11 @@ TEST(OffsetVariant, KnowsOnWhichSideDeadEndsLie) {
       {"slit inside, outwards", makeSquare({{10, 0}, {5, 5}}), -1, 1, round},
       {"only a slit, inwards", {MakeContour({{0, 0}, {10, 0}})}, 1, 0, 0},
       {"only a slit, outwards", {MakeContour({{0, 0}, {10, 0}})}, -1, 1, 20 + kPi},
+      {"triangle and slit, there and back",
+       {MakeContour({{10, 0}, {0, 0}, {10, 0}, {0, 10}, {0, 0}, {-5, 0}, {0, 0}, {0, 10}})},
+       1,
+       2,
+       50 * std::pow(1 - 1 / (10 - std::sqrt(50)), 2) - (50 + 20 + std::sqrt(200) + kPi + 9 + kPi / 4)},
       {"slit apart, inwards", {makeSquare({})[0], MakeContour({{4, 5}, {6, 5}})}, 1, 2, 64 - 4 - kPi},
   };
   for (const auto& row : cases) {

@@ -37,6 +37,11 @@ TEST(PolygonBoolean, CombinesRegions) {
   const Contours square{MakeSquare(0, 0, 2)}, shifted{MakeSquare(2, 0, 2)}, inner{MakeSquare(0, 0, 1)};
   const Contours apart{MakeSquare(9, 0, 1)}, frame{square[0], inner[0]};
   const Contours island{square[0], inner[0], MakeSquare(0, 0, 0.5)};
+  // Two combs that share much of their boundaries.
+  const Contours comb{
+      Contour({{1, 0}, {5, 0}, {5, 5}, {4, 5}, {4, 2}, {3, 2}, {3, 1}, {2, 1}, {2, 4}, {1, 4}, {1, 0}})};
+  const Contours otherComb{
+      Contour({{0, 1}, {0, 5}, {5, 5}, {5, 4}, {2, 4}, {2, 3}, {3, 3}, {3, 2}, {1, 2}, {1, 1}, {0, 1}})};
   const struct {
     const char* name;
     Contours a, b;
@@ -54,6 +59,7 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"hole met", frame, inner, Operation::Intersection, 0, 0},
       {"island in a hole", island, apart, Operation::Union, 4, 17},
       {"equal", square, square, Operation::SymmetricDifference, 0, 0},
+      {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
       {"nothing added", square, {}, Operation::Union, 1, 16},
       {"nothing taken", square, {}, Operation::Difference, 1, 16},
       {"nothing in common", square, {}, Operation::Intersection, 0, 0},

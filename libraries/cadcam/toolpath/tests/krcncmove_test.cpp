@@ -115,6 +115,18 @@ TEST(kr6axMove, OrientationAlongTheSideChangesNothing) {
   }
 }
 
+TEST(krCNCMove, ScalesLengthsOnly) {
+  // Files may hold angles that no side can be computed from.
+  kr6axMove move = MakeSixAxisMove({0, 0, 1}, 4);
+  move.SetPosition({1, 2, 3});
+  move.SetContactNormal({0, 0, 1});
+  move.Scale(25.4);
+  EXPECT_EQ(move.GetPosition(), 25.4 * Point(1, 2, 3));
+  EXPECT_EQ(move.GetContactNormal(), Vector(0, 0, 1));
+  EXPECT_EQ(move.GetSideAngle(), 4);
+  EXPECT_FALSE(move.HasContactData());
+}
+
 TEST(krCNCMove, CloneKeepsTheClassAndSharesTheMark) {
   kr5axMarkedMove move;
   move.SetMark(misc::MakeAutoPointer<krMoveMark>());

@@ -5,6 +5,8 @@
 #include <random>
 #include <sstream>
 
+#include "cadcam/toolpath/krtoolpathlayered.h"
+
 namespace cadcam {
 namespace {
 
@@ -185,6 +187,23 @@ TEST(krToolPath, ConversionLeavesOtherOwnersAlone) {
   EXPECT_NEAR(helix.GetHelix().GetRadius(), 25.4, 1e-12);
 }
 
+TEST(krToolpathLayered, CopiesShareNoMoves) {
+  krToolpathLayered source(krUnitsFactory::Inch), copy(krUnitsFactory::Metric);
+  krToolPath& layer = source.layers.emplace(L"top", krUnitsFactory::Inch).first->second;
+  for (int i = 1; i <= 3; ++i) layer.AddMove(MakeMove(i));
+  layer.AddGenericMarker(*std::next(layer.begin()), {7, 1});
+  copy = source;
+  copy = copy;
+  for (const Move& move : layer) move->SetPosition({});
+  layer.AddMove(MakeMove(4));
+
+  EXPECT_EQ(copy.units, krUnitsFactory::Inch);
+  ASSERT_EQ(copy.layers.count(L"top"), 1u);
+  const krToolPath& copied = copy.layers.at(L"top");
+  EXPECT_EQ(GetPositions(copied), (std::vector<double>{1, 2, 3}));
+  EXPECT_TRUE(copied.HasGenericMarkers(*std::next(copied.begin())));
+}
+
 TEST(krToolPath, MarkersAndReportsBelongToTheMoveObject) {
   krToolPath toolPath(krUnitsFactory::Metric);
   std::vector<Move> moves;
@@ -208,13 +227,6 @@ TEST(krToolPath, MarkersAndReportsBelongToTheMoveObject) {
   EXPECT_FALSE(reports.GetMoveReport(moves[9]).geodesic);
   EXPECT_TRUE(reports.GetMoveReport(moves[9]).layerTime->flag);
   EXPECT_THROW(reports.GetMoveReport(moves[0]), misc::krException);
-
-  const Move other = MakeMove(1);
-  toolPath.ReplaceMove(std::next(toolPath.begin(), 9), other);
-  EXPECT_EQ(std::next(toolPath.begin(), 9)->Get(), other.Get());
-  EXPECT_TRUE(toolPath.HasGenericMarkers(other));
-  EXPECT_TRUE(reports.HasMoveReport(other));
-  EXPECT_FALSE(reports.HasMoveReport(moves[9]));
 }
 
 TEST(krMoveAdaptiveRoughReport, TakesTwoDirections) {

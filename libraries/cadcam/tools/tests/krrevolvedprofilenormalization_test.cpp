@@ -97,20 +97,22 @@ TEST(ToNormedProfile, DissolvesNestedItemsAndPoints) {
             (std::vector<Point>{{0, 0}, {3, 0}, {3, 4}, {2, 4}, {2, 6}, {0, 6}}));
 }
 
-// Without a limit to its recursion this heap of rings takes minutes.
+// Without limits to what is put together again, these heaps of rings take minutes.
 TEST(Normalize, EndsForLooseRings) {
   std::mt19937 random(47);
   const auto draw = [&](double low, double high) {
     return std::uniform_real_distribution<double>(low, high)(random);
   };
-  Contour rings;
-  for (int i = 0; i < 24; ++i) {
-    const double x = draw(0, 5), y = draw(0, 24), right = x + draw(1, 4), top = y + draw(1, 4);
-    rings.AppendContour(MakeProfile({{x, y}, {right, y}, {right, top}, {x, top}, {x, y}}));
+  for (const int count : {24, 90, 3000}) {
+    Contour rings;
+    for (int i = 0; i < count; ++i) {
+      const double x = draw(0, 5), y = draw(0, count), right = x + draw(1, 4), top = y + draw(1, 4);
+      rings.AppendContour(MakeProfile({{x, y}, {right, y}, {right, top}, {x, top}, {x, y}}));
+    }
+    const DebugOutputCatcher debug;
+    Normalize(rings, kTolerance);
+    EXPECT_LT(debug.output.size(), 100000u) << count;
   }
-  const DebugOutputCatcher debug;
-  Normalize(rings, kTolerance);
-  EXPECT_LT(debug.output.size(), 1000000u);
 }
 
 TEST(Normalize, ReportsWhatItCannotMend) {

@@ -76,6 +76,25 @@ TEST(krSolidDefinition, ExtrudedContoursAreRepaired) {
   EXPECT_NEAR(solid.GetPolygons()[1].Area(), 0.5, 1e-9);
 }
 
+// Damaged files hold such outlines; following them would take forever.
+TEST(krSolidDefinition, RefusesUnusableOutlines) {
+  const auto isRefused = [](const kr2dContour<double>& outline) {
+    const krExtrudedSolidDefinition::ContourAndDirection contours{{outline}};
+    const bool revolved = CodeOf([&] { krRevolvedSolidDefinition(outline, kMetric); }) == 0;
+    EXPECT_EQ(CodeOf([&] { krExtrudedSolidDefinition(contours, {0, 0, 7}, kMetric); }) == 0, revolved);
+    return revolved;
+  };
+  for (const double wrong : {double{NAN}, double{INFINITY}, 1e7, -1e300}) {
+    EXPECT_TRUE(isRefused(Chain({{0, 0}, {5, 0}, {5, wrong}, {0, 5}, {0, 0}}))) << wrong;
+    EXPECT_TRUE(isRefused(Chain({{0, 0}, {5, 0}, {wrong, 5}, {0, 5}, {0, 0}}))) << wrong;
+  }
+  // The ends of a circle say nothing of its size.
+  kr2dContour<double> outline;
+  outline.AddGeometry(MakeAutoPointer<kr2dArc<double>>(krTPoint2d<double>(-1e12, 0), 1e12, 0, 360));
+  EXPECT_TRUE(isRefused(outline));
+  EXPECT_FALSE(isRefused(Chain({{0, 0}, {5, 0}, {5, 99999}, {0, 99999}, {0, 0}})));
+}
+
 TEST(krSolidDefinition, AUnitChangeLeavesTheMeshOfOthersAlone) {
   const auto mesh = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
   krMeshSolidDefinition solid(mesh);

@@ -12,24 +12,27 @@
 #include "collision/contact/kreisscheibe.h"
 #include "collision/contact/kugel.h"
 #include "collision/contact/punkt.h"
+#include "collision/contact/torus.h"
 
 namespace {
 
 using namespace prof;
 
-// Counts how often the distance of a triangle is asked for.
+// Counts how often the distance of a piece of a mesh is asked for.
+template <class Art>
 class Zaehler : public Simplex {
  public:
-  explicit Zaehler(const Dreieck& triangle) : triangle_(triangle) {}
+  explicit Zaehler(const Art& simplex) : simplex_(simplex) {}
+  Ecken GetEcken() const override { return simplex_.GetEcken(); }
   Kontakt AbstandWerkzeug(const Tippunkt& tip, const Werkzeug& element) override {
     ++count;
-    return triangle_.AbstandWerkzeug(tip, element);
+    return simplex_.AbstandWerkzeug(tip, element);
   }
-  double AbstandPunkt(const Vektor& point) const override { return triangle_.AbstandPunkt(point); }
+  double AbstandPunkt(const Vektor& point) const override { return simplex_.AbstandPunkt(point); }
   int count = 0;
 
  private:
-  Dreieck triangle_;
+  Art simplex_;
 };
 
 class Zufall {
@@ -105,6 +108,46 @@ TEST(Bewegung, PassesAWallInFewSteps) {
   EXPECT_TRUE(turn(Vektor(1, 0.001, 0).Normalized()));
 }
 
+// Finishing: the tool leans over while it slides across a surface, closer to it than a thousandth.
+TEST(Bewegung, SlidesOverASurfaceInFewSteps) {
+  const Kugel ball(5, 0);
+  const Zylinder_hoch shank(30, 5, 0);
+  const Torus bull(4, 2, 0);
+  for (const Werkzeug* element : {(const Werkzeug*)&ball, (const Werkzeug*)&shank, (const Werkzeug*)&bull}) {
+    const auto standAt = [&](double x, double lean) -> std::pair<Vektor, Vektor> {
+      return {{x, 0, element->Reichweite({-std::cos(lean), std::sin(lean)}) + 1e-5},
+              {std::sin(lean), 0, std::cos(lean)}};
+    };
+    const auto [start, startAxis] = standAt(0, 0.4);
+    const auto [end, endAxis] = standAt(0.5, 0.402);
+    const Bewegung motion(start, startAxis, end, endAxis);
+    int calls = 0;
+    for (double x = -8; x < 8; x += 0.25) {
+      Zaehler counter(Dreieck({x, -0.5, 0}, {x + 0.5, -0.5, 0}, {x, 0.5, 0}));
+      EXPECT_FALSE(motion.KollisionsIntervall(*element, counter)) << x;
+      calls += counter.count;
+    }
+    EXPECT_LT(calls, 200);
+  }
+}
+
+// The far rim of the face sweeps through the height of the point below its middle, which it never touches.
+TEST(Bewegung, TiltsOverAPointInFewSteps) {
+  const Zylinder_hoch shank(30, 5, 0);
+  Zaehler point(Punkt({0, 0, -1e-6}));
+  const Bewegung motion({0, 0, 0}, {0, 0, 1}, {0, 0, 0}, {std::sin(0.3), 0, std::cos(0.3)});
+  EXPECT_FALSE(motion.KollisionsIntervall(shank, point));
+  EXPECT_LT(point.count, 20);
+}
+
+TEST(Bewegung, EndsOnAnEndlessWay) {
+  Punkt point({0.3, 0, 0});
+  const auto interval =
+      Bewegung({-1e12, 0, 0}, {0, 0, 1}, {1e13, 0, 0}, {0, 0, 1}).KollisionsIntervall(Kugel(1, -1), point);
+  ASSERT_TRUE(interval);
+  EXPECT_NEAR(interval->first, 1 / 11.0, 1e-12);
+}
+
 TEST(Bewegung, FindsWhenAPointPassesAHeight) {
   Zufall random(3);
   for (int i = 0; i < 200; ++i) {
@@ -164,6 +207,63 @@ TEST(HohlWerkzeug, FindsContactsWithTheWall) {
   }
   EXPECT_GT(touching, 20);
   EXPECT_GT(between, 5);
+}
+
+// A tube that turns far may pass a point with its wall several times.
+TEST(HohlWerkzeug, FindsEveryPassOfAPoint) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  Zufall random(1);
+  int touching = 0;
+  for (int i = 0; i < 2000; ++i) {
+    const Vektor start = random.Axis(), end = random.Axis();
+    const auto place = [&](const Vektor& axis) {
+      return axis * -random.Number(0, 20) - axis.Cross(random.Axis()).Normalized() * random.Number(0, 8);
+    };
+    const Bewegung motion(place(start), start, place(end), end);
+    const Vektor point(0, 0, 0);
+    const auto intervals = tube.KollisionsIntervalle(motion, {&point, 1});
+    for (int k = 0; k <= 200; ++k) {
+      const Vektor p = punktInWerkzeug(motion.TippunktBei(k / 200.0), point);
+      constexpr double kDeep = 1e-3;
+      const double depth = std::min({vecLen2(p) - 5, 6 - vecLen2(p), p.z, 20 - p.z});
+      if (std::abs(depth) < kDeep) continue;
+      const bool isWithin =
+          std::any_of(intervals.begin(), intervals.end(), [&](const Bewegung::Intervall& range) {
+            return k / 200.0 >= range.first && k / 200.0 <= range.second;
+          });
+      EXPECT_EQ(isWithin, depth > 0) << i << " at " << k / 200.0 << ", depth " << depth;
+      touching += isWithin;
+    }
+  }
+  EXPECT_GT(touching, 10000);
+}
+
+// What lies in the mouth of the bore touches nothing, however the last digits fall.
+TEST(HohlWerkzeug, LeavesTheMouthOfTheBoreFree) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  const Vektor axis = Vektor(-1, 2, 2).Normalized(), across = axis.Cross({0, 0, 1}).Normalized();
+  const Vektor turned = (axis + across * 1e-3).Normalized();
+  const struct {
+    const char* name;
+    Vektor from, to, endAxis;
+    bool touches;
+  } cases[] = {
+      {"sliding across the mouth", across * -3, across * 3, axis, false},
+      {"sliding on to the wall", across * -3, across * 6, axis, true},
+      {"entering by a hundredth", axis * 0.005, axis * -0.005, turned, false},
+      {"leaving by a hundredth", axis * -19.995, axis * -20.005, turned, false},
+  };
+  for (const auto& [name, from, to, endAxis, touches] : cases) {
+    for (double y = -1; y <= 1; y += 0.125) {
+      const Vektor corner = across.Cross(axis) * y;
+      const Vektor corners[] = {corner, corner + across * 0.5, corner + across.Cross(axis) * 0.5};
+      const Bewegung motion(from, axis, to, endAxis);
+      EXPECT_EQ(!tube.KollisionsIntervalle(motion, corners).empty(), touches) << name << " at " << y;
+      EXPECT_EQ(!tube.KollisionsIntervalle(motion, {corners, 1}).empty(), touches) << name << " at " << y;
+    }
+  }
 }
 
 TEST(HohlWerkzeug, RefusesPairsThatDoNotFit) {

@@ -32,6 +32,8 @@ TEST(CollAccuracy, IsNeverCoarse) {
 
 TEST(CollPrimitiveGeoParams, TakesShortMovesForPositions) {
   krCollPrimitiveGeoParams params(5, {kMetric, 0.01});
+  EXPECT_FALSE(params.IsDynamic());
+  EXPECT_EQ(params.GetBewegung().TippunktBei(1).ursprung, Point(15, 0, 0));
   params.SetDynamicPos({{1, 0, 0}, {1.0001, 0, 0}, {0, 0, 1}});
   EXPECT_FALSE(params.IsDynamic());
   EXPECT_EQ(params.GetTippunkt().ursprung, Point(1, 0, 5));
