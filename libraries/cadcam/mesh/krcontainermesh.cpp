@@ -7,6 +7,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/weldpoints.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -26,7 +27,9 @@ constexpr const wchar_t* kSetTriangleAdditionalData =
 template <class Element>
 void ReserveWithGrowth(std::vector<Element>& elements, size_t count) {
   const size_t capacity = elements.capacity();
-  if (capacity < count) elements.reserve(std::max(count, capacity + capacity / 5));
+  if (capacity >= count) return;
+  elements.reserve(std::max(count, capacity + capacity / 5));
+  os::UseLargePages(elements.data(), elements.capacity() * sizeof(Element));
 }
 
 template <class T>
@@ -146,8 +149,8 @@ void krContainerMesh<T>::JoinSorted(const std::vector<const krContainerMesh*>& m
 
   Triangles triangles;
   Points normals;
-  triangles.reserve(triangleCount);
-  normals.reserve(normalCount);
+  os::ReserveLarge(triangles, triangleCount);
+  os::ReserveLarge(normals, normalCount);
   for (const size_t i : order) {
     for (Triangle triangle : meshes[i]->GetTriangles()) {
       for (uint32_t& vertex : triangle.vertices) vertex = merged.indices[i][vertex];

@@ -1,4 +1,5 @@
 #include "cadcam/mesh/krmeshconverter.h"
+#include "platform/os/largepages.h"
 
 #include <cmath>
 #include <limits>
@@ -10,7 +11,7 @@ namespace {
 template <class T>
 std::vector<krTPoint3d<T>> ConvertPoints(const std::vector<krTPoint3d<double>>& points) {
   std::vector<krTPoint3d<T>> result;
-  result.reserve(points.size());
+  os::ReserveLarge(result, points.size());
   for (const auto& [x, y, z] : points) {
     result.push_back({static_cast<T>(x), static_cast<T>(y), static_cast<T>(z)});
   }
@@ -32,7 +33,7 @@ krTTriangle<T> ConvertTriangle(const krTTriangle<double>& triangle) {
 template <class T>
 void Convert(const krTMesh<double>& source, krTMesh<T>& target) {
   std::vector<krTTriangle<T>> triangles;
-  triangles.reserve(source.GetNumberOfTriangles());
+  os::ReserveLarge(triangles, source.GetNumberOfTriangles());
   for (const auto& triangle : source.GetTriangles()) triangles.push_back(ConvertTriangle<T>(triangle));
   const auto units = source.GetUnits();
   target.SetArrays(ConvertPoints<T>(source.GetPoints()), std::move(triangles),

@@ -1,6 +1,7 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 
 #include "cadcam/mesh/trianglechecks.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -16,8 +17,8 @@ bool AreCoincident(const krTPoint3d<T>& a, const krTPoint3d<T>& b, double precis
 
 template <class T>
 void krTriangleCollector<T>::Reserve(size_t triangles) {
-  triangles_->reserve(triangles);
-  points_->reserve(3 * triangles);
+  os::ReserveLarge(*triangles_, triangles);
+  os::ReserveLarge(*points_, 3 * triangles);
 }
 
 template <class T>
@@ -35,6 +36,7 @@ void krTriangleCollector<T>::AddTriangle(const Point& p1, const Point& p2, const
                                          const Point& normal) {
   if (!IsValidTriangle(p1, p2, p3)) return;
   const auto first = static_cast<uint32_t>(points_->size());
+  Reserve(triangles_->size() + 1);
   points_->insert(points_->end(), {p1, p2, p3});
   triangles_->push_back({first, first + 1, first + 2, normal});
 }

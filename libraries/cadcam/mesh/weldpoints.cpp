@@ -5,6 +5,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -20,6 +21,7 @@ class ClusterSort {
       : points_(points), tolerance_(tolerance) {}
 
   void Sort(std::vector<uint32_t>& indices) {
+    os::ReserveLarge(entries_, indices.size());
     entries_.resize(indices.size());
     for (size_t i = 0; i < indices.size(); ++i) entries_[i].index = indices[i];
     clusters_ = {{0, indices.size()}};
@@ -105,7 +107,7 @@ krWeldedPoints<T> WeldPoints(const std::vector<krTPoint3d<T>>& points, T sortTol
   ClusterSort(points, sortTolerance).Sort(order);
 
   krWeldedPoints<T> result{{}, std::vector<uint32_t>(points.size())};
-  result.points.reserve(order.size());
+  os::ReserveLarge(result.points, order.size());
   for (const uint32_t index : order) {
     if (result.points.empty() || !AgreeWithin(points[index], result.points.back(), weldTolerance)) {
       result.points.push_back(points[index]);
@@ -136,11 +138,11 @@ krMergedPoints<T> MergePoints(const std::vector<const std::vector<krTPoint3d<T>>
   };
   for (size_t list = 0; list < lists.size(); ++list) {
     total += lists[list]->size();
-    result.indices[list].reserve(lists[list]->size());
+    os::ReserveLarge(result.indices[list], lists[list]->size());
     advance(list);
   }
   if (total > kMaxPoints) throw std::length_error("too many points");
-  result.points.reserve(total);
+  os::ReserveLarge(result.points, total);
   while (!open.empty()) {
     group.clear();
     do {

@@ -62,6 +62,8 @@ double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, con
     const double speed = sense * normal.Dot(way_);
     return speed > 0 ? kontakt.abstand / speed : kNever;
   }
+  const double anyway = kontakt.abstand / (way_.Length() + angle_ * element.GetHuellradius());
+  if (anyway > std::abs(range)) return kNever;
   const Vektor sideways = pivot_.Cross(normal);
   const double tilt = sideways.Length();
 
@@ -81,9 +83,7 @@ double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, con
   const double reach = reachAt(t), meet = meetAt(0);
   // Of bodies that all but touch the normal may be rounding, and the plane leaves less room than there is.
   const double distance = -meet - reach;
-  if (distance < kontakt.abstand / 2) {
-    return kontakt.abstand / (way_.Length() + angle_ * element.GetHuellradius());
-  }
+  if (distance < kontakt.abstand / 2) return anyway;
   const double standing = findStep(
       [&](double step) { return sense * step * normal.Dot(way_) + reachAt(t + sense * step) - reach; },
       angle_ * angle_ * element.GetHuellradius() * tilt, distance, std::abs(range));
