@@ -38,11 +38,14 @@ double GetDirection(const krMonotoneCurve& curve, double distance) {
   return mathdef::NormalizeAngleSigned(std::atan2(-normal.x, normal.y) + bend);
 }
 
+// In radians. Merging has moved the ends of curves, so smaller angles between short ones say nothing.
+constexpr double kClearTurn = 0.5;
+
 // Whether the second of two curves from the same point leaves it further to the left; the turn is the angle
-// from the first tangent to the second. Merging has moved the ends, so nearly equal tangents say nothing.
-// What counts then is where the curves are as far out as both reach.
+// from the first tangent to the second. Where that isn't clear it counts where the curves are as far out as
+// both reach.
 bool IsFurtherLeft(const krMonotoneCurve& first, const krMonotoneCurve& second, double turn) {
-  if (std::abs(turn) > 1e-3) return turn > 0;
+  if (std::abs(turn) > kClearTurn) return turn > 0;
   const double near = std::min(first.GetChordLength(), second.GetChordLength()) / 3;
   return mathdef::NormalizeAngleSigned(GetDirection(second, near) - GetDirection(first, near)) > 0;
 }
@@ -244,7 +247,7 @@ void kr2dContourOffsetGraph::SortAroundStart(std::span<HalfEdge> edges) const {
 bool kr2dContourOffsetGraph::TurnsRightAtEnd(HalfEdge edge, const Point& endNormal,
                                              const Point& nextNormal) const {
   const double turn = endNormal.Cross(nextNormal);
-  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > 1e-3) return turn < 0;
+  if (endNormal.Dot(nextNormal) > 0 || std::abs(turn) > kClearTurn) return turn < 0;
   // The path comes back nearly the way that it came: either around the tip of a spike, or out of its inside.
   return !IsFurtherLeft(GetCurve(GetNext(edge)), GetCurve(GetOpposite(edge)), 0);
 }

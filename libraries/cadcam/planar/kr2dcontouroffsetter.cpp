@@ -35,13 +35,16 @@ double GetNumericTolerance(double distance, double scale) {
 
 std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance, double leeway) {
   size_t count = 0;
-  double size = 0;
+  double size = 0, sum = distance;
   for (const Contour& contour : contours) {
     count += contour.GetElements().size();
     for (const Contour::Element& element : contour.GetElements()) {
-      size = std::max(size, GetLargestCoordinate(element->GetStartPoint()));
+      const Point start = element->GetStartPoint();
+      size = std::max(size, GetLargestCoordinate(start));
+      sum += start.x + start.y;
     }
   }
+  if (!std::isfinite(sum)) Throw(L"ValidateInput", L"A contour or the distance is not finite.");
   const double tolerance = leeway * GetNumericTolerance(distance, size);
   std::vector<krLineOrArc> curves;
   curves.reserve(count);

@@ -169,7 +169,7 @@ void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
 }
 
 // Makes neighbours meet exactly: lines take over the ends of arcs, others meet halfway.
-void CloseJoints(krOffsetChain& chain) {
+void CloseJoints(krOffsetChain& chain, double tolerance) {
   Curves& curves = chain.curves;
   const size_t count = curves.size();
   std::vector<Point> joints(count + 1);  // before each curve, and after the last
@@ -185,7 +185,11 @@ void CloseJoints(krOffsetChain& chain) {
     joints[count] = curves.back().end;
   }
   for (size_t i = 0; i < count; ++i) MoveEnds(curves[i], joints[i], joints[i + 1]);
-  std::erase_if(curves, [](const krMonotoneCurve& curve) { return curve.start == curve.end; });
+  // What is left of a short curve may be next to nothing.
+  const auto isTiny = [&](const krMonotoneCurve& curve) {
+    return curve.GetChordLength() <= 0.01 * tolerance;
+  };
+  if (std::erase_if(curves, isTiny) > 0 && !curves.empty()) CloseJoints(chain, tolerance);
 }
 
 // The other place where the circles or lines of two curves meet that have a point in common.
@@ -226,7 +230,7 @@ std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& pa
   std::vector<krOffsetChain> chains = ConnectRuns(std::move(collector.runs), reach);
   for (krOffsetChain& chain : chains) {
     ReplaceShortCurves(chain, tolerance);
-    if (!chain.curves.empty()) CloseJoints(chain);
+    if (!chain.curves.empty()) CloseJoints(chain, tolerance);
   }
   std::erase_if(chains, [&](const krOffsetChain& chain) { return GetLength(chain.curves) <= reach; });
   return chains;

@@ -346,6 +346,15 @@ TEST(Offset, TellsOpenContours) {
   }
 }
 
+TEST(Offset, RaisesForNumbersThatAreNotFinite) {
+  for (const double bad : {std::nan(""), std::numeric_limits<double>::infinity()}) {
+    for (const auto& offset : {Offset, OffsetVariant}) {
+      EXPECT_THROW(offset({MakeBox(0, 0, 10, 10)}, bad), misc::krException);
+      EXPECT_THROW(offset({MakeBox(0, bad, 10, 10)}, 1), misc::krException);
+    }
+  }
+}
+
 // What is left then is smaller than the reach within which ends meet.
 TEST(Offset, IsRightJustBeforeNothingIsLeft) {
   const Contours triangle{MakeContour({{0, 0, 0.22}, {10, 0, -0.04}, {1, 3, 0.08}})};
