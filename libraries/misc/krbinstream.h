@@ -57,7 +57,7 @@ class KR_EXPORT krMemoryIOStream : public krBinIOStream {
 
   // Never raises; at the end there are 0 bytes.
   void Read(void* buffer, size_t& count) override;
-  // The end of the data is accepted; beyond it krIdxRangeException is raised.
+  // Go back to 0 to read what was written. Positions beyond the end of the data raise krIdxRangeException.
   void SetReadPosition(size_t position);
   size_t GetReadPosition() const { return position_; }
 

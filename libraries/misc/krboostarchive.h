@@ -2,6 +2,7 @@
 // binary files.
 //
 // They are for files that the library itself has written: Boost trusts the class numbers that it reads.
+// Programs that use them also link boost_serialization.
 #pragma once
 
 #include <boost/archive/detail/common_iarchive.hpp>

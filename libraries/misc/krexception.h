@@ -1,7 +1,7 @@
 // The base of every exception of the library, and the exceptions of the core.
 //
-// An exception carries a message, a code and the history of the exceptions on top of which it was raised.
-// Each area derives its own class whose constructor takes its text from a code table.
+// An exception carries a message, a code and the history of the exceptions on top of which it was raised. It
+// is no std::exception. Each area derives a class whose constructor takes its text from a code table.
 #pragma once
 
 #include <cstdint>

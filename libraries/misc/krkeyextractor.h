@@ -6,7 +6,8 @@
 //   const misc::krstring text = key.GetKey();
 //
 // It is an archive of Boost's serialization library, so that whatever can be saved can be part of a key.
-// Every plain value is a piece of its own: the key also depends on how the data are cut.
+// Every plain value is a piece of its own: the key also depends on how the data are cut. Programs that use it
+// also link boost_serialization.
 #pragma once
 
 #include <boost/archive/detail/common_oarchive.hpp>

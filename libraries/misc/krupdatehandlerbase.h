@@ -10,7 +10,7 @@ class KR_EXPORT krUpdateHandlerBase {
   virtual ~krUpdateHandlerBase();
   // The fraction done, 0 to 1.
   virtual void SetProgress(double fraction) = 0;
-  virtual bool IsCancelled() = 0;
+  virtual bool IsCancelled() = 0;  // true ends the operation with krmiscException 6000
 };
 
 // Ignores all reports and never cancels.

@@ -6,10 +6,12 @@
 #include <cstddef>
 #include <vector>
 
+#include "misc/krexport.h"
+
 namespace os {
 
 // Wishes for large pages in fresh memory. Does nothing for small blocks or where there are none.
-void UseLargePages(void* begin, size_t size);
+KR_EXPORT void UseLargePages(void* begin, size_t size);
 
 // Room for count elements. A vector that has some already gets twice as much at least, so that it can grow
 // in many steps.

@@ -1,7 +1,7 @@
 // Reads triangle meshes from STL files, binary and ASCII.
 //
 // Files have no units: the mesh keeps its own. Facets without an area are dropped. When reading fails the
-// mesh stays as it was.
+// mesh stays as it was; only one that is cancelled while points are made one has the new triangles already.
 #pragma once
 
 #include <istream>
@@ -27,7 +27,7 @@ class KR_EXPORT krSTLReader {
 
   // Returns the colour and material of a binary file. An empty file changes nothing. Raises 2255 for a
   // missing file, 3501 for one that is no STL file, 3514 for coordinates beyond the range, and code 0 with
-  // line and column for wrong ASCII text.
+  // line and column for wrong ASCII text. ASCII text that ends early gives the facets that it has.
   template <class T>
   static krSTLHeaderData ReadFile(const misc::krstring& path, krTMesh<T>& mesh,
                                   const krSTLReadOptions& options = {});

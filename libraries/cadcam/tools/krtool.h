@@ -31,7 +31,7 @@ class KR_EXPORT krTool : public measures::krMeasurable {
   using Units = measures::krUnitsFactory::Units;
   using krMeasurable::krMeasurable;
 
-  virtual const krHolderDefinition& GetHolder() const = 0;
+  virtual const krHolderDefinition& GetHolder() const = 0;  // wires and generic tools raise in both
   virtual const krArborDefinition& GetArbor() const = 0;
   // The box of the chosen parts, each where it stands on the tool; empty without any.
   virtual Box GetBoundingBox(int parts) const = 0;

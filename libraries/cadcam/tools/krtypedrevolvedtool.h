@@ -28,7 +28,7 @@ class KR_EXPORT krShoulderDefinitionExtender : public measures::krMeasurable {
 
 class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
  public:
-  // What every such tool is made from.
+  // What every such tool is made from, all in the same units: parts in others are not converted.
   struct Dimensions {
     Units units;
     double diameter;

@@ -85,7 +85,7 @@ Werkzeug::Tiefpunkt Kegelstumpf::Tiefster(const Profilkurve& curve) const {
   // side comes nearest at the wider end.
   bool isTop = steigung_ > 0, isInside = false;
   const double excess = curve.k - steigung_ * steigung_;
-  if (steigung_ != 0 && curve.r0 < kLaenge && std::abs(excess) < 2 * kLaenge * std::abs(steigung_)) {
+  if (curve.r0 < kLaenge && std::abs(excess) * hoehe_ < 2 * kLaenge * std::abs(steigung_)) {
     // A line along the side: of all its points that are equally near, one that no face is nearer to.
     const double z = isTop ? std::max(z_mitte_, halbierende_oben_.GetAxisHeight())
                            : std::min(z_mitte_, halbierende_unten_.GetAxisHeight());

@@ -81,18 +81,18 @@ Werkzeug::Tiefpunkt Linse_flach::Tiefster(const Profilkurve& curve) const {
   const auto answer = [&](double height) -> Tiefpunkt { return {height, Lage(curve.GetPoint(height))}; };
   const double middle = curve.GetHeight(rand_.z), radius = radiusOnEllipse(curve, middle);
   if (radius <= oben_.r) return answer(middle);
-  bool isTop = middle < curve.h0;
   if (radius <= rand_.r + kLaenge) {
     // Both arches are equally near at the rim's height: deeper goes only what leaves it flat enough.
     const double slope = curve.k * std::abs(middle - curve.h0) / radius;
     if (slope * (radius - oben_.r) <= versatz_) return answer(middle);
-  } else {
-    const double height = contactDebugSolve(rand_, curve);
-    const Profilpunkt fromRim = curve.GetPoint(height) - rand_;
-    if (IsVomRand(fromRim)) return answer(height);
-    isTop = fromRim.z > 0;
+    return answer(contactDebugSolve(GetZentrum(middle < curve.h0), curve));
   }
-  return answer(contactDebugSolve(GetZentrum(isTop), curve));
+  const double nearRim = contactDebugSolve(rand_, curve);
+  const Profilpunkt fromRim = curve.GetPoint(nearRim) - rand_;
+  if (IsVomRand(fromRim)) return answer(nearRim);
+  const double nearArch = contactDebugSolve(GetZentrum(fromRim.z > 0), curve);
+  // Of a curve that all but touches the rim the direction is rounding: it may lead past the arch.
+  return answer(IsVomRand(curve.GetPoint(nearArch) - rand_) ? nearRim : nearArch);
 }
 
 }  // namespace prof

@@ -48,7 +48,7 @@ std::optional<std::pair<double, double>> Simplex::KollisionsIntervall(const Tipp
   };
 
   const Kontakt start = contactAt(0);
-  if (start.abstand <= kTouch) return std::pair(leave(0, -1), leave(0, 1));
+  if (start.abstand <= kTouch) return std::minmax(leave(0, -1), leave(0, 1));
   const double sense = start.normale.Dot(step) > 0 ? 1 : -1;
   const std::optional<double> near = approach(0, sense);
   if (!near) return std::nullopt;

@@ -28,6 +28,15 @@ TEST(Linse, AgreesWithTheOracle) {
   }
 }
 
+// The line passes the rim at a fifth of a picometre: too close for a direction from there.
+TEST(Linse, MeasuresALineThatAllButTouchesTheRim) {
+  const prof::Linse_flach lens(0.0921549583654247, 49.439776109403347, 0.7045262244057412,
+                               -17.695751812973405);
+  const prof::Vektor from(6.9567704605781815, -23.654849466644272, -17.649917568117782);
+  const prof::Vektor to(6.8753017560930063, -23.782692603776841, -17.649533813857516);
+  EXPECT_NEAR(lens.AbstandGerade(from, to - from).abstand, 0, 1e-9);
+}
+
 TEST(Linse, KnowsItsFarthestPoint) {
   EXPECT_DOUBLE_EQ(prof::Linse(2, 4, 0).GetHuellradius(), std::sqrt(5));
   EXPECT_DOUBLE_EQ(prof::Linse(2, 4, 3).GetHuellradius(), 5);
