@@ -46,8 +46,9 @@ void ReadMesh(benchmark::State& state) {
   }
 }
 
-BENCHMARK(CopyMesh)->Unit(benchmark::kMillisecond);
 BENCHMARK(WriteMesh)->Unit(benchmark::kMillisecond);
 BENCHMARK(ReadMesh)->Unit(benchmark::kMillisecond);
+// Last, when the system has the memory ready.
+BENCHMARK(CopyMesh)->Unit(benchmark::kMillisecond);
 
 }  // namespace

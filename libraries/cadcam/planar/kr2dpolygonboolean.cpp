@@ -1,5 +1,7 @@
 #include "cadcam/planar/kr2dpolygonboolean.h"
 
+#include <algorithm>
+#include <array>
 #include <boost/exception/diagnostic_information.hpp>
 #include <boost/geometry.hpp>
 #include <boost/geometry/geometries/point_xy.hpp>
@@ -146,6 +148,71 @@ BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b
   throw misc::krException(0, L"Operation is not defined.");
 }
 
+kr2dBoundingBox<double> GetBox(const BoostPolygon& polygon) {
+  kr2dBoundingBox<double> box;
+  for (const BoostPoint& p : polygon.outer()) box.Extend(krTPoint2d<double>(p.x(), p.y()));
+  return box;
+}
+kr2dBoundingBox<double> GetBox(const BoostMultiPolygon& polygons) {
+  kr2dBoundingBox<double> box;
+  for (const BoostPolygon& polygon : polygons) box.Extend(GetBox(polygon));
+  return box;
+}
+
+// Puts polygons on one side of a line to the first operands and the others to the second, about as many each.
+std::array<Operands, 2> Halve(Operands operands) {
+  struct Item {
+    krTPoint2d<double> centre;
+    BoostPolygon* polygon;
+    bool isOfA;
+  };
+  std::vector<Item> items;
+  kr2dBoundingBox<double> centres;
+  for (BoostMultiPolygon* polygons : {&operands.a, &operands.b}) {
+    for (BoostPolygon& polygon : *polygons) {
+      const auto box = GetBox(polygon);
+      items.push_back({(box.min + box.max) / 2, &polygon, polygons == &operands.a});
+      centres.Extend(items.back().centre);
+    }
+  }
+  const bool isWide = centres.GetSizeX() > centres.GetSizeY();
+  const auto middle = items.begin() + static_cast<ptrdiff_t>(items.size() / 2);
+  std::nth_element(items.begin(), middle, items.end(), [isWide](const Item& a, const Item& b) {
+    return isWide ? a.centre.x < b.centre.x : a.centre.y < b.centre.y;
+  });
+  std::array<Operands, 2> halves;
+  for (auto item = items.begin(); item != items.end(); ++item) {
+    Operands& half = halves[item < middle ? 0 : 1];
+    (item->isOfA ? half.a : half.b).push_back(std::move(*item->polygon));
+  }
+  return halves;
+}
+
+// The library's work grows with the number of crossings times that of outlines, so many polygons are combined
+// in parts.
+BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
+  constexpr size_t kFew = 32;
+  auto& [a, b] = operands;
+  if (operation == Operation::Intersection && a.size() < b.size()) std::swap(a, b);
+  const size_t count = operation == Operation::Union ? a.size() + b.size() : a.size();
+  if (count <= kFew || operation == Operation::SymmetricDifference) return Combine(a, b, operation);
+
+  if (operation == Operation::Union) {
+    auto [first, second] = Halve(std::move(operands));
+    return Combine(CombineInParts(std::move(first), operation), CombineInParts(std::move(second), operation),
+                   operation);
+  }
+  BoostMultiPolygon result;
+  for (Operands& half : Halve({std::move(a), {}})) {
+    const auto box = GetBox(half.a);
+    std::copy_if(b.begin(), b.end(), std::back_inserter(half.b),
+                 [&](const BoostPolygon& polygon) { return kr2dBoundingBoxesOverlap(GetBox(polygon), box); });
+    const BoostMultiPolygon part = CombineInParts(std::move(half), operation);
+    result.insert(result.end(), part.begin(), part.end());
+  }
+  return result;
+}
+
 }  // namespace
 
 Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
@@ -153,8 +220,8 @@ Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
   kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(b, 2);
   Sets result;
   try {
-    for (const Operands& operands : SeparateByBoxes(a, b)) {
-      Append(Combine(operands.a, operands.b, operation), result);
+    for (Operands& operands : SeparateByBoxes(a, b)) {
+      Append(CombineInParts(std::move(operands), operation), result);
     }
     return result;
   } catch (const misc::krException&) {

@@ -8,8 +8,8 @@
 
 namespace distTool {
 
-// Built once, then asked from any number of threads at the same time. Answers don't depend on earlier
-// queries, but points that move in small steps are answered faster.
+// Built once from a copy of the triangles, then asked from any number of threads at the same time. Answers
+// don't depend on earlier queries, but points that move in small steps are answered faster.
 class KR_EXPORT krDistToolMeshPoint {
  public:
   using Point = cadcam::krTPoint3d<double>;

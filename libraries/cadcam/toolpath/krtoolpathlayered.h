@@ -10,7 +10,7 @@ namespace cadcam {
 
 // Copies share no moves.
 struct krToolpathLayered {
-  explicit krToolpathLayered(measures::krUnitsFactory::Units units) : units(units) {}
+  explicit krToolpathLayered(measures::krUnitsFactory::Units newUnits) : units(newUnits) {}
   krToolpathLayered(const krToolpathLayered& other) : units(other.units) {
     for (const auto& [name, toolPath] : other.layers) layers.emplace(name, toolPath.Clone());
   }

@@ -52,8 +52,9 @@ class KR_EXPORT krTPPolyLineFit : public krTPSectionFit {
 // Winds from a start move, which is not in the list, to the last move.
 class KR_EXPORT krTPHelixFit : public krTPSectionFit {
  public:
-  // A move may lie off the helix by less than the distance tolerance, and its orientation may differ by less
-  // than the angle tolerance, in degrees. The fit keeps a copy of the start move. Without moves both raise.
+  // The given moves must lie on the helix; only later ones are checked. Those may lie off it by less than the
+  // distance tolerance and lean by less than the angle tolerance, in degrees. The fit keeps a copy of the
+  // start move. Without moves both raise.
   krTPHelixFit(const Move& start, const geoDef::Helix3d& helix, double distanceTolerance,
                double angleTolerance, std::span<const Move> moves);
   // The axis is a unit vector; the bulge is that of the arc along it (CreateArcFromBulge).

@@ -1,4 +1,4 @@
-// Plane contours swept along a vector.
+// Plane contours swept along a vector, each a body of its own.
 #pragma once
 
 #include <vector>

@@ -18,7 +18,7 @@ class KR_EXPORT krMeshSolidDefinition : public krSolidDefinition {
   const Mesh& GetMesh() const { return mesh_; }
   void SetMesh(const Mesh& mesh) { mesh_ = mesh; }
 
-  // Exactly the same arrays, precision and units; not-a-numbers never match.
+  // Exactly the same arrays, precision and units; not-a-numbers match only in arrays that are shared.
   static bool IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b);
 
   // Others who hold the mesh keep it as it is.

@@ -125,10 +125,10 @@ Contour RefitArcs(const Contour& part, double tolerance) {
 // The outlines of the united regions, normalized.
 std::vector<Contour> UniteProfiles(const Contour& a, const Contour& b, double tolerance) {
   using kr2dPolygonBoolean::Operation;
-  // Arcs of outlines beyond a metre would get far more chords than they need.
+  // Arcs of outlines beyond ten metres would get far more chords than they need.
   const double size =
       std::max(a.GetBoundingBox().GetDiagonalLength(), b.GetBoundingBox().GetDiagonalLength());
-  tolerance = std::max(tolerance, 1e-8 * size);
+  tolerance = std::max(tolerance, 1e-9 * size);
   std::vector<Contour> parts = kr2dPolygonBoolean::Run({a}, {b}, Operation::Union, tolerance);
   const bool hadArcs = HasArcs(a) || HasArcs(b);
   for (Contour& part : parts) {

@@ -69,7 +69,8 @@ struct KR_EXPORT krTurningSolidDefinitionParameters {
   // Which of the dimensions are lengths; the others are angles in degrees.
   bool IsLength(char dimension) const;
 
-  // The dimensions are called A to I.
+  // The dimensions are called A to I. In most forms A is the length, B that of the head, C the shank's width
+  // and D the head's; the others shape the head. krTypedExtrudedToolConverter::ConvertHolder draws it.
   double& operator[](char dimension) { return dimensions[dimension - 'A']; }
   double operator[](char dimension) const { return dimensions[dimension - 'A']; }
 

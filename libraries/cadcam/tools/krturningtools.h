@@ -98,7 +98,14 @@ class KR_EXPORT krRoundTurningTool : public krToolOf<krRoundTurningTool, krTyped
   double diameter_;
 };
 
-enum class krGrooveType : uint32_t { A, B, C, D, E };
+// Where the insert's head stands on its base, with the cutting edge on top.
+enum class krGrooveType : uint32_t {
+  A,  // on the left
+  B,  // in the middle, with leaning sides
+  C,  // on the right, with a leaning edge
+  D,  // in the middle, widening from the base
+  E,  // the same with a leaning edge
+};
 
 class KR_EXPORT krGrooveTurningTool : public krToolOf<krGrooveTurningTool, krTypedExtrudedTool> {
  public:
@@ -106,8 +113,11 @@ class KR_EXPORT krGrooveTurningTool : public krToolOf<krGrooveTurningTool, krTyp
     double thickness;
     krGrooveType type;
     double cornerRadius;
-    double a, b, c, d;
-    double e;  // an angle
+    double a;  // height of the insert
+    double b;  // width of the head
+    double c;  // height of the head in A and C, of the base in the others
+    double d;  // width of the base
+    double e;  // how far sides or edge lean
   };
   explicit krGrooveTurningTool(Units units, krGrooveType type = krGrooveType::A);
   krGrooveTurningTool(const krHolderDefinition& holder, const Insert& insert);
@@ -125,6 +135,7 @@ class KR_EXPORT krGrooveTurningTool : public krToolOf<krGrooveTurningTool, krTyp
 // An insert given by its outline, in a holder given by its outline.
 class KR_EXPORT krContourTurningTool : public krToolOf<krContourTurningTool, krTypedExtrudedTool> {
  public:
+  // Has no outlines: it can't be measured or drawn.
   explicit krContourTurningTool(Units units);
   krContourTurningTool(const krHolderDefinition& holder, const kr2dContour<double>& insert, double thickness);
   const kr2dContour<double>& GetInsertContour() const { return insert_; }

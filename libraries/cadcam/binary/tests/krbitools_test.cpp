@@ -50,7 +50,8 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
   }
   for (const Layout& layout : kLayouts) {
     for (const uint32_t version : versions) {
-      const krBinaryFormat format{.version = version};
+      const bool isWide = version % 2 == 0;
+      const krBinaryFormat format{version, {.twoByteCharacters = isWide, .eightByteSizes = isWide}};
       if (layout.oldCode < 0 && !format.IsFrom(698)) continue;
       SCOPED_TRACE(std::string(layout.name) + " of version " + std::to_string(version));
       const std::string bytes = Describe(layout, format);
@@ -65,19 +66,22 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
   }
 }
 
-std::string Write(const krTool& tool) {
+std::string Write(const krTool& tool, bool compact) {
   misc::krMemoryIOStream stream;
-  krBOTools(stream) << tool;
+  krBOTools(stream, compact) << tool;
   return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
 }
 
 TEST(BITools, GivesBackWhatWasWritten) {
   for (const Tool& tool : test::MakeEveryTool()) {
-    const std::string bytes = Write(*tool);
-    const Result result = Read(bytes + "12345678", {});
-    EXPECT_EQ(result.rest, 8) << typeid(*tool).name();
-    EXPECT_EQ(typeid(*result.tool), typeid(*tool));
-    EXPECT_EQ(Write(*result.tool), bytes) << typeid(*tool).name();
+    SCOPED_TRACE(typeid(*tool).name());
+    for (const bool compact : {false, true}) {
+      const std::string bytes = Write(*tool, compact);
+      const Result result = Read(bytes + "12345678", {.widths = {.compact = compact}});
+      EXPECT_EQ(result.rest, 8);
+      EXPECT_EQ(typeid(*result.tool), typeid(*tool));
+      EXPECT_EQ(Write(*result.tool, compact), bytes);
+    }
   }
 }
 
@@ -193,12 +197,34 @@ TEST(BICadcamTypes, ReadsToolMeshSets) {
     file.Code(layout.code, layout.oldCode);
     layout.type(file);
   };
+  // With one triangle in inches, which old files hold in double precision.
   const auto typeRest = [](ToolFile& file) {
     file.Text(u"first", 151);
     file.Fields(7, 0.01);
     file.Text(u"second");
-    file.Size(0, 266);
+    file.Size(1), file.Field(5);
+    const bool isOld = file.GetVersion() < 789;
+    isOld ? void(file.Field(ToolFile::kInch)) : void(file.Size(9));
+    const auto typeFloats = [&](std::initializer_list<float> values) {
+      for (const float value : values) isOld ? void(file.Double(value)) : void(file.Field(value));
+    };
+    file.Field(ToolFile::kInch);
+    file.Size(3), typeFloats({1, 2, 3, 4, 2, 3, 1, 5, 3});
+    file.Size(1);
+    for (const int vertex : {1, 2, 0}) file.Size(vertex);
+    typeFloats({0, 0, 1});
+    for (const int normal : {0, -1, 0}) file.Field(normal, 961);
+    file.Size(1, 961);
+    if (file.Has(961)) typeFloats({0, 1, 0});
     file.Field(char{1}, 1061);
+  };
+  const auto checkMesh = [](const krToolMeshSet& set) {
+    ASSERT_EQ(set.meshes.size(), 1);
+    const krTMesh<float>& mesh = *set.meshes.at(5);
+    EXPECT_EQ(mesh.GetUnits(), measures::krUnitsFactory::Inch);
+    EXPECT_EQ(mesh.GetPoints(), (std::vector<krTPoint3d<float>>{{1, 2, 3}, {4, 2, 3}, {1, 5, 3}}));
+    ASSERT_EQ(mesh.GetNumberOfTriangles(), 1);
+    EXPECT_EQ(mesh.GetTriangles()[0].vertices[2], 0);
   };
   const auto read = [](const ToolFile& file) {
     misc::krMemoryIOStream stream;
@@ -217,12 +243,18 @@ TEST(BICadcamTypes, ReadsToolMeshSets) {
   EXPECT_EQ(set.tools.at(1).Get(), set.tools.at(2).Get());
   EXPECT_TRUE(dynamic_cast<const krWireTool*>(set.tools.at(3).Get()));
   EXPECT_EQ(set.secondText, misc::krstring(L"second"));
+  EXPECT_EQ(set.number, 7);
   EXPECT_TRUE(set.flag);
+  checkMesh(set);
 
   // One tool, and that in its generic form.
-  ToolFile old({.version = 2015});
-  type(old, "triangle insert"), typeRest(old);
-  EXPECT_TRUE(dynamic_cast<const krGenericExtrudedTool*>(read(old).tools.at(0).Get()));
+  for (const uint32_t version : {700u, 2015u}) {
+    ToolFile old({.version = version});
+    type(old, "triangle insert"), typeRest(old);
+    const krToolMeshSet oldSet = read(old);
+    EXPECT_TRUE(dynamic_cast<const krGenericExtrudedTool*>(oldSet.tools.at(0).Get()));
+    checkMesh(oldSet);
+  }
 
   ToolFile endless;
   endless.Fields(1, 0);

@@ -22,6 +22,17 @@ TEST(krCadcamTypes, SmallValuesComeBack) {
          << krTPoint2d<double>(8, 9);
   writer.GetHelper() << std::vector<Point>{{1, 2, 3}, {1, 2, 3}, {4, 5, 6}};
 
+  // Nothing writes these: a frame, and nets of one row and two columns.
+  const krCoordinateSystem frame({1, 2, 3}, {0, 4, 0}, {5, 0, 0}, {0, 0, 6});
+  for (const Point& p : {frame.GetOrigin(), frame.GetXAxis(), frame.GetYAxis(), frame.GetZAxis()})
+    writer.GetHelper() << p;
+  const uint64_t size[] = {1, 2};
+  const double weights[] = {0.5, 0.25};
+  stream.Write(size, sizeof size);
+  stream.Write(weights, sizeof weights);
+  stream.Write(size, sizeof size);
+  writer << std::pair(Point(1, 2, 3), Point(4, 5, 6));
+
   stream.SetReadPosition(0);
   std::vector<misc::krBILostData> lostData;
   krBICadcamTypes2 reader(stream, {}, lostData);
@@ -31,7 +42,14 @@ TEST(krCadcamTypes, SmallValuesComeBack) {
   measures::krUnitsFactory::Units units;
   krTPoint2d<double> point;
   std::vector<Point> points;
+  krCoordinateSystem readFrame;
+  kr2dWeightMatrix readWeights(1, 1);
+  kr2dPoint3dMatrix readPoints(1, 1);
   reader >> readMatrix >> readKnots >> box >> units >> point >> points;
+  reader >> readFrame >> readWeights >> readPoints;
+  EXPECT_EQ(readFrame, frame);
+  EXPECT_EQ(readWeights[0], (std::vector<double>{0.5, 0.25}));
+  EXPECT_EQ(readPoints[0], (std::vector<Point>{{1, 2, 3}, {4, 5, 6}}));
   EXPECT_EQ(readMatrix, matrix);
   EXPECT_EQ(readKnots.GetUKnots(), knots.GetUKnots());
   EXPECT_EQ(readKnots.GetVKnots(), knots.GetVKnots());

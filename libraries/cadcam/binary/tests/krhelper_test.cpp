@@ -100,6 +100,10 @@ TEST(krBinaryGeometry, DamagedRecordsRaise) {
   std::string nested;
   for (int i = 0; i < 50000; ++i) nested += contourHead + one;
   EXPECT_EQ(CodeOf([&] { read(nested); }, &text), 0u);
+  const size_t deepest = 100 * (contourHead + one).size();
+  const std::string point(20, 0);
+  EXPECT_NO_THROW(read(nested.substr(0, deepest) + point));
+  EXPECT_EQ(CodeOf([&] { read(contourHead + one + nested.substr(0, deepest) + point); }), 0u);
   EXPECT_EQ(CodeOf([&] { read(std::string("\7\0\0\0", 4)); }, &text), 0u);
   EXPECT_EQ(text, L"Unknown geometric type");
   EXPECT_EQ(CodeOf([&] { read(std::string("\5\0\0\0\xff\xff\xff\xff\xff\xff\xff\xff", 12)); }), 2018u);

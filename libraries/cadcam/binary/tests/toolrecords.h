@@ -1,7 +1,6 @@
 // Records of every kind of tool, typed field by field as programs of any version wrote them.
 #pragma once
 
-#include "cadcam/binary/krbo2dgeometry.h"
 #include "cadcam/binary/tests/oldfile.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/tools/krturningsoliddefinition.h"
@@ -25,11 +24,14 @@ class ToolFile : public OldFile {
 
   void Double(double value) { Field(value); }
   void Units() { Field(kInch, 25, kStill, kMetric); }
-  void Curve(const kr2dGeometry<double>& curve) {
-    misc::krMemoryIOStream stream;
-    krBO2dGeometry(stream) << curve;
-    const auto* bytes = static_cast<const char*>(stream.GetHandle());
-    for (size_t i = 0; i < stream.GetSize(); ++i) Field(bytes[i]);
+  // Of lines.
+  void Curve(const Contour& curve) {
+    Field(4);
+    Size(curve.GetElements().size());
+    for (const auto& line : curve.GetElements()) {
+      Field(1);
+      for (const auto& point : {line->GetStartPoint(), line->GetEndPoint()}) Fields(0, point.x, point.y);
+    }
   }
   void Code(int32_t today, int32_t old) { Field(GetFormat().IsFrom(698) ? today : old); }
 

@@ -71,6 +71,28 @@ TEST(PolygonBoolean, CombinesRegions) {
   }
 }
 
+TEST(PolygonBoolean, CombinesFieldsOfContours) {
+  constexpr int kSize = 12;
+  Contours a, b;
+  for (int i = 0; i < kSize * kSize; ++i) {
+    a.push_back(MakeSquare(i % kSize, i / kSize, 0.4));
+    b.push_back(MakeSquare(i % kSize + 0.5, i / kSize + 0.5, 0.4));
+  }
+  // Each square meets up to four of the others.
+  const double areaOfEach = kSize * kSize * 0.64, common = (2 * kSize - 1) * (2 * kSize - 1) * 0.09;
+  const struct {
+    Operation operation;
+    double area;
+  } cases[] = {{Operation::Intersection, common},
+               {Operation::Difference, areaOfEach - common},
+               {Operation::SymmetricDifference, 2 * (areaOfEach - common)},
+               {Operation::Union, 2 * areaOfEach - common}};
+  for (const auto& [operation, area] : cases) {
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, operation, 0.01)), area, 1e-10)
+        << static_cast<int>(operation);
+  }
+}
+
 TEST(PolygonBoolean, KeepsArcs) {
   const Contours united =
       kr2dPolygonBoolean::Run({MakeCircle(0, 0, 2)}, {MakeSquare(3, 0, 1.5)}, Operation::Union, 1e-4);
