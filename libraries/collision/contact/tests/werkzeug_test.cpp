@@ -75,6 +75,7 @@ TEST(Werkzeug, AnswersKnownQuestions) {
       {barrel, Zum_Punkt, {0, 0, 5}, {}, -wide, {}, {0, 0, 5}},
       {barrel, Zum_Punkt, {0, 0, 2}, {}, -2, {0, 0, -1}, {0, 0, 2}},
       {barrel, Zur_Geraden, {wide + 1, 0, 0}, {0, 0, 1}, 1, {1, 0, 0}, {wide, 0, 5}},
+      {barrel, Zur_Ebene, {0, 0, 5}, {0, 0, 1}, -wide, {0, 0, 1}, {0, 0, 5}},
       {barrel, Zur_Ebene, {0, 0, 11}, {0, 0, -1}, 1, {0, 0, 1}, {0, 0, 10}},
   };
   for (const auto& c : cases) {
