@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 
 #include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
@@ -74,6 +73,11 @@ double GetCurvesScale(const std::vector<krLineOrArc>& curves) {
   return scale;
 }
 
+struct Result {
+  Contours contours;
+  bool areClosed;
+};
+
 // What both ways of offsetting have in common.
 class Offsetter {
  public:
@@ -100,13 +104,14 @@ class Offsetter {
   }
 
   // The paths keep the region that they lie in on their left; the contours keep the material there.
-  Contours CreateContours(std::vector<krOffsetChain> chains) const {
-    Contours contours;
+  Result CreateResult(std::vector<krOffsetChain> chains) const {
+    Result result{{}, true};
     for (krOffsetChain& chain : chains) {
       if (distance_ > 0) Reverse(chain);
-      contours.push_back(CreateContour(chain));
+      result.contours.push_back(CreateContour(chain));
+      result.areClosed = result.areClosed && chain.isClosed;
     }
-    return contours;
+    return result;
   }
 
  private:
@@ -138,26 +143,40 @@ class Offsetter {
   const kr2dContourOffsetGraph graph_;
 };
 
-void ValidateInput(const Contours& contours) {
-  for (const Contour& contour : contours) {
-    if (!kr2dGeometryUtils::IsLengthWithin(contour, 0) && !contour.IsClosed()) {
-      Throw(L"ValidateInput", L"Doesn't support open contours.");
-    }
-  }
+bool AreClosed(const Contours& contours) {
+  return std::all_of(contours.begin(), contours.end(), [](const Contour& contour) {
+    return kr2dGeometryUtils::IsLengthWithin(contour, 0) || contour.IsClosed();
+  });
 }
 
-// Nothing when a contour of the result doesn't close.
-std::optional<Contours> OffsetRegions(const Contours& contours, double distance, double leeway) {
+Result OffsetRegions(const Contours& contours, double distance, double leeway) {
   const Offsetter offsetter(contours, distance, leeway);
   // Into the material: the inner sides of the curves. Away from it: the outer ones.
   std::vector<bool> halfEdges = offsetter.GetGraph().FindInnerSides();
   if (distance > 0) halfEdges.flip();
   std::vector<krOffsetChain> chains = offsetter.Offset(halfEdges, 15);
-  for (krOffsetChain& chain : chains) {
-    if (!chain.isClosed) return std::nullopt;
-    RepairJunctions(chain);
+  for (krOffsetChain& chain : chains) RepairJunctions(chain);
+  return offsetter.CreateResult(std::move(chains));
+}
+
+Result OffsetToTheLeft(const Contours& contours, double distance, double leeway) {
+  const Offsetter offsetter(contours, -distance, leeway);
+  const kr2dContourOffsetGraph& graph = offsetter.GetGraph();
+  std::vector<bool> halfEdges(graph.GetHalfEdgeCount());
+  for (kr2dContourOffsetGraph::HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
+    halfEdges[edge] = graph.IsInInput(distance > 0 ? edge : graph.GetOpposite(edge));
   }
-  return offsetter.CreateContours(std::move(chains));
+  return offsetter.CreateResult(offsetter.Offset(halfEdges, 11));
+}
+
+// Where offsets run on top of each other but for rounding, one may end where the other doesn't start. At a
+// slightly longer distance they clearly overlap.
+Result OffsetClosed(const Contours& contours, double distance, decltype(OffsetRegions)& offset) {
+  for (const double leeway : {4, 16, 64}) {
+    Result result = offset(contours, distance, leeway);
+    if (result.areClosed) return result;
+  }
+  return {{}, false};
 }
 
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
@@ -183,24 +202,21 @@ bool HasNothingToDo(const PolyLines& polylines, double distance) {
 
 Contours Offset(const Contours& contours, double distance) {
   if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
-  ValidateInput(contours);
-  // Where offsets run on top of each other but for rounding, one may end where the other doesn't start. At a
-  // slightly longer distance they clearly overlap.
-  for (const double leeway : {1, 4, 16, 64}) {
-    if (std::optional<Contours> result = OffsetRegions(contours, distance, leeway)) return *std::move(result);
-  }
-  Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
+  if (!AreClosed(contours)) Throw(L"ValidateInput", L"Doesn't support open contours.");
+  Result result = OffsetRegions(contours, distance, 1);
+  if (!result.areClosed) result = OffsetClosed(contours, distance, OffsetRegions);
+  if (!result.areClosed) Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
+  return std::move(result.contours);
 }
 
 Contours OffsetVariant(const Contours& contours, double distance) {
   if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
-  const Offsetter offsetter(contours, -distance);
-  const kr2dContourOffsetGraph& graph = offsetter.GetGraph();
-  std::vector<bool> halfEdges(graph.GetHalfEdgeCount());
-  for (kr2dContourOffsetGraph::HalfEdge edge = 0; edge < halfEdges.size(); ++edge) {
-    halfEdges[edge] = graph.IsInInput(distance > 0 ? edge : graph.GetOpposite(edge));
+  Result result = OffsetToTheLeft(contours, distance, 1);
+  if (!result.areClosed && AreClosed(contours)) {
+    Result closed = OffsetClosed(contours, distance, OffsetToTheLeft);
+    if (closed.areClosed) return std::move(closed.contours);
   }
-  return offsetter.CreateContours(offsetter.Offset(halfEdges, 11));
+  return std::move(result.contours);
 }
 
 Contours OffsetPolylines(const PolyLines& polylines, double distance) {

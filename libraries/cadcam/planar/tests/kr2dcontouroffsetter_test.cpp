@@ -34,6 +34,13 @@ struct Vertex {
   double x, y, bulge = 0;
 };
 
+// About the origin, by radians.
+void Turn(Vertex& vertex, double angle) {
+  const double x = vertex.x, y = vertex.y;
+  vertex.x = x * std::cos(angle) - y * std::sin(angle);
+  vertex.y = x * std::sin(angle) + y * std::cos(angle);
+}
+
 Contour MakeContour(const std::vector<Vertex>& vertices) {
   Contour contour;
   for (size_t i = 0; i < vertices.size(); ++i) {
@@ -317,6 +324,26 @@ TEST(OffsetVariant, GoesToTheLeft) {
   }
 }
 
+// The offsets of both walls nearly coincide, or cross somewhere.
+TEST(Offset, ClosesSlotsThatAreSlightlyOblique) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> angle(0, 6), noise(-1, 1), magnitude(-14, -4);
+  for (int round = 0; round < 1000; ++round) {
+    SCOPED_TRACE(round);
+    const double size = std::pow(10, magnitude(random)), turn = angle(random);
+    std::vector<Vertex> vertices{{0, 0}, {5, 0}, {5, 3}, {3, 3}, {3, 1}, {2, 1}, {2, 4}, {0, 4}};
+    for (Vertex& vertex : vertices) {
+      vertex.x += size * noise(random);
+      Turn(vertex, turn);
+    }
+    const Contours slotted{MakeContour(vertices)};
+    for (const Contours& result : {Offset(slotted, 0.5), OffsetVariant(slotted, -0.5)}) {
+      for (const Contour& contour : result) EXPECT_TRUE(contour.IsClosed());
+      EXPECT_NEAR(GetArea(result), 25.5 + 3 * kPi / 8, 1e-3);
+    }
+  }
+}
+
 TEST(Offset, TakesPolylines) {
   const PolyLine square({{0, 0}, {5, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
   const PolyLine speck({{20, 0}, {20 + 1e-8, 0}, {20, 1e-8}, {20, 0}}), empty;
@@ -388,9 +415,10 @@ Contours MakeRandomContours(std::mt19937& random, bool isOnGrid, bool isTurned) 
                (i + 1 == vertices.size() && vertices[0].x == vertex.x && vertices[0].y == vertex.y));
     }
     for (Vertex& vertex : vertices) {
-      const double x = vertex.x + noise * coordinate(random), y = vertex.y + noise * coordinate(random);
-      vertex.x = x * std::cos(angle) - y * std::sin(angle) + dx;
-      vertex.y = x * std::sin(angle) + y * std::cos(angle);
+      vertex.x += noise * coordinate(random);
+      vertex.y += noise * coordinate(random);
+      Turn(vertex, angle);
+      vertex.x += dx;
     }
     contours.push_back(MakeContour(vertices));
   }
