@@ -1,7 +1,8 @@
 // Offsets planar contours of lines and arcs; the results consist of lines and arcs too.
 //
 // Corners grow round. What the offset leaves nothing of has no contour in the result. Arcs of the result
-// don't turn back along an axis. A distance within 1e-12 of 0 gives copies of the input.
+// don't turn back along an axis. A distance within 1e-12 of 0 gives copies of the input; numbers that are not
+// finite raise.
 #pragma once
 
 #include <vector>

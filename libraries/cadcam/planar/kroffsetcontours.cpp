@@ -77,9 +77,9 @@ class RunCollector {
   const double reach_;
 };
 
-// Joins open runs end to start, the nearest first.
-std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, const std::vector<size_t>& followers,
-                                       const krJointLimits& limits) {
+// For each open run the one that goes on from its end: the nearest, or else the next one on its path.
+std::vector<size_t> FindNextRuns(const std::vector<krOffsetChain>& runs, const std::vector<size_t>& followers,
+                                 const krJointLimits& limits) {
   std::vector<Box> starts;
   for (const krOffsetChain& run : runs) {
     const Point start = run.curves.front().start;
@@ -92,27 +92,38 @@ std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, const st
     auto operator<=>(const Joint&) const = default;
   };
   std::vector<Joint> joints;
+  // Short runs that lead nowhere are remainders.
+  const auto isLong = [&](size_t run) { return GetLength(runs[run].curves) > limits.gap; };
   for (size_t from = 0; from < runs.size(); ++from) {
     if (runs[from].isClosed) continue;
     const Point end = runs[from].curves.back().end;
+    const auto getDistance = [&](size_t to) { return Distance(end, runs[to].curves.front().start); };
     tree.Traverse(Box(end, end).Inflate(limits.reach), [&](size_t to) {
-      const double distance = Distance(end, runs[to].curves.front().start);
-      if (distance <= limits.reach) joints.push_back({distance, from, to});
+      if (getDistance(to) <= limits.reach) joints.push_back({getDistance(to), from, to});
     });
-    // Short runs that lead nowhere are remainders.
-    const auto isLong = [&](size_t run) { return GetLength(runs[run].curves) > limits.gap; };
     const size_t follower = followers[from];
-    if (follower == kNoIndex || !isLong(from) || !isLong(follower)) continue;
-    const double distance = Distance(end, runs[follower].curves.front().start);
-    if (limits.reach < distance && distance <= limits.gap) joints.push_back({distance, from, follower});
+    if (follower == kNoIndex || getDistance(follower) > limits.gap) continue;
+    if (isLong(from) && isLong(follower)) joints.push_back({getDistance(follower), from, follower});
   }
   std::sort(joints.begin(), joints.end());
   std::vector<size_t> next(runs.size(), kNoIndex);
-  std::vector<bool> isContinued(runs.size()), isDone(runs.size());
+  std::vector<bool> isContinued(runs.size());
   for (const Joint& joint : joints) {
     if (next[joint.from] != kNoIndex || isContinued[joint.to]) continue;
     next[joint.from] = joint.to;
     isContinued[joint.to] = true;
+  }
+  return next;
+}
+
+std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, const std::vector<size_t>& followers,
+                                       const krJointLimits& limits) {
+  const std::vector<size_t> next = FindNextRuns(runs, followers, limits);
+  std::vector<bool> isContinued(runs.size()), isDone(runs.size());
+  std::vector<Point> starts;
+  for (size_t run = 0; run < runs.size(); ++run) {
+    starts.push_back(runs[run].curves.front().start);
+    if (next[run] != kNoIndex) isContinued[next[run]] = true;
   }
   std::vector<krOffsetChain> chains;
   for (const bool isClosed : {false, true}) {
@@ -123,7 +134,7 @@ std::vector<krOffsetChain> ConnectRuns(std::vector<krOffsetChain> runs, const st
         isDone[run] = true;
         Append(chain.curves, std::move(runs[run].curves));
         if (next[run] == kNoIndex) continue;
-        const Point end = chain.curves.back().end, start = starts[next[run]].min;
+        const Point end = chain.curves.back().end, start = starts[next[run]];
         if (Distance(end, start) > limits.reach) chain.curves.emplace_back(end, start);
       }
       chains.push_back(std::move(chain));
