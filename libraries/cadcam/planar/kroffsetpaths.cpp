@@ -85,7 +85,8 @@ class PathBuilder {
     krMonotoneCurve curve = side.curve;
     if (!curve.IsLine()) {
       curve.radius -= curve.GetSign() * distance_;
-      if (curve.radius <= 1e-12) return;
+      // Of a smaller circle only rounding is left.
+      if (curve.radius <= tolerance_) return;
     }
     curve.start += side.startNormal * distance_;
     curve.end += side.endNormal * distance_;
