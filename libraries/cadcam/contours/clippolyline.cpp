@@ -1,0 +1,48 @@
+#include "cadcam/contours/clippolyline.h"
+
+#include <utility>
+
+namespace cadcam {
+
+namespace {
+
+constexpr double kSamePoint = 1e-24;  // squared
+
+template <class PolyLine>
+void JoinLastToFirst(std::vector<PolyLine>& pieces, size_t first) {
+  if (pieces.size() < first + 2) return;
+  PolyLine& last = pieces.back();
+  if (SquaredDistance(pieces[first].GetStartPoint(), last.GetEndPoint()) > kSamePoint) return;
+  for (const auto& point : pieces[first].GetPoints()) last.AddPoint(point);
+  pieces.erase(pieces.begin() + static_cast<ptrdiff_t>(first));
+}
+
+template <class PolyLine, class Point>
+void Clip(const PolyLine& polyline, const Point& normal, double offset, std::vector<PolyLine>& pieces) {
+  const size_t first = pieces.size();
+  const std::vector<Point>& points = polyline.GetPoints();
+  double height = 0;  // of the previous point above the border
+  for (size_t i = 0; i < points.size(); ++i) {
+    const double previous = std::exchange(height, normal.Dot(points[i]) - offset);
+    const bool isInside = height >= 0, wasInside = i > 0 && previous >= 0;
+    if (isInside && !wasInside) pieces.emplace_back();
+    if (i > 0 && isInside != wasInside) {
+      pieces.back().AddPoint(points[i - 1] + (points[i] - points[i - 1]) * (previous / (previous - height)));
+    }
+    if (isInside) pieces.back().AddPoint(points[i]);
+  }
+  JoinLastToFirst(pieces, first);
+}
+
+}  // namespace
+
+void ClipPolyLineByHalfPlane(const kr2dPolyLine<double>& polyline, const krTPoint2d<double>& normal,
+                             double offset, std::vector<kr2dPolyLine<double>>& pieces) {
+  Clip(polyline, normal, offset, pieces);
+}
+void ClipPolyLineByHalfPlane(const kr3dPolyLine<double>& polyline, const krTPoint3d<double>& normal,
+                             double offset, std::vector<kr3dPolyLine<double>>& pieces) {
+  Clip(polyline, normal, offset, pieces);
+}
+
+}  // namespace cadcam
