@@ -4,13 +4,14 @@
 #include <condition_variable>
 #include <cstring>
 #include <fstream>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "misc/krexception.h"
 #include "platform/os/files.h"
+#include "platform/os/largepages.h"
 
 namespace misc {
 
@@ -22,7 +23,7 @@ struct krBufferedBinaryIFStream::Data {
         fileSize(size),
         pageSize(pageSize),
         slots(slots),
-        ring(slots * pageSize),
+        ring(std::make_unique_for_overwrite<char[]>(slots * pageSize)),
         reader([this] { ReadAhead(); }) {}
   ~Data() {
     {
@@ -33,7 +34,7 @@ struct krBufferedBinaryIFStream::Data {
     reader.join();
   }
 
-  char* GetSlot(uint64_t page) { return ring.data() + page % slots * pageSize; }
+  char* GetSlot(uint64_t page) { return ring.get() + page % slots * pageSize; }
   size_t GetSize(uint64_t page) const {
     return static_cast<size_t>(std::min<uint64_t>(pageSize, fileSize - page * pageSize));
   }
@@ -48,6 +49,7 @@ struct krBufferedBinaryIFStream::Data {
   }
 
   void ReadAhead() {
+    os::UseLargePages(ring.get(), slots * pageSize);
     std::unique_lock lock(mutex);
     while (produced * pageSize < fileSize && !hasFailed) {
       changed.wait(lock, [this] { return isStopped || produced - consumed < slots; });
@@ -75,7 +77,7 @@ struct krBufferedBinaryIFStream::Data {
   std::filebuf file;
   const uint64_t fileSize;
   const size_t pageSize, slots;
-  std::vector<char> ring;
+  const std::unique_ptr<char[]> ring;
 
   std::mutex mutex;
   std::condition_variable changed;

@@ -1,6 +1,8 @@
 #include "cadcam/mesh/findequalpoints.h"
 
+#include <algorithm>
 #include <cmath>
+#include <memory>
 #include <stdexcept>
 
 #include "cadcam/mesh/krindextable.h"
@@ -13,7 +15,7 @@ namespace cadcam {
 
 namespace {
 
-constexpr int32_t kBlockSize = 1 << 16;
+constexpr int32_t kBlockSize = 1 << 14;
 
 // fmod(a, step) for positive numbers, to the last bit and many times as fast: the multiple of the step that
 // is taken off is at most one too large, and the difference is exact.
@@ -30,22 +32,27 @@ krTPoint3d<T> Round(const krTPoint3d<T>& p, T step) {
   return {RoundCoordinate(p.x, step), RoundCoordinate(p.y, step), RoundCoordinate(p.z, step)};
 }
 
-// Sets first for the points whose indices are given, in ascending order. Each thread looks after the hashes
-// of one range, in a table that nobody else touches.
+// Sets first for the points that are still their own first ones. Each thread looks after the hashes of one
+// range, in a table that nobody else touches.
 template <class T>
-void FindEqualPointsAmong(const std::vector<uint32_t>& indices, const std::vector<krTPoint3d<T>>& points,
-                          T step, std::vector<uint32_t>& first) {
-  std::vector<uint32_t> hashes(indices.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(indices.size()),
-                      [&](int32_t i) { hashes[i] = HashPoint(Round(points[indices[i]], step)); });
-  const uint64_t tables = indices.size() < 10'000 ? 1 : krOpenMPParams::GetThreadCount();
+void FindRoundedPoints(const std::vector<krTPoint3d<T>>& points, T step, std::vector<uint32_t>& first) {
+  const auto count = static_cast<int32_t>(points.size());
+  constexpr uint32_t kDone = 0xFFFFFFFF;
+  // Not a vector: it would fill the memory first, on one thread.
+  const auto hashes = std::make_unique_for_overwrite<uint32_t[]>(points.size());
+  os::UseLargePages(hashes.get(), points.size() * sizeof(uint32_t));
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    const bool isFirst = first[i] == static_cast<uint32_t>(i);
+    hashes[i] = isFirst ? std::min(HashPoint(Round(points[i], step)), kDone - 1) : kDone;
+  });
+  const uint64_t tables = count < 10'000 ? 1 : krOpenMPParams::GetThreadCount();
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tables), [&](int32_t part) {
-    krIndexTable table(indices.size() / tables);
-    for (size_t i = 0; i < indices.size(); ++i) {
-      if (hashes[i] * tables >> 32 != static_cast<uint64_t>(part)) continue;
-      const krTPoint3d<T>& point = points[indices[i]];
-      first[indices[i]] = table.FindOrInsert(hashes[i], indices[i], [&](uint32_t other) {
-        return HaveEqualBits(Round(points[other], step), Round(point, step));
+    krIndexTable table(points.size() / tables / 4);
+    for (int32_t i = 0; i < count; ++i) {
+      const uint32_t hash = hashes[i];
+      if (hash == kDone || hash * tables >> 32 != static_cast<uint64_t>(part)) continue;
+      first[i] = table.FindOrInsert(hash, i, [&](uint32_t other) {
+        return HaveEqualBits(Round(points[other], step), Round(points[i], step));
       });
     }
   });
@@ -71,19 +78,20 @@ std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, 
   first.resize(count);
 
   // Equal points mostly stand close together: what each block finds alone is cheap, and little is left.
-  misc::krParallelFor({.chunkSize = 1}, 0, (count + kBlockSize - 1) / kBlockSize, [&](int32_t block) {
-    krIndexTable table(kBlockSize / 4);
-    const int32_t begin = block * kBlockSize, end = std::min(count - begin, kBlockSize) + begin;
-    for (int32_t i = begin; i < end; ++i) {
-      first[i] = table.FindOrInsert(HashPoint(points[i]), i,
-                                    [&](uint32_t other) { return HaveEqualBits(points[other], points[i]); });
+  const auto threads = static_cast<int32_t>(krOpenMPParams::GetThreadCount());
+  misc::krParallelFor({.chunkSize = 1}, 0, threads, [&](int32_t thread) {
+    krIndexTable table(kBlockSize);
+    for (int64_t begin = int64_t{thread} * kBlockSize; begin < count;
+         begin += int64_t{threads} * kBlockSize) {
+      const int64_t end = std::min<int64_t>(count, begin + kBlockSize);
+      for (auto i = static_cast<uint32_t>(begin); i < end; ++i) {
+        first[i] = table.FindOrInsert(
+            HashPoint(points[i]), i, [&](uint32_t other) { return HaveEqualBits(points[other], points[i]); });
+      }
+      table.Clear();
     }
   });
-  std::vector<uint32_t> left;
-  for (int32_t i = 0; i < count; ++i) {
-    if (first[i] == static_cast<uint32_t>(i)) left.push_back(i);
-  }
-  FindEqualPointsAmong(left, points, step, first);
+  FindRoundedPoints(points, step, first);
   // Points that are their own first ones aren't written to: others read them.
   misc::krParallelFor({}, 0, count, [&](int32_t i) {
     if (const uint32_t origin = first[first[i]]; origin != first[i]) first[i] = origin;

@@ -14,6 +14,12 @@ class krIndexTable {
   // Grows beyond the expected count as needed.
   explicit krIndexTable(size_t expected = 0) : slots_(std::bit_ceil(std::max<size_t>(512, expected) * 2)) {}
 
+  // Keeps its size.
+  void Clear() {
+    std::fill(slots_.begin(), slots_.end(), Slot());
+    count_ = 0;
+  }
+
   static uint32_t Hash(std::initializer_list<uint64_t> values) {
     uint64_t hash = 0;
     for (const uint64_t value : values) {

@@ -16,7 +16,7 @@ namespace cadcam {
 
 namespace {
 
-constexpr size_t kFacetSize = 50, kFrameSize = 84, kBufferSize = 1 << 20, kPageSize = 1 << 17;
+constexpr size_t kFacetSize = 50, kFrameSize = 84, kBufferSize = 1 << 23, kPageSize = 1 << 17;
 
 using Handler = misc::krAutoPointer<interact::krUpdateHandlerBase>;
 
@@ -86,10 +86,42 @@ struct Piece {
 
   void Decode(const char* records, size_t count) {
     gatherer.Clear();
+    gatherer.Reserve(count);
     attributes.clear();
     for (const char* record = records; record != records + count * kFacetSize; record += kFacetSize) {
       if (gatherer.Add(DecodeFacet<T>(record)) && keepsAttributes)
         std::memcpy(&attributes.emplace_back(), record + 48, 2);
+    }
+  }
+};
+
+// A stretch of the file, cut into pieces that are decoded side by side.
+template <class T>
+struct Batch {
+  static constexpr size_t kPieceSize = 4096, kPiecesPerThread = 4;
+
+  std::vector<Piece<T>> pieces;
+  std::vector<char> records{};
+  size_t count = 0;  // of facets
+
+  explicit Batch(const Piece<T>& empty)
+      : pieces(kPiecesPerThread * krOpenMPParams::GetThreadCount(), empty) {}
+
+  template <class Stream>
+  void Read(Stream& stream, size_t mostFacets) {
+    count = std::min(pieces.size() * kPieceSize, mostFacets);
+    os::ReserveLarge(records, count * kFacetSize);
+    records.resize(count * kFacetSize);
+    ReadAll(stream, records.data(), records.size());
+  }
+  size_t GetPieceCount() const { return (count + kPieceSize - 1) / kPieceSize; }
+  void Decode(size_t i) {
+    pieces[i].Decode(&records[i * kPieceSize * kFacetSize], std::min(kPieceSize, count - i * kPieceSize));
+  }
+  void AppendTo(krFacetGatherer<T>& facets, std::vector<uint16_t>& attributes) const {
+    for (size_t i = 0; i < GetPieceCount(); ++i) {
+      facets.Append(pieces[i].gatherer);
+      attributes.insert(attributes.end(), pieces[i].attributes.begin(), pieces[i].attributes.end());
     }
   }
 };
@@ -125,33 +157,23 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   ReadAll(stream, &count, sizeof count);
   progress.Report(0.1);
 
-  constexpr size_t kPieceSize = 4096, kPiecesPerThread = 4;
   const krFacetGatherer<T> empty(mesh.GetPrecision(), {options.useFileNormals, options.mergePoints});
-  std::vector<Piece<T>> pieces(kPiecesPerThread * krOpenMPParams::GetThreadCount(),
-                               {empty, mesh.HasTriangleAdditionalData()});
   krFacetGatherer<T> all = empty;
   // The count comes from outside: no more room is taken than there can be facets.
   all.Reserve(std::min<size_t>(count, GetSize(stream) / kFacetSize));
   std::vector<uint16_t> attributes;
   const Handler reading = progress.CreateStep(L"read triangle data", 0.1, 0.75);
-  std::vector<char> block;
-  os::ReserveLarge(block, std::min<size_t>(pieces.size() * kPieceSize, count) * kFacetSize);
-  for (size_t done = 0; done < count;) {
+  Batch<T> batch({empty, mesh.HasTriangleAdditionalData()}), previous = batch;
+  for (size_t done = 0; done < count; done += previous.count) {
     Report(*reading, static_cast<double>(done) / count);
-    const size_t facets = std::min(pieces.size() * kPieceSize, count - done);
-    block.resize(facets * kFacetSize);
-    ReadAll(stream, block.data(), block.size());
-    const size_t used = (facets + kPieceSize - 1) / kPieceSize;
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(used), [&](int32_t i) {
-      const size_t first = i * kPieceSize;
-      pieces[i].Decode(&block[first * kFacetSize], std::min(kPieceSize, facets - first));
+    batch.Read(stream, count - done);
+    // One thread joins what was decoded before.
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(batch.GetPieceCount() + 1), [&](int32_t i) {
+      i == 0 ? previous.AppendTo(all, attributes) : batch.Decode(i - 1);
     });
-    for (size_t i = 0; i < used; ++i) {
-      all.Append(pieces[i].gatherer);
-      attributes.insert(attributes.end(), pieces[i].attributes.begin(), pieces[i].attributes.end());
-    }
-    done += facets;
+    std::swap(batch, previous);
   }
+  previous.AppendTo(all, attributes);
   checkEnd();
   all.Finish(mesh);
   for (size_t i = 0; i < attributes.size(); ++i) mesh.SetTriangleAdditionalData(i, attributes[i]);
@@ -196,7 +218,7 @@ bool ContainsWord(misc::krBufferedBinaryIFStream& stream, std::initializer_list<
 
 bool krSTLReader::IsBinaryFile(const misc::krstring& path, bool checkSize) {
   const int64_t size = misc::krFileUtils::GetFileSize64(path);
-  misc::krBufferedBinaryIFStream stream(path, kBufferSize, kPageSize);
+  misc::krBufferedBinaryIFStream stream(path, kPageSize, kPageSize);
   if (size >= static_cast<int64_t>(kFrameSize)) {
     char frame[kFrameSize];
     uint32_t count;
@@ -205,7 +227,7 @@ bool krSTLReader::IsBinaryFile(const misc::krstring& path, bool checkSize) {
     if (size == static_cast<int64_t>(kFrameSize + kFacetSize * count)) return true;
   }
   const bool isShort = size < 160;
-  misc::krBufferedBinaryIFStream text(path, kBufferSize, kPageSize);
+  misc::krBufferedBinaryIFStream text(path, kPageSize, kPageSize);
   char header[80];
   if (!isShort) text.Read(header, sizeof header);
   if (isShort ? ContainsWord(text, {"solid"})

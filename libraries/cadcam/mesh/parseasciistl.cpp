@@ -16,7 +16,7 @@ namespace cadcam {
 
 namespace {
 
-constexpr size_t kBufferSize = 1 << 20, kPageSize = 1 << 17;
+constexpr size_t kBufferSize = 1 << 23, kPageSize = 1 << 17;
 constexpr size_t kSegmentSize = size_t{8} << 20, kLeastPieceSize = 1 << 16;
 // Threads begin at different times: with small pieces none waits long for the last one.
 constexpr size_t kPiecesPerThread = 4;
