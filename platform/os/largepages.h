@@ -34,4 +34,12 @@ void ReserveLarge(std::vector<T>& elements, size_t count) {
   }
 }
 
+template <class T>
+std::vector<T> CopyLarge(const std::vector<T>& elements) {
+  std::vector<T> copy;
+  ReserveLarge(copy, elements.size());
+  copy = elements;
+  return copy;
+}
+
 }  // namespace os

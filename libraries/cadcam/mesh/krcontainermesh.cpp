@@ -103,7 +103,7 @@ template <class T>
 void krContainerMesh<T>::Assign(const krTriangleCollector<T>& collector) {
   if (collector.GetTriangles()->empty()) return Clear();
   auto [points, indices] = WeldPoints(*collector.GetPoints(), collector.GetPrecision(), kDefaultPrecision<T>);
-  Triangles triangles = *collector.GetTriangles();
+  Triangles triangles = os::CopyLarge(*collector.GetTriangles());
   for (Triangle& triangle : triangles) {
     for (uint32_t& vertex : triangle.vertices) vertex = indices[vertex];
   }
