@@ -1,8 +1,5 @@
 #include "cadcam/spatial/triangulateregion.h"
 
-#include <Wm5Query2Filtered.h>
-#include <Wm5TriangulateEC.h>
-
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -11,6 +8,8 @@
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/planar/removefoldbacks.h"
+#include "cadcam/spatial/clipears.h"
+#include "cadcam/spatial/sideofline.h"
 #include "mathdef/krwmexception.h"
 
 namespace cadcam {
@@ -97,21 +96,11 @@ std::vector<Region> GroupLoops(Points points, const std::vector<Loop>& loops) {
   return regions;
 }
 
-using Positions = std::vector<Wm5::Vector2d>;
-
-// The triangulator computes exactly what it finds below this uncertainty.
-constexpr double kUncertainty = 1e-12;
-
-// Joins an outline and its holes into one loop by bridges that run there and back. The triangulator would do
-// it too, but it ends the process on some holes.
+// Joins an outline and its holes into one loop by bridges that run there and back.
 class HoleJoiner {
  public:
-  HoleJoiner(const Positions& positions, Points points, const Region& region)
-      : positions_(positions),
-        query_(static_cast<int>(positions.size()), positions.data(), kUncertainty),
-        points_(points),
-        joined_(region[0]),
-        holes_(region.begin() + 1, region.end()) {}
+  HoleJoiner(Points points, const Region& region)
+      : points_(points), joined_(region[0]), holes_(region.begin() + 1, region.end()) {}
 
   // From right to left: to the right of each hole some corner in sight is joined already.
   Loop Run() {
@@ -147,7 +136,7 @@ class HoleJoiner {
 
   // 1 when p lies to the left of the line from a to b, -1 to the right.
   int GetSide(uint32_t a, uint32_t b, uint32_t p) const {
-    return -query_.ToLine(positions_[p], static_cast<int>(a), static_cast<int>(b));
+    return GetSideOfLine(points_[a], points_[b], points_[p]);
   }
 
   // Whether the region begins at the corner in the direction of the point. Bridges end in several corners at
@@ -185,25 +174,10 @@ class HoleJoiner {
     return sideOfA * sideOfB <= 0 && GetSide(a, b, from) * GetSide(a, b, to) <= 0;
   }
 
-  const Positions& positions_;
-  const Wm5::Query2Filtered<double> query_;
   const Points points_;
   Loop joined_;
   std::vector<Loop> holes_;  // the others
 };
-
-// The triangulator writes out of bounds where it finds no way on: it must get sound regions only.
-void AppendTriangles(const Positions& positions, Points points, const Region& region,
-                     std::vector<krIndexTriangle>& triangles) {
-  const Loop joined = HoleJoiner(positions, points, region).Run();
-  std::vector<int> corners;
-  Wm5::TriangulateEC<double>(positions, Wm5::Query::QT_FILTERED, kUncertainty,
-                             std::vector<int>(joined.begin(), joined.end()), corners);
-  for (size_t i = 0; i + 2 < corners.size(); i += 3) {
-    triangles.push_back({static_cast<uint32_t>(corners[i]), static_cast<uint32_t>(corners[i + 1]),
-                         static_cast<uint32_t>(corners[i + 2])});
-  }
-}
 
 }  // namespace
 
@@ -225,12 +199,10 @@ std::vector<krIndexTriangle> TriangulateRegion(Points points, const std::vector<
   } catch (const misc::krException&) {
     ThrowFailure();
   }
-  Positions positions;
-  for (const Point& p : points) positions.emplace_back(p.x, p.y);
   std::vector<krIndexTriangle> triangles;
   double expected = 0, enclosed = 0, covered = 0;
   for (const Region& region : regions) {
-    AppendTriangles(positions, points, region, triangles);
+    if (!ClipEars(points, HoleJoiner(points, region).Run(), triangles)) ThrowFailure();
     for (const Loop& loop : region) {
       const double area = GetTwiceArea(points, loop);
       expected += area;
