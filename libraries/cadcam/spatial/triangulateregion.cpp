@@ -9,6 +9,7 @@
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/clipears.h"
+#include "cadcam/spatial/krboundingboxestree.h"
 #include "cadcam/spatial/sideofline.h"
 #include "mathdef/krwmexception.h"
 
@@ -100,7 +101,11 @@ std::vector<Region> GroupLoops(Points points, const std::vector<Loop>& loops) {
 class HoleJoiner {
  public:
   HoleJoiner(Points points, const Region& region)
-      : points_(points), joined_(region[0]), holes_(region.begin() + 1, region.end()) {}
+      : points_(points),
+        joined_(region[0]),
+        holes_(region.begin() + 1, region.end()),
+        boundary_(GetEdges(region)),
+        boundaryTree_(GetBoxes()) {}
 
   // From right to left: to the right of each hole some corner in sight is joined already.
   Loop Run() {
@@ -112,6 +117,7 @@ class HoleJoiner {
     for (; !holes_.empty(); holes_.pop_back()) {
       Loop& hole = holes_.back();
       const size_t end = FindBridgeEnd(hole[0]);
+      bridges_.push_back({hole[0], joined_[end]});
       hole.push_back(hole[0]);
       hole.push_back(joined_[end]);
       joined_.insert(joined_.begin() + static_cast<std::ptrdiff_t>(end + 1), hole.begin(), hole.end());
@@ -120,18 +126,43 @@ class HoleJoiner {
   }
 
  private:
+  using Edge = std::array<uint32_t, 2>;  // from one point to another
+
+  static std::vector<Edge> GetEdges(const Region& region) {
+    std::vector<Edge> edges;
+    for (const Loop& loop : region) {
+      uint32_t previous = loop.back();
+      for (const uint32_t next : loop) edges.push_back({std::exchange(previous, next), next});
+    }
+    return edges;
+  }
+  kr2dBoundingBox<double> GetBox(const Edge& edge) const {
+    kr2dBoundingBox<double> box;
+    box.SetFromCorners(points_[edge[0]], points_[edge[1]]);
+    return box;
+  }
+  std::vector<kr2dBoundingBox<double>> GetBoxes() const {
+    std::vector<kr2dBoundingBox<double>> boxes;
+    for (const Edge& edge : boundary_) boxes.push_back(GetBox(edge));
+    return boxes;
+  }
+
   // The position in the joined loop of the nearest corner in sight.
   size_t FindBridgeEnd(uint32_t from) const {
-    std::vector<std::pair<double, size_t>> corners;
-    for (size_t i = 0; i < joined_.size(); ++i) {
-      corners.emplace_back(SquaredDistance(points_[from], points_[joined_[i]]), i);
-    }
-    for (; !corners.empty(); corners.pop_back()) {
-      std::iter_swap(std::min_element(corners.begin(), corners.end()), corners.end() - 1);
-      const size_t i = corners.back().second;
+    using Corner = std::pair<double, size_t>;  // its distance and position
+    constexpr Corner kNone(HUGE_VAL, 0);
+    Corner last(-1, 0);
+    while (true) {
+      Corner nearest = kNone;
+      for (size_t i = 0; i < joined_.size(); ++i) {
+        const Corner corner(SquaredDistance(points_[from], points_[joined_[i]]), i);
+        if (corner < nearest && last < corner) nearest = corner;
+      }
+      if (nearest == kNone) ThrowFailure();
+      const size_t i = nearest.second;
       if (IsInCorner(i, from) && IsFree(from, joined_[i])) return i;
+      last = nearest;
     }
-    ThrowFailure();
   }
 
   // 1 when p lies to the left of the line from a to b, -1 to the right.
@@ -151,19 +182,14 @@ class HoleJoiner {
 
   // Whether a segment meets the boundary and the bridges in its ends only.
   bool IsFree(uint32_t from, uint32_t to) const {
-    const auto isFree = [&](const Loop& loop) {
-      uint32_t previous = loop.back();
-      return std::none_of(loop.begin(), loop.end(), [&](uint32_t next) {
-        return IsBlocked(from, to, std::exchange(previous, next), next);
-      });
-    };
-    return isFree(joined_) && std::all_of(holes_.begin(), holes_.end(), isFree);
+    const auto isBlocked = [&](const Edge& edge) { return IsBlocked(from, to, edge[0], edge[1]); };
+    bool meetsBoundary = false;
+    boundaryTree_.Traverse(GetBox({from, to}),
+                           [&](size_t i) { return meetsBoundary = isBlocked(boundary_[i]); });
+    return !meetsBoundary && std::none_of(bridges_.begin(), bridges_.end(), isBlocked);
   }
   bool IsBlocked(uint32_t from, uint32_t to, uint32_t a, uint32_t b) const {
-    kr2dBoundingBox<double> bridge, edge;
-    bridge.SetFromCorners(points_[from], points_[to]);
-    edge.SetFromCorners(points_[a], points_[b]);
-    if (!kr2dBoundingBoxesOverlap(bridge, edge)) return false;
+    if (!kr2dBoundingBoxesOverlap(GetBox({from, to}), GetBox({a, b}))) return false;
     const int sideOfA = GetSide(from, to, a), sideOfB = GetSide(from, to, b);
     if (a == from || a == to || b == from || b == to) {
       const uint32_t shared = a == from || a == to ? a : b;
@@ -177,6 +203,9 @@ class HoleJoiner {
   const Points points_;
   Loop joined_;
   std::vector<Loop> holes_;  // the others
+  const std::vector<Edge> boundary_;
+  const krBoundingBoxesTree boundaryTree_;
+  std::vector<Edge> bridges_;
 };
 
 }  // namespace
