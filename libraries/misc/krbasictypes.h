@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -75,6 +76,16 @@ class KR_EXPORT krBOBasicTypes {
     }
     return Put(value);
   }
+  // Several values at once, which takes less time than one by one.
+  template <krBinaryValue... T>
+  krBinOutputStream& WriteAll(T... values) {
+    if (compact_) return (Write(values), ...);
+    char packed[(sizeof(T) + ...)];
+    char* position = packed;
+    ((std::memcpy(position, &values, sizeof(T)), position += sizeof(T)), ...);
+    stream_->Write(packed, sizeof packed);
+    return *stream_;
+  }
   krBinOutputStream& Write(const krstring& text);
   krBinOutputStream& Write(const std::wstring& text) { return Write(krstring(text)); }
   krBinOutputStream& Write(const wchar_t* text) { return Write(krstring(text)); }
@@ -133,6 +144,23 @@ class KR_EXPORT krBIBasicTypes {
   template <krBinaryValue T>
   krBinInputStream& Read(T& value) {
     value = Read<T>();
+    return *stream_;
+  }
+  // Several values at once, which takes less time than one by one.
+  template <krBinaryValue... T>
+  krBinInputStream& ReadAll(T&... values) {
+    if (widths_.compact) return (Read(values), ...);
+    char packed[(sizeof(T) + ...)];
+    ReadBytes(packed, sizeof packed);
+    const char* position = packed;
+    const auto unpack = [&]<class Value>(Value& value) {
+      if constexpr (std::is_same_v<Value, bool>)
+        value = *position != 0;
+      else
+        std::memcpy(&value, position, sizeof value);
+      position += sizeof value;
+    };
+    (unpack(values), ...);
     return *stream_;
   }
   krBinInputStream& Read(krstring& text);

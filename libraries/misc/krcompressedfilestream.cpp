@@ -12,6 +12,7 @@
 #include "misc/krparallelfor.h"
 #include "misc/krstdstream.h"
 #include "platform/os/files.h"
+#include "platform/os/largepages.h"
 #include "platform/os/paths.h"
 
 namespace pack {
@@ -235,6 +236,7 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
     if (!stream.read(reinterpret_cast<char*>(packed.get()), compressed)) RaiseDamaged();
     size_ = uncompressed;
     data_ = std::make_unique_for_overwrite<unsigned char[]>(size_ + 1);
+    os::UseLargePages(data_.get(), size_);
     uLongf length = size_ + 1;
     if (uncompress(data_.get(), &length, packed.get(), compressed) != Z_OK || length != size_) RaiseDamaged();
   }

@@ -3,6 +3,8 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -18,9 +20,21 @@ namespace {
 struct Job {
   const std::function<void()>& work;
   int wanted;  // helpers that may still join
-  int active = 0;
+  std::atomic<int> active = 0;
   std::condition_variable idle{};
 };
+
+// Locks as soon as the condition is met, or else after a moment. Short loops often follow each other closely,
+// and to sleep and wake takes longer than many a loop.
+template <class Condition>
+void LockWhen(std::unique_lock<std::mutex>& guard, Condition isMet) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(50);
+  while (std::chrono::steady_clock::now() < end) {
+    if (isMet() && guard.try_lock()) return;
+    std::this_thread::yield();
+  }
+  guard.lock();
+}
 
 // The configured level; settings that can't be read don't stop a calculation.
 int32_t GetPriority() {
@@ -41,11 +55,16 @@ class HelperThreads {
       const std::lock_guard guard(lock_);
       StartThreads(helpers);
       jobs_.push_back(&job);
+      isHelpWanted_ = true;
     }
     jobAdded_.notify_one();
     work();
     std::unique_lock guard(lock_);
     std::erase(jobs_, &job);
+    isHelpWanted_ = FindJob() != nullptr;
+    if (job.active == 0) return;
+    guard.unlock();
+    LockWhen(guard, [&] { return job.active == 0; });
     job.idle.wait(guard, [&] { return job.active == 0; });
   }
 
@@ -74,11 +93,14 @@ class HelperThreads {
       --job->wanted;
       ++job->active;
       // Each helper wakes the next one: the caller of a short loop doesn't spend its time on waking them all.
-      if (FindJob()) jobAdded_.notify_one();
+      isHelpWanted_ = FindJob() != nullptr;
+      if (isHelpWanted_) jobAdded_.notify_one();
       guard.unlock();
       job->work();
       guard.lock();
       if (--job->active == 0) job->idle.notify_one();
+      guard.unlock();
+      LockWhen(guard, [&] { return isHelpWanted_.load(); });
     }
   }
 
@@ -86,6 +108,7 @@ class HelperThreads {
   std::mutex lock_;
   std::condition_variable jobAdded_;
   std::vector<Job*> jobs_;
+  std::atomic<bool> isHelpWanted_ = false;  // whether one of them takes more helpers
   int started_ = 0;
 };
 

@@ -1,7 +1,7 @@
 #include "misc/krupdatehandlerexecutantcollector.h"
 
 #include <algorithm>
-#include <numeric>
+#include <bit>
 
 #include "misc/krexception.h"
 
@@ -31,7 +31,7 @@ class krUpdateHandlerExecutantCollector::krUpdateHandlerExecutantIndicator : pub
 
 krUpdateHandlerExecutantCollector::krUpdateHandlerExecutantCollector(
     int32_t tasks, misc::krAutoPointer<krUpdateHandlerExecutant> parent)
-    : parent_(std::move(parent)), fractions_(std::max(0, tasks), 0.0) {
+    : parent_(std::move(parent)), tasks_(std::max(0, tasks)), sums_(2 * std::bit_ceil(tasks_)) {
   if (!parent_.IsSet())
     throw misc::krException(
         0, L"Trying to update progress with null update handler in  krUpdateHandlerExecutantCollector");
@@ -40,13 +40,18 @@ krUpdateHandlerExecutantCollector::krUpdateHandlerExecutantCollector(
 
 misc::krAutoPointer<krUpdateHandlerExecutant> krUpdateHandlerExecutantCollector::CreateIndicator() {
   const misc::krCriticalSectionGuard guard(lock_);
-  if (created_ == fractions_.size()) throw krmiscException(10011);
+  if (created_ == tasks_) throw krmiscException(10011);
   return misc::MakeAutoPointer<krUpdateHandlerExecutantIndicator>(*parent_, *this, created_++);
 }
 
+void krUpdateHandlerExecutantCollector::Store(size_t index, double fraction) {
+  size_t i = sums_.size() / 2 + index;
+  sums_[i] = fraction;
+  while (i /= 2) sums_[i] = sums_[2 * i] + sums_[2 * i + 1];
+}
+
 double krUpdateHandlerExecutantCollector::Advance() {
-  const double sum = std::accumulate(fractions_.begin(), fractions_.end(), 0.0);
-  const double average = fractions_.empty() ? 0.0 : sum / fractions_.size();
+  const double average = tasks_ == 0 ? 0.0 : sums_[1] / static_cast<double>(tasks_);
   if (const uint64_t steps = parent_->GetStepCount())
     parent_->SetStep(1 + static_cast<uint64_t>((steps - 1) * average));
   return average;
@@ -58,7 +63,7 @@ void krUpdateHandlerExecutantCollector::Update() {
 
 void krUpdateHandlerExecutantCollector::SetFraction(size_t index, double fraction) {
   const misc::krCriticalSectionGuard guard(lock_);
-  fractions_[index] = fraction;
+  Store(index, fraction);
   Update();
 }
 
@@ -67,7 +72,7 @@ void krUpdateHandlerExecutantCollector::ReportFromIndicator(size_t index,
                                                             const krProgressValues& values,
                                                             const misc::krstring& name) {
   const misc::krCriticalSectionGuard guard(lock_);
-  fractions_[index] = values.overallFraction;
+  Store(index, values.overallFraction);
   const double average = Advance();
   parent_->ReportProgress(operation, {values.currentStep, average, average}, name);
 }

@@ -24,12 +24,16 @@ class KR_EXPORT krUpdateHandlerExecutantCollector {
   void ReportFromIndicator(size_t index, const krProgressOperation& operation, const krProgressValues& values,
                            const misc::krstring& name);
   void SetFraction(size_t index, double fraction);
+  void Store(size_t index, double fraction);
   // The average of the fractions; the parent's step follows it.
   double Advance();
 
   misc::krAutoPointer<krUpdateHandlerExecutant> parent_;
+  const size_t tasks_;
   size_t created_ = 0;
-  std::vector<double> fractions_;
+  // A binary tree: entry 1 holds the sum of all fractions, entry i that of 2i and 2i + 1, and the second half
+  // the fractions themselves.
+  std::vector<double> sums_;
   misc::krCriticalSection lock_;
 };
 

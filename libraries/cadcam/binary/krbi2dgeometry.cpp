@@ -32,8 +32,9 @@ krBI2dGeometry<T>::krBI2dGeometry(misc::krBinInputStream& stream, const krBinary
 
 template <class T>
 krTPoint2d<T> krBI2dGeometry<T>::ReadRawPoint() {
-  const T x = basic_.Read<T>();
-  return {x, basic_.Read<T>()};
+  T x, y;
+  basic_.ReadAll(x, y);
+  return {x, y};
 }
 
 template <class T>

@@ -150,7 +150,9 @@ void krBIHelper::ReadIndexedTriangles(krTMesh<T>& mesh) {
   const bool isCurrent = hasCornerNormals && !format_.widths.compact && format_.widths.eightByteSizes;
 
   std::vector<krTTriangle<T>> triangles;
-  os::ReserveLarge(triangles, std::min<uint64_t>(count, basic_.GetStream().GetSize() / kTriangleSize<T>));
+  // Asking a file for its size costs more than reading a small mesh.
+  if (count > kBlock)
+    os::ReserveLarge(triangles, std::min<uint64_t>(count, basic_.GetStream().GetSize() / kTriangleSize<T>));
   std::vector<char> block;
   while (triangles.size() < count) {
     const uint64_t more = std::min(kBlock, count - triangles.size());

@@ -22,7 +22,7 @@ class ToolPathReader {
   }
   template <class... T>
   void ReadInto(T&... values) {
-    (basic_.Read(values), ...);
+    basic_.ReadAll(values...);
   }
   template <class T, size_t N>
   void ReadInto(std::array<T, N>& values) {
@@ -65,8 +65,9 @@ class ToolPathReader {
 
 template <class Vector>
 Vector ToolPathReader::ReadVector() {
-  const double x = Read<double>(), y = Read<double>();
-  return {x, y, Read<double>()};
+  double x, y, z;
+  ReadInto(x, y, z);
+  return {x, y, z};
 }
 
 void ToolPathReader::ReadCommonFields(krCNCMove& move) {

@@ -9,9 +9,7 @@
 namespace cadcam {
 
 krBO2dGeometry& krBO2dGeometry::operator<<(const krTPoint2d<double>& point) {
-  basic_.Write(static_cast<uint32_t>(krGeometryCode::Point));
-  basic_.Write(point.x);
-  basic_.Write(point.y);
+  basic_.WriteAll(static_cast<uint32_t>(krGeometryCode::Point), point.x, point.y);
   return *this;
 }
 
@@ -27,9 +25,7 @@ krBO2dGeometry& krBO2dGeometry::operator<<(const kr2dGeometry<double>& geometry)
                    [&](const kr2dArc<double>& arc) {
                      writeCode(krGeometryCode::Arc);
                      *this << arc.GetCenter();
-                     for (const double value : {arc.GetRadius(), arc.GetStartAngle(), arc.GetSweepAngle()}) {
-                       basic_.Write(value);
-                     }
+                     basic_.WriteAll(arc.GetRadius(), arc.GetStartAngle(), arc.GetSweepAngle());
                      *this << arc.GetStartPoint() << arc.GetEndPoint();
                    },
                    [&](const kr2dPolyLine<double>& polyline) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cadcam/mesh/pointbits.h"
 #include "cadcam/tools/krmeshsoliddefinition.h"
 
 namespace cadcam {
@@ -21,6 +22,13 @@ char* Pack(const krTTriangle<double>& triangle, char* position) {
   put(triangle.normal);
   put(triangle.cornerNormals);
   return position;
+}
+
+// The same for equal meshes, and hardly ever for others.
+uint64_t GetDigest(const krTMesh<double>& mesh) {
+  uint64_t digest = mesh.GetNumberOfTriangles();
+  for (const krTPoint3d<double>& point : mesh.GetPoints()) digest = digest * 31 + HashPoint(point);
+  return digest;
 }
 
 }  // namespace
@@ -55,12 +63,14 @@ krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<krTMesh<double>>& m
     return *this;
   }
   const krTMesh<double>& source = *mesh;
-  const auto same = std::find_if(written_.begin(), written_.end(), [&](const krTMesh<double>& other) {
-    return krMeshSolidDefinition::IsSameMesh(source, other);
+  const uint64_t digest = GetDigest(source), next = written_.size() + 1;
+  const auto [begin, end] = written_.equal_range(digest);
+  const auto same = std::find_if(begin, end, [&](const auto& entry) {
+    return krMeshSolidDefinition::IsSameMesh(source, entry.second.mesh);
   });
-  basic_.Write<uint64_t>(same - written_.begin() + 1);
-  if (same != written_.end()) return *this;
-  written_.push_back(source);
+  basic_.Write(same != end ? same->second.number : next);
+  if (same != end) return *this;
+  written_.emplace(digest, WrittenMesh{next, source});
   *this << static_cast<uint32_t>(source.GetUnits()) << source.GetPoints();
   WriteTriangles(source.GetTriangles());
   return *this << source.GetNormals();

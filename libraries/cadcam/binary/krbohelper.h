@@ -1,6 +1,7 @@
 // Writes meshes, points and curves of a binary file.
 #pragma once
 
+#include <unordered_map>
 #include <vector>
 
 #include "cadcam/binary/krbo2dgeometry.h"
@@ -29,7 +30,11 @@ class KR_EXPORT krBOHelper {
   misc::krBOBasicTypes basic_;
   krBO2dGeometry geometry_;
   bool compact_;
-  std::vector<krTMesh<double>> written_;  // mesh number i + 1 at index i; copies cost nothing
+  struct WrittenMesh {
+    uint64_t number;
+    krTMesh<double> mesh;  // copies cost nothing
+  };
+  std::unordered_multimap<uint64_t, WrittenMesh> written_;  // by their digests
 };
 
 }  // namespace cadcam

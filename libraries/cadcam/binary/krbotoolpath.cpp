@@ -30,21 +30,21 @@ krMoveCode GetCode(const krCNCMove& move) {
 }
 
 void WriteContact(krBOBasicTypes& basic, const kr5axMove& move) {
-  basic.Write(move.HasContactData());
-  if (!move.HasContactData()) return;
-  basic.WriteTPoint3d(move.GetContactPoint());
-  basic.WriteTPoint3d(move.GetContactNormal());
-  basic.Write(move.GetContactId());
+  if (!move.HasContactData()) {
+    basic.Write(false);
+    return;
+  }
+  const krCNCMove::Point& point = move.GetContactPoint();
+  const krCNCMove::Vector& normal = move.GetContactNormal();
+  basic.WriteAll(true, point.x, point.y, point.z, normal.x, normal.y, normal.z, move.GetContactId());
 }
 
 void WriteMove(krBOBasicTypes& basic, const krCNCMove& move) {
-  WriteCode(basic, GetCode(move));
-  basic.WriteTPoint3d(move.GetPosition());
-  basic.Write(move.GetMoveScalar());
-  basic.Write(move.GetMoveBoolean());
-  basic.Write(move.GetMoveFlags());
-  basic.WriteTPoint3d(move.GetToolOrientation());
-  basic.Write(move.GetMoveValue());
+  const krCNCMove::Point& position = move.GetPosition();
+  const krCNCMove::Vector& orientation = move.GetToolOrientation();
+  basic.WriteAll(static_cast<int32_t>(GetCode(move)), position.x, position.y, position.z,
+                 move.GetMoveScalar(), move.GetMoveBoolean(), move.GetMoveFlags(), orientation.x,
+                 orientation.y, orientation.z, move.GetMoveValue());
   VisitWith(move,
             krOverloaded{[](const krCNCMove&) {}, [&](const kr5axMove& own) { WriteContact(basic, own); },
                          [&](const kr6axMove& own) {

@@ -208,4 +208,14 @@ bool GetIntersectionParameters(const Geometry& first, const Geometry& second, st
   return !found.empty();
 }
 
+void IntersectWithSegments(const Geometry& curve, const kr2dPolyLine<double>& polyline,
+                           const std::function<void(size_t, const Records&)>& visit) {
+  const std::vector<Point>& points = polyline.GetPoints();
+  if (points.size() < 2) return;
+  const Operand prepared(curve, true);
+  for (size_t i = 0; i + 1 < points.size(); ++i) {
+    visit(i, IntersectOperands(prepared, Operand(Line(points[i], points[i + 1]), false)));
+  }
+}
+
 }  // namespace cadcam::krIntersection

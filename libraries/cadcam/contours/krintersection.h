@@ -5,9 +5,11 @@
 // a stretch only its ends are found; for arcs on one circle nothing, unless they are elements of contours.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dpolyline.h"
 
 namespace cadcam::krIntersection {
 
@@ -34,5 +36,11 @@ KR_EXPORT bool GetIntersectionParameters(const kr2dGeometry<double>& first,
 KR_EXPORT bool GetIntersectionParameters(const kr2dGeometry<double>& first,
                                          const kr2dGeometry<double>& second, std::vector<double>& onFirst,
                                          std::vector<double>& onSecond);
+
+// Intersects a curve with each segment of the polyline in turn; the first parameters are those on the curve.
+// Calls visit with the number of the segment's first point.
+KR_EXPORT void IntersectWithSegments(
+    const kr2dGeometry<double>& curve, const kr2dPolyLine<double>& polyline,
+    const std::function<void(size_t, const std::vector<IntersectionRecord>&)>& visit);
 
 }  // namespace cadcam::krIntersection

@@ -129,18 +129,19 @@ bool GetParametersAlongPolyLine(const kr2dGeometry<double>& geometry, const Poly
   const size_t before = parameters.size();
   const std::vector<Point>& points = polyline.GetPoints();
   const bool isArc = krGeometryUtils::IsArc(geometry);
-  std::vector<double> onSegment;
-  for (size_t i = 1; i < points.size(); ++i) {
-    onSegment.clear();
-    GetIntersectionParameters(geometry, Line(points[i - 1], points[i]), parameters, onSegment);
-    const auto isStart = [](double t) { return std::abs(t) <= 1e-12; };
-    if (!isArc || std::any_of(onSegment.begin(), onSegment.end(), isStart)) continue;
+  IntersectWithSegments(geometry, polyline, [&](size_t i, const std::vector<IntersectionRecord>& records) {
+    bool isStartFound = false;
+    for (const IntersectionRecord& record : records) {
+      parameters.push_back(record.first);
+      isStartFound |= std::abs(record.second) <= 1e-12;
+    }
+    if (!isArc || isStartFound) return;
     // Rounding may take a point on the arc out of both segments that it joins.
     double t;
     Point nearest;
-    const double distance = krMinSquaredDistance::CalculateToGeometry(points[i - 1], geometry, t, nearest);
+    const double distance = krMinSquaredDistance::CalculateToGeometry(points[i], geometry, t, nearest);
     if (distance <= 1e-24) parameters.push_back(t);
-  }
+  });
   return parameters.size() > before;
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -17,14 +18,10 @@ struct Triangle {
   Point centroid;
 };
 
-std::vector<Triangle> GetTriangles(const krTMesh<double>& mesh) {
-  std::vector<Triangle> result(mesh.GetNumberOfTriangles());
-  for (size_t i = 0; i < result.size(); ++i) {
-    const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
-                c = mesh.GetTrianglePoint(i, 2);
-    result[i] = {{a, b, c}, (a + b + c) / 3};
-  }
-  return result;
+Triangle GetTriangle(const krTMesh<double>& mesh, size_t i) {
+  const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
+              c = mesh.GetTrianglePoint(i, 2);
+  return {{a, b, c}, (a + b + c) / 3};
 }
 
 // Several corners of b may lie at one corner of a.
@@ -50,22 +47,31 @@ bool AreMeshesEqual(const krTMesh<double>& a, const krTMesh<double>& b, double t
   // Copies share their arrays until one side changes.
   if (&a.GetPoints() == &b.GetPoints() && &a.GetTriangles() == &b.GetTriangles()) return true;
   if (a.GetNumberOfTriangles() != b.GetNumberOfTriangles()) return false;
-  const std::vector<Triangle> triangles = GetTriangles(b);
-  std::vector<uint32_t> numbers(triangles.size());
+  const size_t count = a.GetNumberOfTriangles();
+  const double squared = tolerance * tolerance;
+  const auto areCounterparts = [&](const Triangle& first, const Triangle& second) {
+    return TrianglesMatch(first, second, squared) && (!compareNormals || FaceSameSide(first, second));
+  };
+  // The triangles of most equal meshes stand in the same order.
+  size_t inOrder = 0;
+  while (inOrder < count && areCounterparts(GetTriangle(a, inOrder), GetTriangle(b, inOrder))) ++inOrder;
+  if (inOrder == count) return true;
+
+  std::vector<Triangle> triangles;
+  os::ReserveLarge(triangles, count);
+  for (size_t i = 0; i < count; ++i) triangles.push_back(GetTriangle(b, i));
+  std::vector<uint32_t> numbers(count);
   std::iota(numbers.begin(), numbers.end(), 0);
   const krBinarySpatialTree<uint32_t, Box> tree(
       std::move(numbers), [&](uint32_t i) { return Box(triangles[i].centroid, triangles[i].centroid); });
 
-  const double squared = tolerance * tolerance;
-  std::vector<bool> isMatched(triangles.size());
-  for (const Triangle& triangle : GetTriangles(a)) {
+  std::vector<bool> isMatched(count);
+  for (size_t k = 0; k < count; ++k) {
+    const Triangle triangle = GetTriangle(a, k);
     bool isFound = false;
     tree.Visit([&](const Box& box) { return box.GetSquaredDistance(triangle.centroid) <= squared; },
                [&](uint32_t i) {
-                 if (TrianglesMatch(triangle, triangles[i], squared) &&
-                     (!compareNormals || FaceSameSide(triangle, triangles[i]))) {
-                   isFound = isMatched[i] = true;
-                 }
+                 if (areCounterparts(triangle, triangles[i])) isFound = isMatched[i] = true;
                  return false;
                });
     if (!isFound) return false;

@@ -27,9 +27,7 @@ constexpr const wchar_t* kSetTriangleAdditionalData =
 template <class Element>
 void ReserveWithGrowth(std::vector<Element>& elements, size_t count) {
   const size_t capacity = elements.capacity();
-  if (capacity >= count) return;
-  elements.reserve(std::max(count, capacity + capacity / 5));
-  os::UseLargePages(elements.data(), elements.capacity() * sizeof(Element));
+  if (count > capacity) os::ReserveExactlyLarge(elements, std::max(count, capacity + capacity / 5));
 }
 
 template <class T>
@@ -105,7 +103,7 @@ template <class T>
 void krContainerMesh<T>::Assign(const krTriangleCollector<T>& collector) {
   if (collector.GetTriangles()->empty()) return Clear();
   auto [points, indices] = WeldPoints(*collector.GetPoints(), collector.GetPrecision(), kDefaultPrecision<T>);
-  Triangles triangles = *collector.GetTriangles();
+  Triangles triangles = os::CopyLarge(*collector.GetTriangles());
   for (Triangle& triangle : triangles) {
     for (uint32_t& vertex : triangle.vertices) vertex = indices[vertex];
   }

@@ -7,12 +7,15 @@
 #include <initializer_list>
 #include <vector>
 
+#include "platform/os/largepages.h"
+
 namespace cadcam {
 
 class krIndexTable {
  public:
   // Grows beyond the expected count as needed.
-  explicit krIndexTable(size_t expected = 0) : slots_(std::bit_ceil(std::max<size_t>(512, expected) * 2)) {}
+  explicit krIndexTable(size_t expected = 0)
+      : slots_(MakeSlots(std::bit_ceil(std::max<size_t>(512, expected) * 2))) {}
 
   // Keeps its size.
   void Clear() {
@@ -48,8 +51,15 @@ class krIndexTable {
     uint32_t index = kNone;
   };
 
+  static std::vector<Slot> MakeSlots(size_t count) {
+    std::vector<Slot> slots;
+    os::ReserveLarge(slots, count);
+    slots.resize(count);
+    return slots;
+  }
+
   void Grow() {
-    std::vector<Slot> slots(2 * slots_.size());
+    std::vector<Slot> slots = MakeSlots(2 * slots_.size());
     for (const Slot& slot : slots_) {
       if (slot.index == kNone) continue;
       size_t i = slot.hash & (slots.size() - 1);

@@ -52,6 +52,10 @@ void CreateOpenMesh(krOpenMesh& target, const cadcam::krTMesh<double>& source) {
   const cadcam::krTMesh<float>& mesh = merged;
 
   const auto firstVertex = static_cast<int>(target.n_vertices());
+  if (firstVertex == 0) {
+    const size_t vertices = mesh.GetPoints().size(), faces = mesh.GetNumberOfTriangles();
+    target.reserve(vertices, vertices + faces, faces);
+  }
   for (const auto& point : mesh.GetPoints()) AddVertex(target, ToVector(point), {0, 0, 0});
   const auto& normals = mesh.GetNormals();
   for (const auto& triangle : mesh.GetTriangles()) {

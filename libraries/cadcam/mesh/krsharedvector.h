@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "misc/krautopointer.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -24,7 +25,7 @@ class krSharedVector {
   // All who hold the vector see each other's changes. An empty pointer raises when the elements are read.
   explicit krSharedVector(const Pointer& data) : data_(data), access_(Access::Outside) {}
   krSharedVector(const krSharedVector& other)
-      : data_(other.IsPrivate() ? other.data_ : misc::MakeAutoPointer<Vector>(other.Get())) {}
+      : data_(other.IsPrivate() ? other.data_ : misc::MakeAutoPointer<Vector>(os::CopyLarge(other.Get()))) {}
   // The other one can only be assigned or destroyed afterwards.
   krSharedVector(krSharedVector&& other) noexcept
       : data_(std::move(other.data_)), access_(other.access_.load()) {}
@@ -37,7 +38,7 @@ class krSharedVector {
   const Vector& Get() const { return *data_; }
   // For changes that end before the next copy is made.
   Vector& Change() {
-    if (IsPrivate() && data_.GetRefCount() > 1) *this = krSharedVector(Get());
+    if (IsPrivate() && data_.GetRefCount() > 1) *this = krSharedVector(os::CopyLarge(Get()));
     return *data_;
   }
   // For callers who may keep the reference. It stays valid until this object gets other elements.

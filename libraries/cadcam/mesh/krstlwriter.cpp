@@ -17,7 +17,7 @@ namespace cadcam {
 namespace {
 
 constexpr size_t kFacetSize = 50;
-constexpr size_t kBlock = 20000;  // facets formatted by one thread at a time
+constexpr size_t kBlock = 4000;  // facets formatted by one thread at a time
 
 // Values beyond the range of single precision stop at 3e38; what is too small for a normal number becomes 0.
 float ToFloat(double x) {

@@ -50,7 +50,7 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
 
 void RemoveDuplicateTriangles(krTMesh<double>& mesh) {
   mesh.ChangeTriangles([](auto& triangles) {
-    krIndexTable table;
+    krIndexTable table(triangles.size());
     uint32_t kept = 0;
     for (const auto& triangle : triangles) {
       triangles[kept] = triangle;

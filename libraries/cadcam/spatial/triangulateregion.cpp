@@ -1,8 +1,5 @@
 #include "cadcam/spatial/triangulateregion.h"
 
-#include <Wm5Query2Filtered.h>
-#include <Wm5TriangulateEC.h>
-
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -11,6 +8,9 @@
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/planar/removefoldbacks.h"
+#include "cadcam/spatial/clipears.h"
+#include "cadcam/spatial/krboundingboxestree.h"
+#include "cadcam/spatial/sideofline.h"
 #include "mathdef/krwmexception.h"
 
 namespace cadcam {
@@ -97,21 +97,15 @@ std::vector<Region> GroupLoops(Points points, const std::vector<Loop>& loops) {
   return regions;
 }
 
-using Positions = std::vector<Wm5::Vector2d>;
-
-// The triangulator computes exactly what it finds below this uncertainty.
-constexpr double kUncertainty = 1e-12;
-
-// Joins an outline and its holes into one loop by bridges that run there and back. The triangulator would do
-// it too, but it ends the process on some holes.
+// Joins an outline and its holes into one loop by bridges that run there and back.
 class HoleJoiner {
  public:
-  HoleJoiner(const Positions& positions, Points points, const Region& region)
-      : positions_(positions),
-        query_(static_cast<int>(positions.size()), positions.data(), kUncertainty),
-        points_(points),
+  HoleJoiner(Points points, const Region& region)
+      : points_(points),
         joined_(region[0]),
-        holes_(region.begin() + 1, region.end()) {}
+        holes_(region.begin() + 1, region.end()),
+        boundary_(GetEdges(region)),
+        boundaryTree_(GetBoxes()) {}
 
   // From right to left: to the right of each hole some corner in sight is joined already.
   Loop Run() {
@@ -123,6 +117,7 @@ class HoleJoiner {
     for (; !holes_.empty(); holes_.pop_back()) {
       Loop& hole = holes_.back();
       const size_t end = FindBridgeEnd(hole[0]);
+      bridges_.push_back({hole[0], joined_[end]});
       hole.push_back(hole[0]);
       hole.push_back(joined_[end]);
       joined_.insert(joined_.begin() + static_cast<std::ptrdiff_t>(end + 1), hole.begin(), hole.end());
@@ -131,23 +126,48 @@ class HoleJoiner {
   }
 
  private:
+  using Edge = std::array<uint32_t, 2>;  // from one point to another
+
+  static std::vector<Edge> GetEdges(const Region& region) {
+    std::vector<Edge> edges;
+    for (const Loop& loop : region) {
+      uint32_t previous = loop.back();
+      for (const uint32_t next : loop) edges.push_back({std::exchange(previous, next), next});
+    }
+    return edges;
+  }
+  kr2dBoundingBox<double> GetBox(const Edge& edge) const {
+    kr2dBoundingBox<double> box;
+    box.SetFromCorners(points_[edge[0]], points_[edge[1]]);
+    return box;
+  }
+  std::vector<kr2dBoundingBox<double>> GetBoxes() const {
+    std::vector<kr2dBoundingBox<double>> boxes;
+    for (const Edge& edge : boundary_) boxes.push_back(GetBox(edge));
+    return boxes;
+  }
+
   // The position in the joined loop of the nearest corner in sight.
   size_t FindBridgeEnd(uint32_t from) const {
-    std::vector<std::pair<double, size_t>> corners;
-    for (size_t i = 0; i < joined_.size(); ++i) {
-      corners.emplace_back(SquaredDistance(points_[from], points_[joined_[i]]), i);
-    }
-    for (; !corners.empty(); corners.pop_back()) {
-      std::iter_swap(std::min_element(corners.begin(), corners.end()), corners.end() - 1);
-      const size_t i = corners.back().second;
+    using Corner = std::pair<double, size_t>;  // its distance and position
+    constexpr Corner kNone(HUGE_VAL, 0);
+    Corner last(-1, 0);
+    while (true) {
+      Corner nearest = kNone;
+      for (size_t i = 0; i < joined_.size(); ++i) {
+        const Corner corner(SquaredDistance(points_[from], points_[joined_[i]]), i);
+        if (corner < nearest && last < corner) nearest = corner;
+      }
+      if (nearest == kNone) ThrowFailure();
+      const size_t i = nearest.second;
       if (IsInCorner(i, from) && IsFree(from, joined_[i])) return i;
+      last = nearest;
     }
-    ThrowFailure();
   }
 
   // 1 when p lies to the left of the line from a to b, -1 to the right.
   int GetSide(uint32_t a, uint32_t b, uint32_t p) const {
-    return -query_.ToLine(positions_[p], static_cast<int>(a), static_cast<int>(b));
+    return GetSideOfLine(points_[a], points_[b], points_[p]);
   }
 
   // Whether the region begins at the corner in the direction of the point. Bridges end in several corners at
@@ -162,19 +182,14 @@ class HoleJoiner {
 
   // Whether a segment meets the boundary and the bridges in its ends only.
   bool IsFree(uint32_t from, uint32_t to) const {
-    const auto isFree = [&](const Loop& loop) {
-      uint32_t previous = loop.back();
-      return std::none_of(loop.begin(), loop.end(), [&](uint32_t next) {
-        return IsBlocked(from, to, std::exchange(previous, next), next);
-      });
-    };
-    return isFree(joined_) && std::all_of(holes_.begin(), holes_.end(), isFree);
+    const auto isBlocked = [&](const Edge& edge) { return IsBlocked(from, to, edge[0], edge[1]); };
+    bool meetsBoundary = false;
+    boundaryTree_.Traverse(GetBox({from, to}),
+                           [&](size_t i) { return meetsBoundary = isBlocked(boundary_[i]); });
+    return !meetsBoundary && std::none_of(bridges_.begin(), bridges_.end(), isBlocked);
   }
   bool IsBlocked(uint32_t from, uint32_t to, uint32_t a, uint32_t b) const {
-    kr2dBoundingBox<double> bridge, edge;
-    bridge.SetFromCorners(points_[from], points_[to]);
-    edge.SetFromCorners(points_[a], points_[b]);
-    if (!kr2dBoundingBoxesOverlap(bridge, edge)) return false;
+    if (!kr2dBoundingBoxesOverlap(GetBox({from, to}), GetBox({a, b}))) return false;
     const int sideOfA = GetSide(from, to, a), sideOfB = GetSide(from, to, b);
     if (a == from || a == to || b == from || b == to) {
       const uint32_t shared = a == from || a == to ? a : b;
@@ -185,25 +200,13 @@ class HoleJoiner {
     return sideOfA * sideOfB <= 0 && GetSide(a, b, from) * GetSide(a, b, to) <= 0;
   }
 
-  const Positions& positions_;
-  const Wm5::Query2Filtered<double> query_;
   const Points points_;
   Loop joined_;
   std::vector<Loop> holes_;  // the others
+  const std::vector<Edge> boundary_;
+  const krBoundingBoxesTree boundaryTree_;
+  std::vector<Edge> bridges_;
 };
-
-// The triangulator writes out of bounds where it finds no way on: it must get sound regions only.
-void AppendTriangles(const Positions& positions, Points points, const Region& region,
-                     std::vector<krIndexTriangle>& triangles) {
-  const Loop joined = HoleJoiner(positions, points, region).Run();
-  std::vector<int> corners;
-  Wm5::TriangulateEC<double>(positions, Wm5::Query::QT_FILTERED, kUncertainty,
-                             std::vector<int>(joined.begin(), joined.end()), corners);
-  for (size_t i = 0; i + 2 < corners.size(); i += 3) {
-    triangles.push_back({static_cast<uint32_t>(corners[i]), static_cast<uint32_t>(corners[i + 1]),
-                         static_cast<uint32_t>(corners[i + 2])});
-  }
-}
 
 }  // namespace
 
@@ -225,12 +228,10 @@ std::vector<krIndexTriangle> TriangulateRegion(Points points, const std::vector<
   } catch (const misc::krException&) {
     ThrowFailure();
   }
-  Positions positions;
-  for (const Point& p : points) positions.emplace_back(p.x, p.y);
   std::vector<krIndexTriangle> triangles;
   double expected = 0, enclosed = 0, covered = 0;
   for (const Region& region : regions) {
-    AppendTriangles(positions, points, region, triangles);
+    if (!ClipEars(points, HoleJoiner(points, region).Run(), triangles)) ThrowFailure();
     for (const Loop& loop : region) {
       const double area = GetTwiceArea(points, loop);
       expected += area;

@@ -16,8 +16,7 @@ using krIndexTriangle = std::array<uint32_t, 3>;
 // The region between an outline, the first loop, and the holes in it. A loop lists indices of points in
 // either direction and may end with its first point. It may touch itself in corners and run back along
 // itself: pieces that hang together by such bridges are regions of their own. Loops that cross, touch each
-// other or lie outside the outline raise krWMException 7053. The time grows with the square of the number of
-// points: 4,000 take about half a second.
+// other or lie outside the outline raise krWMException 7053.
 KR_EXPORT std::vector<krIndexTriangle> TriangulateRegion(std::span<const krTPoint2d<double>> points,
                                                          const std::vector<std::vector<uint32_t>>& loops);
 

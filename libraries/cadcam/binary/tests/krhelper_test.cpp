@@ -133,6 +133,9 @@ TEST(krBinaryGeometry, ArcsThatCouldBeBuiltCanBeRead) {
 TEST(krBinaryMesh, EqualMeshesAreWrittenOnce) {
   const Mesh torus = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
   const Mesh equal = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
+  equal->ChangePoints([](auto& points) {
+    for (auto& point : points) point.z = point.z == 0 ? -point.z : point.z;
+  });
   const Mesh other = MakeAutoPointer<krTMesh<double>>(*torus);
   other->ChangeNormals([](auto& normals) { normals = {{0, 0, 1}}; });
   other->ChangeTriangles([](auto& triangles) { triangles[3].cornerNormals[1] = 0; });

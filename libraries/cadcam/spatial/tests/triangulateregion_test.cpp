@@ -99,6 +99,22 @@ TEST(TriangulateRegion, RefusesUnsoundRegions) {
   }
 }
 
+// Whole rows of corners lie in line. Slow ways through them would take minutes.
+TEST(TriangulateRegion, CoversLongCombs) {
+  constexpr int kTeeth = 10'000;
+  PolyLine comb{{kTeeth, 0}, {kTeeth, -1}, {0, -1}};
+  for (int i = 0; i < kTeeth; ++i) {
+    for (const Point& p : {Point(0, 0), Point(0, 5), Point(0.5, 5), Point(0.5, 0)}) {
+      comb.AddPoint(p + Point(i, 0));
+    }
+  }
+  comb.Close();
+  comb.Rotate(30);
+  double area = 0;
+  for (const auto& [a, b, c] : TriangulatePolygonWithHoles({comb})) area += (b - a).Cross(c - a) / 2;
+  EXPECT_NEAR(area, 3.5 * kTeeth, 1e-6);
+}
+
 // Bridges between close holes must not cross each other.
 TEST(TriangulateRegion, JoinsCrowdedHoles) {
   std::mt19937 random(1);
