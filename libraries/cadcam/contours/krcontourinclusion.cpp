@@ -1,6 +1,7 @@
 #include "cadcam/contours/krcontourinclusion.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krparentarray.h"
@@ -52,6 +53,12 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
   for (const auto& [area, i] : order) boxes.push_back(polylines[i].GetBoundingBox());
   const krBoundingBoxesTree tree(boxes);
 
+  // Those that many others are compared with are worth the preparation.
+  struct Outer {
+    size_t comparisons = 0;
+    std::unique_ptr<krPointLocator> prepared;
+  };
+  std::vector<Outer> outers(order.size());
   Numbers parents(polylines.size());
   for (size_t k = 0; k < order.size(); ++k) {
     const size_t i = order[k].second;
@@ -60,11 +67,15 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
     tree.Traverse(boxes[k], [&](size_t larger) {
       if (larger <= k) return false;
       const PolyLine& outer = polylines[order[larger].second];
-      if (validate && krIntersection::IsSomeOfPolyLineInside(inner, outer) &&
-          krIntersection::IsSomeOfPolyLineOutside(inner, outer)) {
+      auto& [comparisons, prepared] = outers[larger];
+      if (++comparisons == 16) prepared = std::make_unique<krPointLocator>(outer);
+      const auto isSomeIn = [&](PointLocation location) {
+        return krIntersection::IsSomeOfPolyLineIn(inner, outer, location, prepared.get());
+      };
+      if (validate && isSomeIn(PointLocation::Inside) && isSomeIn(PointLocation::Outside)) {
         Throw(L"Contours must not have intersection.");
       }
-      if (!IsPolygonInsidePolygon(outer, inner)) return false;
+      if (!IsPolygonInsidePolygon(outer, inner, prepared.get())) return false;
       parents[i] = order[larger].second;
       return true;
     });

@@ -128,7 +128,19 @@ krRayIntersection krPointLocator::CountRightRayIntersection(const Point& p, doub
   return ray.result;
 }
 
-bool IsPolygonInsidePolygon(const PolyLine& outer, const PolyLine& inner) {
+PointLocation krPointLocator::GetPointLocation(const Point& p, double tolerance) const {
+  // Rays can cross very many curves. Points on the boundary don't need them.
+  Ray ray{p, tolerance, {}};
+  tree_.Traverse(kr2dBoundingBox<double>(p, p).Inflate(2 * tolerance), [&](size_t i) {
+    ray.Meet(curves_[i]);
+    return ray.result.touches > 0;
+  });
+  return ray.result.touches > 0 ? PointLocation::OnBoundary
+                                : CountRightRayIntersection(p, tolerance).GetLocation();
+}
+
+bool IsPolygonInsidePolygon(const PolyLine& outer, const PolyLine& inner,
+                            const krPointLocator* preparedOuter) {
   const std::vector<Point>&o = outer.GetPoints(), &in = inner.GetPoints();
   if (o.empty()) return false;
   if (in.empty()) {
@@ -139,8 +151,11 @@ bool IsPolygonInsidePolygon(const PolyLine& outer, const PolyLine& inner) {
     Throw(L"IsPolygonInsidePolygonCalculate", L"IsPolygonInsidePolygon: provided outer polygon is open.");
   }
   if (o.size() == 1) return in.size() == 1 && in[0] == o[0];
-  if (GetPointLocation(in[0], outer, krIntersection::kPieceTolerance) == PointLocation::Outside) return false;
-  return !krIntersection::IsSomeOfPolyLineOutside(inner, outer);
+  constexpr double kTolerance = krIntersection::kPieceTolerance;
+  const PointLocation start = preparedOuter ? preparedOuter->GetPointLocation(in[0], kTolerance)
+                                            : GetPointLocation(in[0], outer, kTolerance);
+  return start != PointLocation::Outside &&
+         !krIntersection::IsSomeOfPolyLineIn(inner, outer, PointLocation::Outside, preparedOuter);
 }
 
 }  // namespace cadcam

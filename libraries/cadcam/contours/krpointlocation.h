@@ -45,9 +45,7 @@ class KR_EXPORT krPointLocator {
   explicit krPointLocator(const kr2dPolyLine<double>& polyline);
 
   krRayIntersection CountRightRayIntersection(const Point& p, double tolerance) const;
-  PointLocation GetPointLocation(const Point& p, double tolerance) const {
-    return CountRightRayIntersection(p, tolerance).GetLocation();
-  }
+  PointLocation GetPointLocation(const Point& p, double tolerance) const;
   // The boxes of the curves.
   const krBoundingBoxesTree& GetTree() const { return tree_; }
 
@@ -57,7 +55,9 @@ class KR_EXPORT krPointLocator {
 };
 
 // Whether the inner polyline lies in the region that the closed outer one bounds; it may touch the boundary
-// and run along it. An empty outer polyline has no inside; an empty inner one raises.
-KR_EXPORT bool IsPolygonInsidePolygon(const kr2dPolyLine<double>& outer, const kr2dPolyLine<double>& inner);
+// and run along it. An empty outer polyline has no inside; an empty inner one raises. With the outer one
+// prepared, many others are told faster.
+KR_EXPORT bool IsPolygonInsidePolygon(const kr2dPolyLine<double>& outer, const kr2dPolyLine<double>& inner,
+                                      const krPointLocator* preparedOuter = nullptr);
 
 }  // namespace cadcam

@@ -1,6 +1,7 @@
 #include "cadcam/contours/krpolylineintersection.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
@@ -26,10 +27,10 @@ Box GetBox(const Point& a, const Point& b) {
 // Cuts segments where they meet a closed polyline.
 class SegmentCutter {
  public:
-  explicit SegmentCutter(const PolyLine& closed)
+  SegmentCutter(const PolyLine& closed, const krPointLocator& locator)
       : points_(closed.GetPoints()),
-        locator_(closed),
-        scale_(GetLargestCoordinate(closed.GetBoundingBox())) {}
+        locator_(locator),
+        scale_(GetLargestCoordinate(locator.GetTree().GetBox())) {}
 
   // From 0 to 1, ascending, both included.
   const std::vector<double>& Cut(const Point& a, const Point& b) {
@@ -57,16 +58,22 @@ class SegmentCutter {
 
  private:
   const std::vector<Point>& points_;
-  krPointLocator locator_;
+  const krPointLocator& locator_;
   double scale_;
   std::vector<double> parameters_;
 };
 
 // Whether a segment of the closed polyline may touch the other one.
-bool ComesNear(const PolyLine& closed, const PolyLine& polyline) {
+bool ComesNear(const PolyLine& closed, const krPointLocator* prepared, const PolyLine& polyline) {
   Box box = polyline.GetBoundingBox();
-  const double scale = std::max(GetLargestCoordinate(box), GetLargestCoordinate(closed.GetBoundingBox()));
+  const Box closedBox = prepared ? prepared->GetTree().GetBox() : closed.GetBoundingBox();
+  const double scale = std::max(GetLargestCoordinate(box), GetLargestCoordinate(closedBox));
   box.Inflate(2 * kPieceTolerance + 1e-12 * scale);
+  if (prepared) {
+    bool meets = false;
+    prepared->GetTree().Traverse(box, [&](size_t) { return meets = true; });
+    return meets;
+  }
   const std::vector<Point>& points = closed.GetPoints();
   for (size_t i = 1; i < points.size(); ++i) {
     if (kr2dBoundingBoxesOverlap(GetBox(points[i - 1], points[i]), box)) return true;
@@ -138,12 +145,17 @@ bool GetParametersAlongPolyLine(const kr2dGeometry<double>& geometry, const Poly
   return parameters.size() > before;
 }
 
-bool IsSomeOfPolyLineIn(const PolyLine& polyline, const PolyLine& closed, PointLocation location) {
+bool IsSomeOfPolyLineIn(const PolyLine& polyline, const PolyLine& closed, PointLocation location,
+                        const krPointLocator* preparedClosed) {
   const std::vector<Point>& points = polyline.GetPoints();
   if (points.size() < 2) return false;
   // Apart from the closed polyline, all parts lie where the first point does.
-  if (!ComesNear(closed, polyline)) return GetPointLocation(points[0], closed, kPieceTolerance) == location;
-  SegmentCutter cutter(closed);
+  if (!ComesNear(closed, preparedClosed, polyline)) {
+    return location == (preparedClosed ? preparedClosed->GetPointLocation(points[0], kPieceTolerance)
+                                       : GetPointLocation(points[0], closed, kPieceTolerance));
+  }
+  std::optional<krPointLocator> own;
+  SegmentCutter cutter(closed, preparedClosed ? *preparedClosed : own.emplace(closed));
   PointLocation last = PointLocation::OnBoundary;
   for (size_t i = 1; i < points.size(); ++i) {
     const Point &a = points[i - 1], &b = points[i];

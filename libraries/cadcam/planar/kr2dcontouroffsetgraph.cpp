@@ -8,6 +8,7 @@
 
 #include "cadcam/planar/krcurvesweep.h"
 #include "mathdef/krangles.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 namespace {
@@ -195,7 +196,7 @@ kr2dContourOffsetGraph::kr2dContourOffsetGraph(const krSplitGeometries::krSplitR
 void kr2dContourOffsetGraph::AddCurves(const Pieces& pieces) {
   const std::vector<uint32_t> twins = FindTwins(pieces, points_.size(), tolerance_);
   std::vector<uint32_t> numbers(pieces.size());
-  curves_.reserve(pieces.size());
+  os::ReserveLarge(curves_, pieces.size());
   for (uint32_t i = 0; i < pieces.size(); ++i) {
     const kr2dGeometryWithIndex& piece = pieces[i];
     if (twins[i] == i) {

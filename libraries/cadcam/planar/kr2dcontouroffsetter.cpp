@@ -10,6 +10,7 @@
 #include "cadcam/planar/kroffsetcontours.h"
 #include "cadcam/planar/krpolygonizer.h"
 #include "cadcam/planar/tocontours.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam::kr2dContourOffsetter {
 namespace {
@@ -46,7 +47,7 @@ std::vector<krLineOrArc> GetCurves(const Contours& contours, double distance, do
   if (!std::isfinite(sum)) Throw(L"ValidateInput", L"A contour or the distance is not finite.");
   const double tolerance = leeway * GetNumericTolerance(distance, size);
   std::vector<krLineOrArc> curves;
-  curves.reserve(count);
+  os::ReserveLarge(curves, count);
   for (const Contour& contour : contours) {
     for (const Contour::Element& element : contour.GetElements()) {
       krLineOrArc curve = ToLineOrArc(*element);

@@ -188,6 +188,13 @@ class Fitter {
     for (const size_t i : {lowest_, highest_, last_}) {
       if (first <= i && i < end) IntersectIntervals(set, GetCentreInterval(centres, pieces_[i]));
     }
+    // Of long runs then some elements all along: as a rule they leave no center where the whole run doesn't.
+    constexpr size_t kProbes = 64;
+    const size_t step = (end - first) / kProbes;
+    for (size_t i = first; step > 16 && i < end && !set.empty(); i += step) {
+      IntersectIntervals(set, GetCentreInterval(centres, pieces_[i]));
+      last_ = i;
+    }
     if (set.empty()) return {};
     double low = -kIntervalLimit, high = kIntervalLimit;
     for (size_t i = first; i < end; ++i) {

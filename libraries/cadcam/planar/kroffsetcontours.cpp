@@ -6,6 +6,7 @@
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/spatial/krboundingboxestree.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 namespace {
@@ -36,7 +37,7 @@ class RunCollector {
   void AddPath(const krOffsetPath& path, const krChordIntervals* clearPositions) {
     const size_t first = runs.size();
     runs.push_back({{}, false});
-    runs.back().curves.reserve(path.pieces.size());
+    os::ReserveLarge(runs.back().curves, path.pieces.size());
     for (const kr2dContourGraphOffsetGeometry& piece : path.pieces) {
       const krChordIntervals& positions = *clearPositions++;
       for (size_t i = 0; i < positions.size(); i += 2) {

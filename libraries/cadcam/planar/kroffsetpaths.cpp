@@ -7,6 +7,7 @@
 
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 namespace {
@@ -38,7 +39,7 @@ class PathBuilder {
       : graph_(graph), distance_(distance), tolerance_(tolerance) {}
 
   krOffsetPath Build(const std::vector<HalfEdge>& chain, bool isClosed) {
-    pieces_.reserve(2 * chain.size());
+    os::ReserveLarge(pieces_, 2 * chain.size());
     const Side first(graph_, chain.front());
     if (!isClosed && IsOpenEnd(Graph::GetOpposite(first.edge))) {
       AddVertexJoin(graph_.GetStart(first.edge), first.edge / 2, -first.startNormal, first.startNormal);
@@ -188,7 +189,7 @@ class ClearanceFinder {
   static std::vector<Box> GetBoxes(const std::vector<krMonotoneCurve>& curves,
                                    const std::vector<krMonotoneCurve>& points) {
     std::vector<Box> boxes;
-    boxes.reserve(curves.size() + points.size());
+    os::ReserveLarge(boxes, curves.size() + points.size());
     for (const krMonotoneCurve& curve : curves) boxes.push_back(curve.GetBoundingBox());
     for (const krMonotoneCurve& point : points) boxes.push_back(point.GetBoundingBox());
     return boxes;

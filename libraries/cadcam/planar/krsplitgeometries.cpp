@@ -10,6 +10,7 @@
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam::krSplitGeometries {
 namespace {
@@ -71,7 +72,7 @@ class SplitPointFinder {
 
   static std::vector<Box> GetBoxes(const std::vector<Curve>& curves) {
     std::vector<Box> boxes;
-    boxes.reserve(curves.size());
+    os::ReserveLarge(boxes, curves.size());
     for (const Curve& curve : curves) boxes.push_back(curve.box);
     return boxes;
   }
@@ -230,7 +231,7 @@ class GeometrySplitter {
 
   krSplitResult SplitAll() const {
     Pieces pieces;
-    pieces.reserve(curves_.size());
+    os::ReserveLarge(pieces, curves_.size());
     std::vector<uint32_t> lonePoints;
     for (size_t i = 0; i < curves_.size(); ++i) {
       if (AddWhole(i, pieces)) continue;

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cmath>
 
+#include "platform/os/largepages.h"
+
 namespace cadcam {
 namespace {
 
@@ -32,7 +34,9 @@ krBoundingBoxesTree::krBoundingBoxesTree(const std::vector<Box>& boxes) {
 }
 
 void krBoundingBoxesTree::Build(const std::vector<Box>& boxes) {
-  nodes_.resize(std::bit_ceil(std::max<size_t>(2, 2 * boxes.size())));
+  const size_t count = std::bit_ceil(std::max<size_t>(2, 2 * boxes.size()));
+  os::ReserveLarge(nodes_, count);
+  nodes_.resize(count);
   const size_t leaves = nodes_.size() / 2;
   std::copy(boxes.begin(), boxes.end(), nodes_.begin() + static_cast<std::ptrdiff_t>(leaves));
   for (size_t node = leaves - 1; node > 0; --node) {

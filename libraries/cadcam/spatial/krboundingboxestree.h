@@ -27,6 +27,8 @@ class KR_EXPORT krBoundingBoxesTree {
   }
 
   const Box& GetBox(size_t index) const { return nodes_[GetLeaf(index)]; }
+  // Around all boxes.
+  const Box& GetBox() const { return nodes_[1]; }
 
   // Calls visit(index) for each box that meets the searched one, touching included, in ascending order. Empty
   // boxes are never met. A visit that returns true ends the search.

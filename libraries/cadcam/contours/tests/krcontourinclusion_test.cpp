@@ -43,6 +43,21 @@ TEST(ContourInclusion, OfNestedSquares) {
   EXPECT_TRUE(CreateInclusionGroups({}, 2, true).empty());
 }
 
+TEST(ContourInclusion, OfManySquaresInAndBetweenTheArmsOfAU) {
+  PolyLines polylines{
+      {{0, 0}, {60, 0}, {60, 100}, {40, 100}, {40, 20}, {20, 20}, {20, 100}, {0, 100}, {0, 0}}};
+  Numbers expected{0};
+  for (double y = 22; y < 98; y += 3) {
+    for (const double x : {10, 19, 21, 30}) {  // those in the middle touch the arm from both sides
+      polylines.push_back(MakeSquare(x, y, 1));
+      expected.push_back(x < 20 ? 1 : 0);
+    }
+  }
+  for (const bool validate : {false, true}) {
+    EXPECT_EQ(CalculateInclusionNumbers(polylines, validate), expected);
+  }
+}
+
 TEST(ContourInclusion, ValidatesOnRequest) {
   const PolyLine bowTie{{0, 0}, {2, 2}, {2, 0}, {0, 2}, {0, 0}};
   const struct {
