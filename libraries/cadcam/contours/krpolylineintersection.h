@@ -25,8 +25,8 @@ KR_EXPORT bool GetParametersAlongPolyLine(const kr2dGeometry<double>& geometry,
                                           std::vector<double>& parameters);
 
 // Whether some part of the polyline lies there relative to the closed one. The parts between the points where
-// they meet are told by their middles; nearer than this to the closed polyline they lie on it. With the closed
-// one prepared, many others are told faster.
+// they meet are told by their middles; nearer than this to the closed polyline they lie on it. With the
+// closed one prepared, many others are told faster.
 inline constexpr double kPieceTolerance = 1e-11;
 KR_EXPORT bool IsSomeOfPolyLineIn(const kr2dPolyLine<double>& polyline, const kr2dPolyLine<double>& closed,
                                   PointLocation location, const krPointLocator* preparedClosed = nullptr);
