@@ -46,9 +46,9 @@ void ReadMesh(benchmark::State& state) {
   }
 }
 
-BENCHMARK(WriteMesh)->Unit(benchmark::kMillisecond);
-BENCHMARK(ReadMesh)->Unit(benchmark::kMillisecond);
-// Last, when the system has the memory ready.
-BENCHMARK(CopyMesh)->Unit(benchmark::kMillisecond);
+BENCHMARK(WriteMesh)->Unit(benchmark::kMillisecond)->MinTime(2);
+BENCHMARK(ReadMesh)->Unit(benchmark::kMillisecond)->MinTime(2);
+// Fresh memory takes the system a while: the first rounds count little.
+BENCHMARK(CopyMesh)->Unit(benchmark::kMillisecond)->MinTime(2);
 
 }  // namespace
