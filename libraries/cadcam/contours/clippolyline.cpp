@@ -9,29 +9,30 @@ namespace {
 constexpr double kSamePoint = 1e-24;  // squared
 
 template <class PolyLine>
-void JoinLastToFirst(std::vector<PolyLine>& pieces, size_t first) {
-  if (pieces.size() < first + 2) return;
+void JoinLastToFirst(std::vector<PolyLine>& pieces) {
+  if (pieces.size() < 2) return;
   PolyLine& last = pieces.back();
-  if (SquaredDistance(pieces[first].GetStartPoint(), last.GetEndPoint()) > kSamePoint) return;
-  for (const auto& point : pieces[first].GetPoints()) last.AddPoint(point);
-  pieces.erase(pieces.begin() + static_cast<ptrdiff_t>(first));
+  if (!(SquaredDistance(pieces[0].GetStartPoint(), last.GetEndPoint()) <= kSamePoint)) return;
+  for (const auto& point : pieces[0].GetPoints()) last.AddPoint(point);
+  pieces.erase(pieces.begin());
 }
 
 template <class PolyLine, class Point>
 void Clip(const PolyLine& polyline, const Point& normal, double offset, std::vector<PolyLine>& pieces) {
-  const size_t first = pieces.size();
+  std::vector<PolyLine> own;  // the polyline may be an element of the pieces
   const std::vector<Point>& points = polyline.GetPoints();
   double height = 0;  // of the previous point above the border
   for (size_t i = 0; i < points.size(); ++i) {
     const double previous = std::exchange(height, normal.Dot(points[i]) - offset);
     const bool isInside = height >= 0, wasInside = i > 0 && previous >= 0;
-    if (isInside && !wasInside) pieces.emplace_back();
+    if (isInside && !wasInside) own.emplace_back();
     if (i > 0 && isInside != wasInside) {
-      pieces.back().AddPoint(points[i - 1] + (points[i] - points[i - 1]) * (previous / (previous - height)));
+      own.back().AddPoint(points[i - 1] + (points[i] - points[i - 1]) * (previous / (previous - height)));
     }
-    if (isInside) pieces.back().AddPoint(points[i]);
+    if (isInside) own.back().AddPoint(points[i]);
   }
-  JoinLastToFirst(pieces, first);
+  JoinLastToFirst(own);
+  pieces.insert(pieces.end(), own.begin(), own.end());
 }
 
 }  // namespace

@@ -42,4 +42,12 @@ TEST(ClipPolyLine, KeepsThePiecesInside) {
   }
 }
 
+TEST(ClipPolyLine, TakesAnElementOfTheOutput) {
+  std::vector<kr2dPolyLine<double>> lines{kr2dPolyLine<double>{{0, 0}, {2, 0}}};
+  lines.shrink_to_fit();
+  ClipPolyLineByHalfPlane(lines[0], {1, 0}, 1, lines);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ(lines[1].GetPoints(), Points({{1, 0}, {2, 0}}));
+}
+
 }  // namespace
