@@ -217,6 +217,14 @@ testing::AssertionResult IsOffsetRight(const Contours& input, double distance, c
                                      << WriteSvg(input, result, name);
 }
 
+struct OffsetCase {
+  const char* name;
+  Contours input;
+  double distance;
+  size_t loops;
+  double area;
+};
+
 TEST(Offset, HasTheKnownArea) {
   const Contour comb = MakeContour({{0, 0},
                                     {7, 0},
@@ -250,13 +258,7 @@ TEST(Offset, HasTheKnownArea) {
                                       {12, 12},
                                       {12, 2},
                                       {0, 2}});
-  const struct {
-    const char* name;
-    Contours input;
-    double distance;
-    size_t loops;
-    double area;
-  } cases[] = {
+  const OffsetCase cases[] = {
       {"corners_grow_round", {MakeBox(0, 0, 10, 10)}, 1, 1, 140 + kPi},
       {"clockwise_too", {MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}})}, 1, 1, 140 + kPi},
       {"square_shrinks", {MakeBox(0, 0, 10, 10)}, -1, 1, 64},
@@ -453,13 +455,7 @@ TEST(OffsetVariant, KnowsOnWhichSideDeadEndsLie) {
     return Contours{MakeContour(atCorner)};
   };
   const double round = 140 + kPi;
-  const struct {
-    const char* name;
-    Contours input;
-    double distance;
-    size_t loops;
-    double area;
-  } cases[] = {
+  const OffsetCase cases[] = {
       {"inwards", makeSquare({}), 1, 1, 64},
       {"outwards", makeSquare({}), -1, 1, round},
       {"slit outside, inwards", makeSquare({{10, 0}, {10, -5}}), 1, 1, 64},
