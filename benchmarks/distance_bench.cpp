@@ -3,8 +3,8 @@
 
 #include <random>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "cadcam/spatial/krdisttoolmeshpoint.h"
 #include "misc/krparallelfor.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <fstream>
 #include <iostream>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/toolshape/createextrudedsolidmesh.h"
 

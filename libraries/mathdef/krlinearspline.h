@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace mathdef {
 

@@ -1,7 +1,7 @@
 // Real roots of a x^2 + b x + c = 0.
 #pragma once
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace mathdef {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <map>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace mathdef {
 

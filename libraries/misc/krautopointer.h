@@ -11,7 +11,7 @@
 #include <new>
 #include <utility>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "misc/krbinstream.h"
-#include "misc/krexport.h"
 #include "misc/krfile.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 #include "platform/os/largepages.h"
 
 namespace misc {

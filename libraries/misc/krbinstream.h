@@ -5,8 +5,8 @@
 
 #include <cstddef>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

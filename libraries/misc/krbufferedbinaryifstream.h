@@ -6,8 +6,8 @@
 #include <memory>
 #include <string_view>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

@@ -7,8 +7,8 @@
 #include <istream>
 #include <string>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

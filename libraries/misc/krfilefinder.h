@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

@@ -1,8 +1,8 @@
 // A path in backslash form, split into folder, name and extension.
 #pragma once
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

@@ -10,8 +10,8 @@
 #include <ostream>
 #include <streambuf>
 
-#include "misc/krexport.h"
 #include "misc/krstring.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

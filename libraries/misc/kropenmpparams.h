@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 class KR_EXPORT krOpenMPParams {
  public:

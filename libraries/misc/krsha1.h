@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

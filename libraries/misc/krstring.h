@@ -10,7 +10,7 @@
 #include <string_view>
 #include <type_traits>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

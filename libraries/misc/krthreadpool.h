@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace kr::Thread {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace misc {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace interact {
 

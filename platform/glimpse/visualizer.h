@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "mathdef/krtpoint.h"
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace glimpse {
 

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string_view>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace os {
 

@@ -7,7 +7,7 @@
 #include <iterator>
 #include <vector>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace os {
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace os {
 

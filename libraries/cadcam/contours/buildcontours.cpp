@@ -6,9 +6,9 @@
 #include <tuple>
 
 #include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/kr2dgeometryutils.h"
 #include "cadcam/contours/reconstruct.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
-#include "cadcam/planar/kr2dgeometryutils.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam {

@@ -5,8 +5,8 @@
 
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/krscalecalculator.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dArcMerger {

@@ -2,7 +2,7 @@
 
 #include "cadcam/contours/krinfinitelines.h"
 #include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/planar/krplanarmeasures.h"
+#include "cadcam/contours/krplanarmeasures.h"
 
 namespace cadcam::krArcCreator {
 namespace {

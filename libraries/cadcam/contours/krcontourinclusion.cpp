@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <memory>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krparentarray.h"
 #include "cadcam/contours/krpointlocation.h"
 #include "cadcam/contours/krpolylineintersection.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam::kr2dContourUtils {

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace cadcam::kr2dContourUtils {
 

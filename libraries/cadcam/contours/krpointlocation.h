@@ -6,9 +6,9 @@
 
 #include <vector>
 
+#include "cadcam/contours/krmonotonecurve.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dpolyline.h"
-#include "cadcam/planar/krmonotonecurve.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam {

@@ -1,7 +1,7 @@
 #include "cadcam/mesh/krmeshfactory.h"
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 
 namespace cadcam::krMeshFactory {
 namespace {

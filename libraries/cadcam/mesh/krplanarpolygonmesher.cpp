@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krparentarray.h"
+#include "cadcam/mesh/triangulateregion.h"
 #include "cadcam/mesh/updatefacenormals.h"
-#include "cadcam/planar/kr2dpolylinereduction.h"
-#include "cadcam/spatial/triangulateregion.h"
 
 namespace cadcam::krPlanarPolygonMesher {
 namespace {

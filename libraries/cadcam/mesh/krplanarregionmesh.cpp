@@ -2,7 +2,7 @@
 
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "cadcam/spatial/triangulateregion.h"
+#include "cadcam/mesh/triangulateregion.h"
 
 namespace cadcam {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "cadcam/contours/krparameterintervals.h"
 #include "cadcam/mesh/pointbits.h"
-#include "cadcam/planar/krparameterintervals.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "misc/krparallelfor.h"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "mathdef/krtpoint.h"
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace cadcam {
 

@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
+#include "cadcam/contours/krmonotonecurve.h"
 #include "cadcam/contours/krpointlocation.h"
-#include "cadcam/planar/krmonotonecurve.h"
 #include "cadcam/planar/krsplitgeometries.h"
 
 namespace cadcam {

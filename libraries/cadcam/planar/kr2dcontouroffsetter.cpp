@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "cadcam/contours/kr2dgeometryutils.h"
 #include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
-#include "cadcam/planar/kr2dgeometryutils.h"
 #include "cadcam/planar/kroffsetcontours.h"
 #include "cadcam/planar/krpolygonizer.h"
 #include "cadcam/planar/tocontours.h"

@@ -6,8 +6,8 @@
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krintersection.h"
+#include "cadcam/contours/krparameterintervals.h"
 #include "cadcam/contours/krpolylineintersection.h"
-#include "cadcam/planar/krparameterintervals.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace intersect {

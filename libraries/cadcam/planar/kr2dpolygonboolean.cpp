@@ -8,8 +8,8 @@
 #include <boost/geometry/geometries/polygon.hpp>
 #include <numeric>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/restorearcs.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/tocontours.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/krsplitcontour.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/planar/kr2dcutter.h"
-#include "cadcam/planar/kr2dpolylinereduction.h"
 #include "mathdef/krangles.h"
 
 namespace intersect {

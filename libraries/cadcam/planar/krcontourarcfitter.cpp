@@ -7,11 +7,11 @@
 
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krgeometrycopy.h"
 #include "cadcam/planar/krarccentres.h"
-#include "cadcam/planar/krparameterintervals.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::krContourArcFitter {

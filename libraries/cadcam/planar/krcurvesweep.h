@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "cadcam/planar/krmonotonecurve.h"
+#include "cadcam/contours/krmonotonecurve.h"
 
 namespace cadcam {
 

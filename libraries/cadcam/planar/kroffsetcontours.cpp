@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/krscalecalculator.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "platform/os/largepages.h"
 

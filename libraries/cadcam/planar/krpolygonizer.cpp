@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/removepoints.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
-#include "cadcam/planar/kr2dpolylinereduction.h"
 #include "cadcam/planar/kr2dselfintersectionresolver.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 

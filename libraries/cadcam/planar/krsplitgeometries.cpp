@@ -6,7 +6,7 @@
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/planar/krplanarmeasures.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"

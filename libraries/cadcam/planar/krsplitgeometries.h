@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "cadcam/planar/krmonotonecurve.h"
+#include "cadcam/contours/krmonotonecurve.h"
 
 namespace cadcam {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "mathdef/krtpoint.h"
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace cadcam {
 

@@ -1,6 +1,6 @@
 #include "cadcam/toolpath/krtpsectionfit.h"
 
-#include "cadcam/contours/isinsertiononhelix.h"
+#include "cadcam/toolpath/isinsertiononhelix.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

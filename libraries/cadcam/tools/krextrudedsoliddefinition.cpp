@@ -4,8 +4,8 @@
 
 #include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 
 namespace cadcam {
 

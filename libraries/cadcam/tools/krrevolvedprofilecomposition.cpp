@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "cadcam/contours/getsubgeometry.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krpolylineintersection.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/kr2dpolygonboolean.h"
 #include "cadcam/planar/krcontourarcfitter.h"
 #include "cadcam/tools/krrevolvedprofilenormalization.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krrevolvedprofilenormalization.h"
 
 namespace cadcam::krRevolvedProfileValidation {

@@ -1,7 +1,7 @@
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 
 #include "cadcam/contours/kr2dcontourtransformationvisitor.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krrevolvedprofilenormalization.h"
 
 namespace cadcam {

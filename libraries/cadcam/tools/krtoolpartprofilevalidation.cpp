@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 

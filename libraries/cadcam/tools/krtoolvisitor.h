@@ -3,7 +3,7 @@
 // What a visitor doesn't override ends in Default, which raises 2020.
 #pragma once
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace cadcam {
 

@@ -1,13 +1,13 @@
 #include "cadcam/toolshape/createextrudedsolidmesh.h"
 
 #include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/mesh/krmeshutils.h"
 #include "cadcam/mesh/krplanarregionmesh.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 
 namespace cadcam {
 namespace {

@@ -1,7 +1,7 @@
 // What the contact engine throws. The types carry nothing: they are caught by type.
 #pragma once
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace prof {
 

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "collision/contact/profil.h"
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 namespace prof {
 

@@ -1,7 +1,7 @@
 // Questions about a job that several parts of the library ask: which calculation its parameters select.
 #pragma once
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 class kr5axParams;
 namespace cadcam {

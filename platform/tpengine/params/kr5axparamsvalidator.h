@@ -1,7 +1,7 @@
 // Checks of machining parameters that are asked one by one.
 #pragma once
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 class krTriangleMeshBasedTpCalcParams;
 namespace cadcam {

@@ -2,7 +2,7 @@
 
 #include <iosfwd>
 
-#include "misc/krexport.h"
+#include "platform/os/krexport.h"
 
 class kr5axParams;
 

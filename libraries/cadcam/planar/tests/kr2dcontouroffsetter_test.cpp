@@ -7,13 +7,13 @@
 #include <fstream>
 #include <random>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/contours/krpointlocation.h"
 #include "cadcam/geometry/krscalecalculator.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 

@@ -4,12 +4,12 @@
 
 #include <random>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krarccentres.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

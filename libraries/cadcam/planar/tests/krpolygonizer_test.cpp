@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 
 namespace {
 

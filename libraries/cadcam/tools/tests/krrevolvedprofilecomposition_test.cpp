@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "cadcam/planar/krplanarmeasures.h"
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
 #include "cadcam/tools/tests/profilepoints.h"
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <random>
 
+#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2dpoint.h"
-#include "cadcam/planar/krplanarmeasures.h"
 #include "cadcam/tools/krrevolvedprofilevalidation.h"
 #include "cadcam/tools/tests/profilepoints.h"
 

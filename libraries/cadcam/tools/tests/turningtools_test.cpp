@@ -4,10 +4,10 @@
 
 #include <functional>
 
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/kr2darc.h"
-#include "cadcam/planar/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
 #include "cadcam/tools/tests/toolcases.h"
 

@@ -4,8 +4,8 @@
 
 #include "collision/contact/fehler.h"
 #include "collision/contact/kegelstumpf.h"
-#include "collision/contact/krcollbarrelparams.h"
 #include "collision/contact/tests/orakel.h"
+#include "collision/primitives/krcollbarrelparams.h"
 
 namespace {
 
