@@ -5,7 +5,7 @@
 namespace cc {
 
 krCollElement::krCollElement(krElement body)
-    : body_(std::move(body)), bottom_(-body_->Reichweite({0, -1})), top_(body_->Reichweite({0, 1})) {}
+    : body_(std::move(body)), bottom_(-body_->Reichweite({-1, 0})), top_(body_->Reichweite({1, 0})) {}
 
 krCollElement::krCollElement(krElement body, krElement bore) : krCollElement(std::move(body)) {
   bore_ = std::move(bore);
