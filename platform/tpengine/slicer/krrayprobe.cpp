@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "platform/tpengine/params/krtpengineex.h"
 
@@ -12,10 +13,11 @@ namespace {
 constexpr double kMaxSamples = 1e7;
 constexpr double kMinSamples = 8;
 
-// Evenly spaced places from one end to the other, and the hints between them.
-std::vector<double> GetSamples(double from, double to, double count, const std::vector<double>& hints) {
-  std::vector<double> samples;
-  for (int i = 0; i < count; ++i) samples.push_back(from + (to - from) * (i / count));
+// Both ends, evenly spaced places between them, and the hints. The shift is that of the places, in steps.
+std::vector<double> GetSamples(double from, double to, double count, double shift,
+                               const std::vector<double>& hints) {
+  std::vector<double> samples{from};
+  for (int i = 0; i < count; ++i) samples.push_back(from + (to - from) * ((i + shift) / count));
   for (const double hint : hints)
     if (from < hint && hint < to) samples.push_back(hint);
   std::sort(samples.begin(), samples.end());
@@ -29,7 +31,10 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
                                                    const std::vector<double>& hints) {
   const double count = std::ceil(params_.layer->GetUDistance(from, to, v) / params_.maxRayDist);
   if (!(count <= kMaxSamples)) throw krTpengineEx(0, L"The layer is too long for the slicer's ray distance");
-  const std::vector<double> samples = GetSamples(from, to, std::max(count, kMinSamples), hints);
+  // Each ray looks at other places: what one misses the next ones find. Multiples of the golden ratio spread
+  // the shifts most evenly.
+  const double turn = v / params_.maxRayDist * std::numbers::phi, shift = turn - std::floor(turn);
+  const std::vector<double> samples = GetSamples(from, to, std::max(count, kMinSamples), shift, hints);
 
   std::vector<krRayEnd> ends;
   const bool collidesAtStart = Collides(from, v);

@@ -38,16 +38,23 @@ class RayCreator {
 
   std::list<krRay> Create() const {
     const auto [from, to] = GetVRange();
-    if (!((to - from) / params_.maxRayDist <= kMaxRays)) {
-      throw krTpengineEx(0, L"The layer is too high for the slicer's ray distance");
-    }
+    const double steps = std::ceil((to - from) / params_.maxRayDist);
+    if (!(steps <= kMaxRays)) throw krTpengineEx(0, L"The layer is too high for the slicer's ray distance");
     std::list<krRay> rays;
     if (to < from) return rays;
-    rays.splice(rays.end(), ScanRay(from, nullptr, nullptr));
-    if (from < to) {
-      rays.splice(rays.end(), ScanRay(to, nullptr, nullptr));
-      LinkRays(rays.front(), rays.back());
-      Refine(rays);
+    std::vector<std::list<krRay>> scanned(static_cast<size_t>(steps) + 1);
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()), [&](int32_t i) {
+      scanned[i] = ScanRay(i < steps ? from + (to - from) * (i / steps) : to, {});
+    });
+    for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
+    FollowNeighbours(rays);
+
+    std::vector<Gap> gaps;
+    for (RayIterator ray = std::next(rays.begin()); ray != rays.end(); ++ray)
+      gaps.push_back({std::prev(ray), ray});
+    while (!gaps.empty()) {
+      Refine(rays, std::move(gaps));
+      gaps = FollowNeighbours(rays);
     }
     return rays;
   }
@@ -64,7 +71,7 @@ class RayCreator {
       return {std::max(from, params_.vMin.value_or(from)), std::min(to, params_.vMax.value_or(to))};
     }
     const double step = std::max(params_.toolRadius, params_.maxRayDist);
-    const auto collides = [&](double v) { return !ScanRay(v, nullptr, nullptr).front().IsCompleteRay(); };
+    const auto collides = [&](double v) { return !ScanRay(v, {}).front().IsCompleteRay(); };
     from = params_.vMin ? *params_.vMin
                         : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides);
     to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides);
@@ -72,7 +79,8 @@ class RayCreator {
   }
 
   // A list of one ray, which can move into another list without changing its address.
-  std::list<krRay> ScanRay(double v, const krRay* lower, const krRay* upper) const {
+  // The hints are places worth a look.
+  std::list<krRay> ScanRay(double v, const std::vector<double>& hints) const {
     if (progress_) progress_->CheckAbort();
     double from = layer_.GetUMin(), to = layer_.GetUMax();
     if (leavesLayer_ && !layer_.IsUPeriodic()) {
@@ -81,10 +89,6 @@ class RayCreator {
       from = FindFreePlace(from, -step, collides);
       to = FindFreePlace(to, step, collides);
     }
-    std::vector<double> hints;
-    for (const krRay* neighbour : {lower, upper})
-      if (neighbour) AddHints(*neighbour, hints);
-
     std::vector<krRayEnd> ends = probe_.FindEnds(v, from, to, hints);
     const bool collidesAtStart = ends.empty() ? probe_.Collides(from, v) : !ends.front().opens;
     if (!layer_.IsUPeriodic()) {
@@ -113,12 +117,17 @@ class RayCreator {
     return kept;
   }
 
-  // Gaps and intervals go on from ray to ray: their middles tell the next ray of narrow ones.
-  void AddHints(const krRay& ray, std::vector<double>& hints) const {
-    for (const krPosition& position : ray.GetPositions()) {
-      const double middle = position.u + 0.5 * GetWay(position.u, position.GetChainedPosition(true).u, true);
-      hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
+  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray.
+  std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
+    std::vector<double> hints;
+    for (const krRay* ray : rays) {
+      for (const krPosition& position : ray->GetPositions()) {
+        const double middle =
+            position.u + 0.5 * GetWay(position.u, position.GetChainedPosition(true).u, true);
+        hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
+      }
     }
+    return hints;
   }
 
   double GetPeriod() const { return layer_.GetUMax() - layer_.GetUMin(); }
@@ -129,42 +138,86 @@ class RayCreator {
     return way - GetPeriod() * (upwards ? std::floor(way / GetPeriod()) : std::round(way / GetPeriod()));
   }
 
+  // The search may step over a narrow gap on one ray and find it on the next. Looks on every ray where its
+  // neighbours have gaps and intervals, and scans those again that have missed one. Links all rays, and
+  // returns what lies between the new ones and their neighbours.
+  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays) const {
+    std::vector<RayIterator> order;
+    for (RayIterator ray = rays.begin(); ray != rays.end(); ++ray) order.push_back(ray);
+    const auto count = static_cast<int32_t>(order.size());
+    std::vector<char> isDue(count, true), isNew(count, false);
+    while (std::ranges::find(isDue, true) != isDue.end()) {
+      std::vector<std::list<krRay>> scanned(count);
+      misc::krParallelFor({}, 0, count, [&](int32_t i) {
+        if (isDue[i])
+          scanned[i] = ScanAgain(*order[i], *order[std::max(i - 1, 0)], *order[std::min(i + 1, count - 1)]);
+      });
+      std::ranges::fill(isDue, false);
+      for (int32_t i = 0; i < count; ++i) {
+        if (scanned[i].empty()) continue;
+        const RayIterator replacement = scanned[i].begin();
+        rays.splice(order[i], scanned[i]);
+        rays.erase(std::exchange(order[i], replacement));
+        isNew[i] = isDue[std::max(i - 1, 0)] = isDue[std::min(i + 1, count - 1)] = true;
+      }
+    }
+    std::vector<Gap> gaps;
+    for (int32_t i = 1; i < count; ++i) {
+      LinkRays(*order[i - 1], *order[i]);
+      if (isNew[i - 1] || isNew[i]) gaps.push_back({order[i - 1], order[i]});
+    }
+    return gaps;
+  }
+
+  // A ray that has more ends than the one before; no ray if nothing was missed.
+  std::list<krRay> ScanAgain(const krRay& ray, const krRay& lower, const krRay& upper) const {
+    const bool hasMissed = std::ranges::any_of(GetHints({&lower, &upper}), [&](double u) {
+      return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV());
+    });
+    if (!hasMissed) return {};
+    std::list<krRay> result = ScanRay(ray.GetV(), GetHints({&lower, &ray, &upper}));
+    if (result.front().GetPositions().size() <= ray.GetPositions().size()) result.clear();
+    return result;
+  }
+
   // Puts rays into the middle between two others until the outlines are straight between them. All middles of
   // a round are scanned at once, so that no ray depends on the order of the threads.
-  void Refine(std::list<krRay>& rays) const {
-    const double wholeHeight = rays.back().GetV() - rays.front().GetV();
-    double finishedHeight = 0;
-    std::vector<Gap> gaps{{rays.begin(), std::prev(rays.end())}};
+  void Refine(std::list<krRay>& rays, std::vector<Gap> gaps) const {
     while (!gaps.empty()) {
+      ReportProgress(rays, gaps);
       const std::vector<Gap> round = std::move(gaps);
       gaps.clear();
       std::vector<std::list<krRay>> middles(round.size());
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(round.size()), [&](int32_t i) {
         const krRay &lower = *round[i].lower, &upper = *round[i].upper;
-        middles[i] = ScanRay(0.5 * (lower.GetV() + upper.GetV()), &lower, &upper);
+        middles[i] = ScanRay(0.5 * (lower.GetV() + upper.GetV()), GetHints({&lower, &upper}));
       });
-      for (size_t i = 0; i < round.size(); ++i) {
-        if (!InsertIfNeeded(rays, round[i], middles[i], gaps)) finishedHeight += round[i].GetHeight();
-      }
-      if (progress_) progress_->SetFraction(std::min(1.0, finishedHeight / wholeHeight));
+      for (size_t i = 0; i < round.size(); ++i) InsertIfNeeded(rays, round[i], middles[i], gaps);
     }
   }
 
-  // Returns whether it left new gaps to look at.
-  bool InsertIfNeeded(std::list<krRay>& rays, const Gap& gap, std::list<krRay>& middle,
+  // The first rays count as a third of the work.
+  void ReportProgress(const std::list<krRay>& rays, const std::vector<Gap>& gaps) const {
+    double openHeight = 0;
+    for (const Gap& gap : gaps) openHeight += gap.GetHeight();
+    if (progress_)
+      progress_->SetFraction(1 - openHeight / (1.5 * (rays.back().GetV() - rays.front().GetV())));
+  }
+
+  // Leaves the new gaps if they need a look.
+  void InsertIfNeeded(std::list<krRay>& rays, const Gap& gap, std::list<krRay>& middle,
                       std::vector<Gap>& gaps) const {
     LinkRays(*gap.lower, middle.front());
     LinkRays(middle.front(), *gap.upper);
-    if (gap.GetHeight() <= params_.maxRayDist && IsStraight(*gap.lower, middle.front(), *gap.upper)) {
+    if (IsStraight(*gap.lower, middle.front(), *gap.upper)) {
       LinkRays(*gap.lower, *gap.upper);
-      return false;
+      return;
     }
     const RayIterator inserted = middle.begin();
     rays.splice(gap.upper, middle);
-    if (0.5 * gap.GetHeight() <= std::max(params_.minRayDist, params_.linearDeviation)) return false;
+    if (0.5 * gap.GetHeight() <= std::max(params_.minRayDist, params_.linearDeviation)) return;
     gaps.push_back({gap.lower, inserted});
     gaps.push_back({inserted, gap.upper});
-    return true;
   }
 
   // Whether all outlines run through the three rays, and close to the chords between the outer two.
@@ -198,6 +251,11 @@ class RayCreator {
   const krSlicer::Progress& progress_;
 };
 
+std::unique_ptr<krRayProbe> MakeProbe(const krSlicerParams& params) {
+  if (params.collCheck) return std::make_unique<krManifoldRayProbe>(params);
+  throw krTpengineEx(0, L"The slicer needs a collision check");
+}
+
 bool IsPositive(double value) {
   return std::isfinite(value) && value > 0;
 }
@@ -206,7 +264,6 @@ bool IsPositive(double value) {
 
 krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
   params_.layer.GetChecked();
-  params_.collCheck.GetChecked();
   if (!IsPositive(params_.calcTol))
     throw krTpengineEx(0, L"The slicer needs a calculation tolerance above 0");
   if (params_.maxRayDist == 0)
@@ -220,16 +277,16 @@ krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
 }
 
 bool krSlicer::CreateRays(std::list<krRay>& rays, const Progress& progress) const {
-  krManifoldRayProbe probe(params_);
-  rays = RayCreator(params_, probe, true, progress).Create();
+  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
+  rays = RayCreator(params_, *probe, true, progress).Create();
   return std::ranges::any_of(rays, [](const krRay& ray) { return !ray.IsCompleteRay(); });
 }
 
 void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  krManifoldRayProbe probe(params_);
+  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
   const Progress noProgress;
   space.rays =
-      misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, probe, false, noProgress).Create());
+      misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, noProgress).Create());
 }
 
 }  // namespace RotConfSpace

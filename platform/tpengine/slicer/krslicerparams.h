@@ -11,6 +11,7 @@ namespace RotConfSpace {
 
 struct krSlicerParams {
   misc::krAutoPointer<krLayerDefinition> layer;
+
   misc::krAutoPointer<krCollCheck2Manifold> collCheck;
 
   double toolRadius = 0;

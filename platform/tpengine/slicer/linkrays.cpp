@@ -50,6 +50,15 @@ bool CollidesAtStart(const krRay& ray) {
   return ray.GetPositions().empty() ? !ray.IsCompleteRay() : !ray.GetPositions().front().opens;
 }
 
+bool CollidesAt(const krRay& ray, double u) {
+  bool collides = CollidesAtStart(ray);
+  for (const krPosition& position : ray.GetPositions()) {
+    if (position.u > u) break;
+    collides = position.opens;
+  }
+  return collides;
+}
+
 // The outline runs where the tool collides on one ray and not on the other. Going along u, each end begins or
 // finishes such a stretch, so that ends join in pairs of neighbours.
 void LinkRays(krRay& lower, krRay& upper) {

@@ -187,6 +187,20 @@ TEST(krSlicer, PeriodicLayers) {
   }
 }
 
+// A gap that is much narrower than the distance of the places where the slicer looks.
+TEST(krSlicer, FollowsNarrowGaps) {
+  const double left = 23.456, right = left + 0.05;
+  krSlicerParams params = MakeParams(MakePlane(50, 20), [&](double u, double v) {
+    return u > 0 && u < 50 && v < 20 && (v < 5 || u < left || u > right);
+  });
+  params.vMin = 0;
+  const auto outlines = RaysToPolylines(CreateRays(params));
+  ASSERT_EQ(outlines.size(), 1);
+  EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 5.01}, 0.001), 0);
+  EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 19.9}, 0.001), 0);
+  EXPECT_NEAR(outlines[0].SignedArea(), -(50 * 20 - 0.05 * 15), 0.2);
+}
+
 TEST(krSlicer, OneThreadAndManyGiveTheSameRays) {
   std::mt19937 random(3);
   const std::vector<Disc> discs = MakeDiscs(random, 50, 25);
