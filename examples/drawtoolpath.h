@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "examples/cutcheck.h"
+#include "cutcheck.h"
 #include "meshtools/computeradialenvelope.h"
 
 namespace drawtoolpath {

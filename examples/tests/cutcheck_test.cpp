@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <sstream>
 
 #include "cadcam/mesh/krmeshfactory.h"
+#include "examples/drawtoolpath.h"
+#include "examples/shaft.h"
 
 namespace {
 
@@ -118,6 +121,39 @@ TEST(CutCheck, FindsWhatIsWrong) {
       MakePath(14, 26), {.diameter = 10, .fluteLength = 5, .holderLength = 30, .holderDiameter = 30});
   EXPECT_GT(stubby.holder.length, 1.5);
   EXPECT_EQ(stubby.shank.length, 0);
+}
+
+TEST(DrawToolpath, ShowsCutsAndLinks) {
+  cadcam::krToolPath path(kMetric);
+  int i = 0;
+  const auto addSection = [&](cadcam::krTPSection* section, double radius) {
+    for (const int end = i + 90; i < end; ++i) {
+      const mathdef::krTVector3<double> axis(0, std::cos(i * 0.1), std::sin(i * 0.1));
+      section->AddMove(misc::MakeAutoPointer<cadcam::kr5axMove>(
+          cadcam::krCNCMove(Point(axis * radius) + Point(38 + i * 0.05, 0, 0), axis, 0, false, 0, 0), Point(),
+          mathdef::krTVector3<double>(), 0, false));
+    }
+    path.GetChildren().back()->GetChildren().back()->GetChildren().emplace_back(section);
+  };
+  path.GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPPass>());
+  path.GetChildren().back()->GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPSlice>());
+  addSection(new cadcam::krTPLink, 32);
+  addSection(new cadcam::krTPContour, 15);
+
+  const auto positions = cutcheck::GetPositions(path);
+  ASSERT_EQ(positions.size(), 180);
+  EXPECT_TRUE(positions[89].isLink && !positions[90].isLink);
+  const auto part = shaft::MakePart(), stock = shaft::MakeStock();
+  const cutcheck::Tool tool = cutcheck::MakeTool(kMill);
+  const cutcheck::Report report = cutcheck::Check(*part, *stock, tool, positions);
+  EXPECT_LT(report.gouge.length, 0.01);
+  EXPECT_EQ(report.linkCut.length, 0);
+  std::ostringstream svg;
+  drawtoolpath::Draw(svg, *part, tool, positions, report);
+  for (const char* text : {"crimson", "royalblue", "orange", "gold"}) {
+    EXPECT_NE(svg.str().find(text), std::string::npos) << text;
+  }
+  EXPECT_EQ(svg.str().find("nan"), std::string::npos);
 }
 
 }  // namespace
