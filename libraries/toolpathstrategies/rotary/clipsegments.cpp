@@ -43,22 +43,21 @@ struct ClippedSubLoop {
   bool isKept;
 };
 
-std::vector<ClippedSubLoop> SplitIntoSubLoops(const SegmentVec& loop, const Tree& contour, double radius,
-                                              bool invertSide) {
+std::vector<ClippedSubLoop> SplitIntoSubLoops(const SegmentVec& loop, const Tree& contour,
+                                              const ContourTrim& trim) {
   std::vector<ClippedSubLoop> runs;
   VisitPieces(loop, contour, [&](const Segment& piece, bool isInside) {
-    const bool isKept = isInside != invertSide;
+    const bool isKept = isInside != trim.invertSide;
     if (runs.empty() || runs.back().isKept != isKept) runs.push_back({{}, 0, isKept});
     runs.back().segments.push_back(piece);
-    runs.back().length += GetLength({piece}, radius);
+    runs.back().length += GetLength({piece}, trim.radius);
   });
   return runs;
 }
 
-Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, double gapLength, double radius,
-                        bool invertSide) {
+Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, const ContourTrim& trim) {
   if (loop.empty()) return {};
-  std::vector<ClippedSubLoop> runs = SplitIntoSubLoops(loop, contour, radius, invertSide);
+  std::vector<ClippedSubLoop> runs = SplitIntoSubLoops(loop, contour, trim);
   const bool isClosed = WrappedDistanceSquared(loop.front().start, loop.back().end, 0, kTurn) <= kSamePlace;
   // The first and the last run meet where the loop starts. They are one, unless it starts on the contour.
   if (isClosed && runs.size() > 1 && runs.front().isKept == runs.back().isKept) {
@@ -69,7 +68,7 @@ Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, double gapL
   }
   SegmentVec kept;
   for (const ClippedSubLoop& run : runs) {
-    if (run.isKept || run.length < gapLength)
+    if (run.isKept || run.length < trim.gapLength)
       kept.insert(kept.end(), run.segments.begin(), run.segments.end());
   }
   return SplitIntoChains(kept, kTurn);
@@ -124,12 +123,38 @@ void TrimToAxialBand(Offsets& offsets, double y1, double y2, bool keepOutside) {
   ClipOffsets(offsets, {{{kTurn, y1}, {0, y1}}, {{0, y2}, {kTurn, y2}}}, keepOutside, kTurn);
 }
 
-void TrimOffsetsByContour(Offsets& offsets, const SegmentVec& contour, double gapLength, double radius,
-                          bool invertSide) {
+void TrimOffsetsByContour(Offsets& offsets, const SegmentVec& contour, const ContourTrim& trim) {
   const Tree tree = BuildSegmentTree(contour, true, 8);
-  ReplaceLoops(offsets, [&](const SegmentVec& loop) {
-    return TrimLoopByContour(loop, tree, gapLength, radius, invertSide);
-  });
+  ReplaceLoops(offsets, [&](const SegmentVec& loop) { return TrimLoopByContour(loop, tree, trim); });
+}
+
+void TrimByStockContours(Offsets& offsets, const Loops& stockContours, const StockTrim& trim) {
+  SegmentVec stock;
+  for (const SegmentVec& contour : stockContours) {
+    std::ranges::copy_if(contour, std::back_inserter(stock),
+                         [](const Segment& s) { return s.start != s.end; });
+  }
+  const Tree tree = BuildSegmentTree(std::move(stock), false, 8);
+  const auto trimLoop = [&](const SegmentVec& loop) {
+    Loops trimmed = TrimLoopByContour(loop, tree, trim.contour);
+    return trim.trimOnlyFull && !trimmed.empty() ? Loops{loop} : trimmed;
+  };
+  const auto trimFinish = [&](SegmentVec loop) {
+    const auto [low, high] = *trim.finishRange;
+    std::erase_if(loop, [&](const Segment& s) {
+      return std::max(s.start.y, s.end.y) < low || std::min(s.start.y, s.end.y) > high;
+    });
+    return SplitIntoChains(loop, kTurn);
+  };
+  if (offsets.empty()) return;
+  Offsets finish;
+  if (trim.finishRange) {
+    finish.push_back(offsets.front());
+    ReplaceLoops(finish, trimFinish);
+    offsets.erase(offsets.begin());
+  }
+  ReplaceLoops(offsets, trimLoop);
+  offsets.insert(offsets.begin(), finish.begin(), finish.end());
 }
 
 }  // namespace kr::Rotary::Geometry

@@ -21,9 +21,22 @@ void ClipOffsets(Offsets& offsets, const SegmentVec& boundary, bool keepOutside,
                  std::optional<double> period = {});
 // Clips by the band between two positions along the axis, y1 below y2.
 void TrimToAxialBand(Offsets& offsets, double y1, double y2, bool keepOutside);
+
 // Keeps what lies inside the contour, or outside with the side inverted, and also the stretches on the other
 // side that are shorter than the gap length. Lengths are measured at the radius.
-void TrimOffsetsByContour(Offsets& offsets, const SegmentVec& contour, double gapLength, double radius,
-                          bool invertSide);
+struct ContourTrim {
+  double gapLength, radius;
+  bool invertSide = false;
+};
+void TrimOffsetsByContour(Offsets& offsets, const SegmentVec& contour, const ContourTrim& trim);
+
+struct StockTrim {
+  ContourTrim contour;
+  bool trimOnlyFull = false;  // what reaches the stock stays whole
+  // With these, the first offset finishes the part: it stays where it reaches into the range along the axis,
+  // whether there is stock or not.
+  std::optional<std::pair<double, double>> finishRange{};
+};
+void TrimByStockContours(Offsets& offsets, const Loops& stockContours, const StockTrim& trim);
 
 }  // namespace kr::Rotary::Geometry

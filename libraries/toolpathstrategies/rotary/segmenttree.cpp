@@ -48,6 +48,7 @@ void CollectCrossingSegments(const Tree& tree, const Segment& segment, SegmentVe
 
 // Counts the segments above the point.
 bool IsPointInLoop(const Point& point, const Tree& tree, double ignoredWidth) {
+  if (tree.IsEmpty()) return false;
   const Box all = tree.GetBoundingBox();
   const double slack = all.GetDiagonalLength() / 10000;
   const Box column({point.x - slack, all.min.y - slack}, {point.x + slack, all.max.y + slack});

@@ -30,7 +30,7 @@ Segment GetFirstItem(const Tree& tree);
 void CollectCrossingSegments(const Tree& tree, const Segment& segment, SegmentVec& crossing);
 
 // Whether the point lies inside the loops in the tree, by the even-odd rule, or on one of them. Segments of
-// the given width don't count: in angle space those over a whole turn are seams. An empty tree raises.
+// the given width don't count: in angle space those over a whole turn are seams.
 bool IsPointInLoop(const Point& point, const Tree& tree, double ignoredWidth);
 
 struct LoopNesting {

@@ -115,7 +115,7 @@ SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, cons
 
 bool SlicerResult::IsInside(const Point& point) const {
   const Point inAngleSpace(mathdef::PositiveModulo(point.x / radius_, kTurn), point.y);
-  return !tree_.IsEmpty() && Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
+  return Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
 }
 
 }  // namespace kr::Rotary

@@ -116,7 +116,7 @@ TEST(ClipSegments, ShortExcursionsStay) {
   const SegmentVec contour = CreateRectangleLoop({0, 0}, {2, 2});
   const auto trim = [&](std::vector<Point> points, double gapLength) {
     Offsets offsets{{PolylineToSegments(points)}};
-    TrimOffsetsByContour(offsets, contour, gapLength, 2, false);
+    TrimOffsetsByContour(offsets, contour, {.gapLength = gapLength, .radius = 2});
     return offsets.empty() ? size_t(0) : offsets[0].size();
   };
   const std::vector<Point> excursions{{1, 1},     {1, 2.1},   {1.05, 2.1}, {1.05, 1}, {0.5, 1},
