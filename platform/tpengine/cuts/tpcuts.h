@@ -42,8 +42,9 @@ struct CIntersectionPoint {
   double sideAngle = cadcam::kr6axMove::kNoSideAngle;  // radians, as in kr6axMove
   double contactIndex = kNoContact;                    // of the contact that belongs to the point
   float feedRatePercent = 100;
-  bool markFlag = false;  // the tool comes here in rapid motion
-  bool marker = false;    // set by the strategy to find the point again
+  bool markFlag = false;     // the tool comes here in rapid motion
+  bool isColliding = false;  // found to touch what must not be touched, and left so
+  bool marker = false;       // set by the strategy to find the point again
 };
 
 // Origin at the position, main axis along the tool; the reference axis is the tool's side, or the world x
