@@ -64,11 +64,11 @@ struct CContour : cadcam::krTPGenericAttributes {
   std::vector<CIntersectionPoint> points;
   // Cuts that belong together have the same tags; the linker chooses its links by them.
   uint64_t groupTag = 0, sequenceTag = 0;
-  std::optional<uint32_t> sectionKind;             // 1 lead-in, 4 lead-out
-  std::optional<double> leadValue;                 // scales the feed rate of a lead
-  std::optional<double> rampValue;                 // scales the feed rate of a ramp
-  std::optional<cadcam::krTPLink::Type> linkType;  // none: the contour cuts
-  bool isConverted = false;                        // the points are in the job's coordinates already
+  std::optional<uint32_t> sectionKind;  // 1 lead-in, 4 lead-out
+  std::optional<double> leadValue;      // scales the feed rate of a lead
+  std::optional<double> rampValue;      // scales the feed rate of a ramp
+  std::optional<uint32_t> linkType;     // as in krTPLink; none: the contour cuts
+  bool isConverted = false;             // the points are in the job's coordinates already
 };
 
 inline void MakeContourALink(CContour& contour, cadcam::krTPLink::Type type) {
