@@ -84,6 +84,18 @@ bool krShapeDepot::GetFPEFlag() const {
   return impl_->fpeFlag;
 }
 
+const cadcam::krToolPath& krShapeDepot::CalcToolPath(krCollisionsReport& report, bool keepDataProxy) {
+  return impl_->CalcToolPath(report, keepDataProxy);
+}
+
+void krShapeDepot::Validate() const {
+  impl_->Validate();
+}
+
+std::vector<misc::krException> krShapeDepot::BatchValidation() const {
+  return impl_->BatchValidation();
+}
+
 const cadcam::krToolPath& krShapeDepot::GetToolPath() const {
   return *impl_->toolPath;
 }

@@ -112,6 +112,16 @@ class KR_EXPORT krShapeDepot {
   void SetFPEFlag(bool flag);
   bool GetFPEFlag() const;
 
+  // Calculates the toolpath; the reference stays good and shows the next one, too. All that fails raises 2067
+  // with the cause in its history: 6000 when the host cancels, 2015 without a tool, 2016 without an update
+  // handler. The last toolpath is kept then. keepDataProxy marks the next calculation as one that belongs to
+  // this one.
+  const cadcam::krToolPath& CalcToolPath(krCollisionsReport& report, bool keepDataProxy = false);
+  // Raises the first problem of the job that a calculation would meet at its start.
+  void Validate() const;
+  // All of them, without raising; only geometry that can't be read does (2000).
+  std::vector<misc::krException> BatchValidation() const;
+
   // The last toolpath; an empty one before the first. The reference stays good.
   const cadcam::krToolPath& GetToolPath() const;
   const misc::krAutoPointer<cadcam::krToolPath>& GetToolPathPtr() const;
@@ -144,6 +154,11 @@ class KR_EXPORT krShapeDepot {
   static misc::krParamStorage* GetParamsStorage();
   static void SetParamsStorageCustomFactory(misc::krParamsStorageCustomFactory* factory);
   static misc::krParamsStorageCustomFactory* GetParamsStorageCustomFactory();
+
+ protected:
+  krShapeDepotInt& GetInt() {
+    return *impl_;
+  }
 
  private:
   std::unique_ptr<krShapeDepotInt> impl_;

@@ -1,7 +1,8 @@
 // All that a job holds, behind the facade krShapeDepot.
 #pragma once
 
-#include "platform/tpengine/job/krtpcreatorarguments.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/job/krtpengineif.h"
 #include "shapedepot/krshapedepot.h"
 
 // What a copy of a job simply copies.
@@ -21,6 +22,7 @@ struct krShapeDepotValues {
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's
   krOnTheFly5axDataHandler defaultOnTheFly5axDataHandler;
   bool fpeFlag = false;
+  krtpengineIf::Factories strategies;  // in the order in which they are asked
 
   krOnTheFly5axData onTheFlyData;
   krCachingInfo cachingInfoOut, cachingInfoIn;
@@ -37,6 +39,13 @@ struct krShapeDepotInt : krShapeDepotValues {
   krShapeDepotInt(const krShapeDepotInt& other);
   krShapeDepotInt& operator=(const krShapeDepotInt&) = delete;
 
+  // The calculation, its checks alone, and the list of what they find.
+  const cadcam::krToolPath& CalcToolPath(krShapeDepot::krCollisionsReport& report, bool keepDataProxy);
+  void Validate() const;
+  std::vector<misc::krException> BatchValidation() const;
+
+  // The geometry for the engine, which may change it. Raises 2000 for geometry that it can't read.
+  kr5axGeoSet Get5axGeoSet() const;
   // A copy of the parameters, moved from their working coordinate system into that of the geometry.
   kr5axParams AdjustParamsForCoordinateSystem() const;
 
@@ -46,4 +55,12 @@ struct krShapeDepotInt : krShapeDepotValues {
   misc::krAutoPointer<krShapeDepot::krOrthoList> originalTPOrthoList;
   misc::krAutoPointer<kr5axDataProxy> dataProxy;
   misc::krstring systemInfo, hardwareInfo;  // copies start without them
+
+ private:
+  bool IsToolMissing() const;
+  void RunStrategy(kr5axDetailedCollInfo& collisions);
 };
+
+// Adds what is likely to have made a calculation fail and returns whether there is anything.
+bool GetPossibleFailureReasons(const kr5axParams& params, const krGeoSetInt& geoSet,
+                               std::vector<misc::krstring>& reasons);
