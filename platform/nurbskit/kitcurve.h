@@ -57,6 +57,8 @@ KR_EXPORT void EvaluateDerivatives(const Curve& curve, double t, int order, Side
 KR_EXPORT Point GetStart(const Curve& curve);
 KR_EXPORT Point GetEnd(const Curve& curve);
 
+// The stretches between different knots of the domain.
+KR_EXPORT std::vector<Interval> GetSpans(const Curve& curve);
 KR_EXPORT double GetLength(const Curve& curve);
 // Whether the ends meet within the model tolerance.
 KR_EXPORT bool IsClosed(const Curve& curve);
