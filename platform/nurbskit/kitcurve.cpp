@@ -267,6 +267,13 @@ double GetLength(const Curve& curve) {
   return length;
 }
 
+void TransformPoints(std::span<krControlPoint> points, const cadcam::krMatrix<double, 4, 4>& matrix) {
+  for (krControlPoint& p : points) {
+    const Point moved = Point(p.x, p.y, p.z).Transform(matrix, true) + p.weight * matrix.GetColumn(3);
+    p = {moved.x, moved.y, moved.z, p.weight};
+  }
+}
+
 Curve MakeLine(const Point& start, const Point& end) {
   return {1, {ToControlPoint(start), ToControlPoint(end)}, {0, 0, 1, 1}};
 }
