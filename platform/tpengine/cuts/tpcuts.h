@@ -71,7 +71,7 @@ struct CContour : cadcam::krTPGenericAttributes {
   bool isConverted = false;             // the points are in the job's coordinates already
 };
 
-inline void MakeContourALink(CContour& contour, cadcam::krTPLink::Type type) {
+inline void MakeContourALink(CContour& contour, uint32_t type) {
   contour.linkType = type;
 }
 
