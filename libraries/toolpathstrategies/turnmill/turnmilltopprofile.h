@@ -1,6 +1,7 @@
 // How high material stands along the rotation axis while the stock is cut away.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "cadcam/geometry/kr2dpolyline.h"
