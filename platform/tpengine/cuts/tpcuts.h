@@ -13,6 +13,7 @@
 #include "cadcam/toolpath/krtpsection.h"
 #include "mathdef/krframe3d.h"
 #include "misc/krautopointer.h"
+#include "platform/os/largepages.h"
 
 // Where the tool stands, and how it gets there from the point before. Positions are those of the tool's tip
 // in the job's coordinates; strategies that work in coordinates of their own convert them before the stages
@@ -57,7 +58,10 @@ struct CContour : cadcam::krTPGenericAttributes {
   explicit CContour(const cadcam::krTPGenericAttributes& attributes) : krTPGenericAttributes(attributes) {}
 
   bool IsEmpty() const { return points.empty(); }
-  void AddTail(const CIntersectionPoint& point) { points.push_back(point); }
+  void AddTail(const CIntersectionPoint& point) {
+    if (points.size() == points.capacity()) os::ReserveLarge(points, points.size() + 1);
+    points.push_back(point);
+  }
   // The unit direction of motion at the start or at the end, zero where all points coincide.
   CIntersectionPoint::Vector GetMoveDirUnit(bool atStart) const;
 
@@ -71,7 +75,7 @@ struct CContour : cadcam::krTPGenericAttributes {
   bool isConverted = false;             // the points are in the job's coordinates already
 };
 
-inline void MakeContourALink(CContour& contour, cadcam::krTPLink::Type type) {
+inline void MakeContourALink(CContour& contour, uint32_t type) {
   contour.linkType = type;
 }
 
