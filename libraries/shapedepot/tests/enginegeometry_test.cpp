@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "nurbs/surfaces/krcurvent.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {
@@ -53,6 +54,35 @@ TEST(EngineGeometry, ResearchRecordsWithoutGeometryAreLeftOut) {
   const kr5axGeoSet geoSet = job.Get5axGeoSet();
   ASSERT_EQ(2u, geoSet.ResearchGeos.Meshes.size());
   EXPECT_EQ(L"third", geoSet.ResearchGeos.Meshes[1].Name);
+}
+
+TEST(EngineGeometry, MethodsThatWantChainsGetOneCurve) {
+  // Three edges that meet end to end.
+  krCurvArray curves;
+  for (int i = 0; i < 3; ++i)
+    curves.AddCurve(krCurve({{double(i), 0, 0}, {i + 1.0, 0, 0}}, {1, 1}, 1, {0, 0, 1, 1}));
+  krShapeDepotInt job(kMetric);
+  job.geoSet.SetDriveCurves(curves);
+  job.geoSet.SetProjectionCurves(curves);
+  job.geoSet.SetTiltLines(curves);
+
+  struct {
+    krTpCalcMethodsParams::Method method;
+    size_t driveCurves, projectionCurves;
+  } const cases[] = {{krTpCalcMethodsParams::Method::TcmTriangleMeshBased, 3, 3},
+                     {krTpCalcMethodsParams::Method::TcmWireframeBased, 1, 3},  // its 5-axis profile
+                     {krTpCalcMethodsParams::Method::TcmTurning, 1, 1}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(int(row.method));
+    job.params.GetTpCalculationMethodsParams().SetMethod(row.method);
+    const kr5axGeoSet geoSet = job.Get5axGeoSet();
+    ASSERT_EQ(row.driveCurves, geoSet.DriveCurves->size());
+    EXPECT_EQ(row.projectionCurves, geoSet.ProjectionCurves->size());
+    EXPECT_NEAR(3, geoSet.DriveCurves->back()->GetCurve().GetCurve()->points.back().x, 1e-12);
+    ASSERT_EQ(3u, geoSet.TiltLines->size());
+    EXPECT_EQ(2, geoSet.TiltLines->at(1)->GetEnd().x);
+  }
+  EXPECT_EQ(3u, job.geoSet.GetDriveCurves()->Size());
 }
 
 }  // namespace
