@@ -16,10 +16,9 @@ using prof::Tippunkt;
 using prof::Vektor;
 using Box = cadcam::kr3dBoundingBox<double>;
 
-constexpr double kPlane = 1e-12;       // mm; so close to a plane a corner lies in it
-constexpr double kShortest = 1e-12;    // of a stretch of a move in which a tool collides
-constexpr double kLeft = 1e-7;         // mm; a contact that ends sooner is left already
-constexpr double kEverywhere = 1e308;  // no limit
+constexpr double kPlane = 1e-12;     // mm; so close to a plane a corner lies in it
+constexpr double kShortest = 1e-12;  // of a stretch of a move in which a tool collides
+constexpr double kLeft = 1e-7;       // mm; a contact that ends sooner is left already
 
 // A box or a triangle: its middle, and how far it reaches from there against a direction.
 struct BoxReach {
@@ -46,13 +45,18 @@ prof::Dreieck MakeSimplex(const collTri& triangle) {
 // The plane that touches a piece of the tool where it is nearest to a point.
 struct TouchingPlane {
   TouchingPlane(const krCollElement& element, const Tippunkt& tip, const Vektor& point) {
-    const auto contact = element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, point));
+    const prof::Kontakt contact = element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, point));
     distance = contact.abstand;
     normal = prof::richtungInWelt(tip, contact.normale);
   }
   double distance;
   Vektor normal;
 };
+
+// The largest dot product of the direction with the way from the tip to a point of the piece.
+double GetReach(const krCollElement& element, const Tippunkt& tip, const Vektor& direction) {
+  return element.GetBody().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
+}
 
 // A piece of a tool at one position.
 class Standing {
@@ -66,6 +70,19 @@ class Standing {
   bool MayTouch(const Reach& reach) const {
     const TouchingPlane plane(element_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
+  }
+
+  // The piece has left everything within the reach when it has gone so far along a unit direction; 0 where it
+  // can't touch anything.
+  template <class Reach>
+  double GetLongestWayOut(const Reach& reach, const Vektor& direction) const {
+    const TouchingPlane plane(element_, tip_, reach.middle);
+    const double depth = reach(plane.normal) - plane.distance;
+    if (depth < 0) return 0;
+    const double wayOut = GetReach(element_, tip_, -direction) + direction.Dot(reach.middle - tip_.ursprung) +
+                          reach(-direction);
+    const double slope = -direction.Dot(plane.normal);
+    return slope * wayOut > depth ? depth / slope : wayOut;
   }
 
   bool IsTouching(const collTri& triangle) const {
@@ -109,17 +126,18 @@ class Standing {
 struct Motion : Bewegung {
   explicit Motion(const krDynamicPos& move)
       : Bewegung(move.GetStart().point, move.GetStart().axis, move.GetEnd().point, move.GetEnd().axis),
-        way(move.GetEnd().point - move.GetStart().point) {}
-  Vektor way;
+        way(move.GetEnd().point - move.GetStart().point),
+        turn(move.GetStart().axis.Cross(move.GetEnd().axis)) {
+    if (const double sine = turn.Length(); sine > 0) turn *= GetDrehwinkel() / sine;
+  }
+  Vektor way, turn;  // the turn points along the axis about which the tool turns, and is as long as the angle
 };
 
 // A piece of a tool during a part of its move, which the caller may shorten.
 class Moving {
  public:
   Moving(const krCollElement& element, const Motion& motion, double from, double to)
-      : element_(element),
-        motion_(motion),
-        turn_(motion.GetDrehwinkel() * element.GetBody().GetHuellradius()) {
+      : element_(element), motion_(motion) {
     SetRange(from, to);
   }
 
@@ -156,7 +174,16 @@ class Moving {
     const double distance = plane.distance - reach(plane.normal);
     if (distance <= 0) return true;
     const double half = (to - from) / 2, along = plane.normal.Dot(motion_.way);
-    const double ahead = (turn_ + along) * half, behind = (turn_ - along) * half;
+    double ahead = along * half, behind = -along * half;
+    if (motion_.GetDrehwinkel() > 0) {
+      // A point of the piece moves along the normal as fast as it reaches from the tip in this direction,
+      // which itself turns against the piece.
+      const Vektor lever = plane.normal.Cross(motion_.turn);
+      const double bend =
+          motion_.GetDrehwinkel() * half * lever.Length() * element_.GetBody().GetHuellradius();
+      ahead += (GetReach(element_, tip, lever) + bend) * half;
+      behind += (GetReach(element_, tip, -lever) + bend) * half;
+    }
     if (ahead <= distance && behind <= distance) return false;
     constexpr double kShortestRange = 1.0 / 64;
     if (to - from < kShortestRange) return true;
@@ -189,7 +216,6 @@ class Moving {
 
   const krCollElement& element_;
   const Motion& motion_;
-  double turn_;  // no point of the piece travels farther while the axis turns
   double from_, to_;
   Tippunkt middle_;
 };
@@ -332,20 +358,21 @@ krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krS
   const krCollElement* lastElement = nullptr;
   uint32_t lastTriangle = 0;
   // Where nothing touches any more does not depend on the order in which triangles push the tool there. Those
-  // farthest ahead push it most.
+  // that may push it farthest come first.
   const auto push = [&](const krCollElement& element) {
     const double before = way;
     Standing piece(element, start);
     piece.MoveTo(start.ursprung + unit * way);
     mesh.GetTree().VisitNearest(
         [&](const Box& box) {
-          const BoxReach reach(box);
-          return piece.MayTouch(reach) ? -unit.Dot(reach.middle) - reach(unit) : HUGE_VAL;
+          const double wayOut = piece.GetLongestWayOut(BoxReach(box), unit);
+          return wayOut > kLeft ? -way - wayOut : HUGE_VAL;
         },
-        [] { return kEverywhere; },
+        [&] { return -way - kLeft; },
         [&](uint32_t number, const collTri& part) {
           const collTri& triangle = mesh.GetTriangles()[number];
-          if (!piece.MayTouch(TriangleReach(part)) || !piece.IsTouching(triangle)) return;
+          if (piece.GetLongestWayOut(TriangleReach(part), unit) <= kLeft || !piece.IsTouching(triangle))
+            return;
           const double wayOut = piece.GetWayOut(triangle, unit);
           if (wayOut == 0) return;
           way += wayOut;
@@ -355,9 +382,10 @@ krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krS
         });
     return way > before;
   };
-  // Done when all pieces in a row are free at the same place.
-  for (size_t i = 0, free = 0; free < elements.size(); i = (i + 1) % elements.size()) {
-    free = push(elements[i]) ? 0 : free + 1;
+  // Done when all pieces in a row are free at the same place. The upper ones come first: they push a tool out
+  // of a part that its tip alone would fit into.
+  for (size_t i = elements.size(), free = 0; free<elements.size(); i = i> 1 ? i - 1 : elements.size()) {
+    free = push(elements[i - 1]) ? 0 : free + 1;
   }
   if (!lastElement) return {0, {}};
   Standing piece(*lastElement, start);
