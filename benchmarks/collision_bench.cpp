@@ -6,7 +6,6 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "collision/checking/krcheckcolltool.h"
-#include "collision/contact/kugel.h"
 
 namespace {
 
@@ -24,11 +23,11 @@ const cc::CollOptMesh& GetMesh(int64_t thousands) {
   return meshes.try_emplace(thousands, nullptr, std::vector{mesh}).first->second;
 }
 
-const std::vector<cc::krCollElement>& GetTool() {
-  static const std::vector<cc::krCollElement> tool{
-      cc::krCollElement(misc::MakeAutoPointer<prof::Kugel>(kBall, 0.0)),
-      cc::krCollElement(cc::CreateConeElement(35, kBall, kBall, kBall)),
-      cc::krCollElement(cc::CreateConeElement(40, 12, 20, 40)),
+const std::vector<cc::krCollPrimitive>& GetTool() {
+  static const std::vector<cc::krCollPrimitive> tool{
+      cc::krCollPrimitive({cc::krCollSphere{kBall}, 0}),
+      cc::krCollPrimitive({cc::krCollCylinder{kBall, 35}, kBall}),
+      cc::krCollPrimitive({cc::krCollCone{12, 20, 40}, 40}),
   };
   return tool;
 }
@@ -82,8 +81,8 @@ void Move(benchmark::State& state) {
 void Drop(benchmark::State& state) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> at(-60, 60);
-  const std::vector<cc::krCollElement> tool{
-      GetTool()[0], cc::krCollElement(cc::CreateConeElement(100, kBall, kBall, kBall))};
+  const std::vector<cc::krCollPrimitive> tool{GetTool()[0],
+                                              cc::krCollPrimitive({cc::krCollCylinder{kBall, 100}, kBall})};
   Measure(state, [&](const auto& mesh, const auto&) {
     return cc::Retract(mesh, tool, {{at(random), at(random), -60}, {0, 0, 1}, {1, 0, 0}}, {0, 0, 1}).distance;
   });

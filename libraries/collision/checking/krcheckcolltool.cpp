@@ -6,6 +6,7 @@
 
 #include "cadcam/contours/krparameterintervals.h"
 #include "collision/contact/dreieck.h"
+#include "collision/primitives/krcontactfailure.h"
 
 namespace cc {
 
@@ -44,8 +45,8 @@ prof::Dreieck MakeSimplex(const collTri& triangle) {
 
 // The plane that touches a piece of the tool where it is nearest to a point.
 struct TouchingPlane {
-  TouchingPlane(const krCollElement& element, const Tippunkt& tip, const Vektor& point) {
-    const prof::Kontakt contact = element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, point));
+  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point) {
+    const prof::Kontakt contact = primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, point));
     distance = contact.abstand;
     normal = prof::richtungInWelt(tip, contact.normale);
   }
@@ -54,21 +55,21 @@ struct TouchingPlane {
 };
 
 // The largest dot product of the direction with the way from the tip to a point of the piece.
-double GetReach(const krCollElement& element, const Tippunkt& tip, const Vektor& direction) {
-  return element.GetBody().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
+double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
+  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
 }
 
 // A piece of a tool at one position.
 class Standing {
  public:
-  Standing(const krCollElement& element, const Tippunkt& tip) : element_(element), tip_(tip) {}
+  Standing(const krCollPrimitive& primitive, const Tippunkt& tip) : primitive_(primitive), tip_(tip) {}
 
   void MoveTo(const Vektor& point) { tip_.ursprung = point; }
 
   // False only where nothing within the reach can be touched.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
-    const TouchingPlane plane(element_, tip_, reach.middle);
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
   }
 
@@ -76,11 +77,11 @@ class Standing {
   // can't touch anything.
   template <class Reach>
   double GetLongestWayOut(const Reach& reach, const Vektor& direction) const {
-    const TouchingPlane plane(element_, tip_, reach.middle);
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
     const double depth = reach(plane.normal) - plane.distance;
     if (depth < 0) return 0;
-    const double wayOut = GetReach(element_, tip_, -direction) + direction.Dot(reach.middle - tip_.ursprung) +
-                          reach(-direction);
+    const double wayOut = GetReach(primitive_, tip_, -direction) +
+                          direction.Dot(reach.middle - tip_.ursprung) + reach(-direction);
     const double slope = -direction.Dot(plane.normal);
     return slope * wayOut > depth ? depth / slope : wayOut;
   }
@@ -88,8 +89,8 @@ class Standing {
   bool IsTouching(const collTri& triangle) const {
     if (IsBeyondEnds(triangle)) return false;
     prof::Dreieck simplex = MakeSimplex(triangle);
-    if (!(simplex.AbstandWerkzeug(tip_, element_.GetBody()).abstand <= 0)) return false;
-    return !element_.GetHollow() || !element_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
+    if (!(simplex.AbstandWerkzeug(tip_, primitive_.GetElement()).abstand <= 0)) return false;
+    return !primitive_.GetHollow() || !primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
   }
 
   // How far the piece must go along a unit direction to leave a triangle that it touches; 0 if it has left it
@@ -97,17 +98,17 @@ class Standing {
   double GetWayOut(const collTri& triangle, const Vektor& direction) const {
     prof::Dreieck simplex = MakeSimplex(triangle);
     const auto touching =
-        simplex.KollisionsIntervall(tip_, element_.GetBody(), prof::richtungInWerkzeug(tip_, direction));
+        simplex.KollisionsIntervall(tip_, primitive_.GetElement(), prof::richtungInWerkzeug(tip_, direction));
     const double way = touching ? touching->second : 0;
     if (!(way > kLeft)) return 0;
-    if (!element_.GetHollow()) return way;
+    if (!primitive_.GetHollow()) return way;
     const Bewegung motion(tip_.ursprung, tip_.z, tip_.ursprung + direction * way, tip_.z);
-    const auto walls = element_.GetHollow()->KollisionsIntervalle(motion, simplex.GetEcken());
+    const auto walls = primitive_.GetHollow()->KollisionsIntervalle(motion, simplex.GetEcken());
     return walls.empty() || walls[0].first * way > kLeft ? 0 : walls[0].second * way;
   }
 
   Vektor GetContactPoint(const collTri& triangle) const {
-    return MakeSimplex(triangle).AbstandWerkzeug(tip_, element_.GetBody()).punkt;
+    return MakeSimplex(triangle).AbstandWerkzeug(tip_, primitive_.GetElement()).punkt;
   }
 
  private:
@@ -115,10 +116,10 @@ class Standing {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
     const auto [low, high] =
         std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
-    return high <= element_.GetBottom() + kPlane || low >= element_.GetTop() - kPlane;
+    return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
 
-  const krCollElement& element_;
+  const krCollPrimitive& primitive_;
   Tippunkt tip_;
 };
 
@@ -136,8 +137,8 @@ struct Motion : Bewegung {
 // A piece of a tool during a part of its move, which the caller may shorten.
 class Moving {
  public:
-  Moving(const krCollElement& element, const Motion& motion, double from, double to)
-      : element_(element), motion_(motion) {
+  Moving(const krCollPrimitive& primitive, const Motion& motion, double from, double to)
+      : primitive_(primitive), motion_(motion) {
     SetRange(from, to);
   }
 
@@ -157,11 +158,11 @@ class Moving {
   void VisitContacts(const collTri& triangle, const Visit& visit) const {
     if (StaysBeyondEnds(triangle)) return;
     prof::Dreieck simplex = MakeSimplex(triangle);
-    if (const prof::HohlWerkzeug* hollow = element_.GetHollow()) {
+    if (const prof::HohlWerkzeug* hollow = primitive_.GetHollow()) {
       for (const auto& [from, to] : hollow->KollisionsIntervalle(motion_, simplex.GetEcken(), from_, to_)) {
         visit(from, to);
       }
-    } else if (const auto range = motion_.KollisionsIntervall(element_.GetBody(), simplex, from_, to_)) {
+    } else if (const auto range = motion_.KollisionsIntervall(primitive_.GetElement(), simplex, from_, to_)) {
       visit(range->first, range->second);
     }
   }
@@ -170,7 +171,7 @@ class Moving {
   // In the time that the piece needs to cross its distance from the reach, it can't touch.
   template <class Reach>
   bool MayTouch(const Reach& reach, double from, double to, const Tippunkt& tip) const {
-    const TouchingPlane plane(element_, tip, reach.middle);
+    const TouchingPlane plane(primitive_, tip, reach.middle);
     const double distance = plane.distance - reach(plane.normal);
     if (distance <= 0) return true;
     const double half = (to - from) / 2, along = plane.normal.Dot(motion_.way);
@@ -180,9 +181,9 @@ class Moving {
       // which itself turns against the piece.
       const Vektor lever = plane.normal.Cross(motion_.turn);
       const double bend =
-          motion_.GetDrehwinkel() * half * lever.Length() * element_.GetBody().GetHuellradius();
-      ahead += (GetReach(element_, tip, lever) + bend) * half;
-      behind += (GetReach(element_, tip, -lever) + bend) * half;
+          motion_.GetDrehwinkel() * half * lever.Length() * primitive_.GetElement().GetHuellradius();
+      ahead += (GetReach(primitive_, tip, lever) + bend) * half;
+      behind += (GetReach(primitive_, tip, -lever) + bend) * half;
     }
     if (ahead <= distance && behind <= distance) return false;
     constexpr double kShortestRange = 1.0 / 64;
@@ -197,7 +198,7 @@ class Moving {
 
   // Whether the triangle stays below the piece or above it all the time.
   bool StaysBeyondEnds(const collTri& triangle) const {
-    return StaysBeyond(triangle, element_.GetBottom(), -1) || StaysBeyond(triangle, element_.GetTop(), 1);
+    return StaysBeyond(triangle, primitive_.GetBottom(), -1) || StaysBeyond(triangle, primitive_.GetTop(), 1);
   }
   bool StaysBeyond(const collTri& triangle, double height, double side) const {
     const Tippunkt start = motion_.TippunktBei(from_), end = motion_.TippunktBei(to_);
@@ -214,7 +215,7 @@ class Moving {
     return true;
   }
 
-  const krCollElement& element_;
+  const krCollPrimitive& primitive_;
   const Motion& motion_;
   double from_, to_;
   Tippunkt middle_;
@@ -235,24 +236,26 @@ template <class IsColliding>
 uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
   uint32_t mask = 0;
   for (int part = 0; part < krCollTool::PartCount; ++part) {
-    if (isColliding(tool.GetElements(static_cast<krCollTool::Part>(part)))) mask |= 1u << part;
+    if (isColliding(tool.GetPrimitives(static_cast<krCollTool::Part>(part)))) mask |= 1u << part;
   }
   return mask;
 }
 
 }  // namespace
 
-bool CheckPosition(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position) {
+bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position) try {
   const Tippunkt tip(position.point, position.axis);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    return VisitTouched(mesh, Standing(element, tip), [](uint32_t) { return true; });
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    return VisitTouched(mesh, Standing(primitive, tip), [](uint32_t) { return true; });
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
-bool CheckMove(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move) try {
   const Motion motion(move);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    const Moving piece(element, motion, 0, 1);
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    const Moving piece(primitive, motion, 0, 1);
     return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
                                 [&](uint32_t number, const collTri& part) {
                                   if (!piece.MayTouch(TriangleReach(part))) return false;
@@ -262,22 +265,24 @@ bool CheckMove(const CollOptMesh& mesh, krCollElements elements, const krDynamic
                                   return isTouching;
                                 });
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
 uint32_t CheckPositionParts(const CollOptMesh& mesh, const krCollTool& tool, const krStaticPos& position) {
-  return GetPartMask(tool, [&](krCollElements part) { return CheckPosition(mesh, part, position); });
+  return GetPartMask(tool, [&](krCollPrimitives part) { return CheckPosition(mesh, part, position); });
 }
 
 uint32_t CheckMoveParts(const CollOptMesh& mesh, const krCollTool& tool, const krDynamicPos& move) {
-  return GetPartMask(tool, [&](krCollElements part) { return CheckMove(mesh, part, move); });
+  return GetPartMask(tool, [&](krCollPrimitives part) { return CheckMove(mesh, part, move); });
 }
 
-std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollElements elements,
-                                            const krStaticPos& position) {
+std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                            const krStaticPos& position) try {
   const Tippunkt tip(position.point, position.axis);
   std::vector<uint32_t> touched;
-  for (const krCollElement& element : elements) {
-    VisitTouched(mesh, Standing(element, tip), [&](uint32_t number) {
+  for (const krCollPrimitive& primitive : primitives) {
+    VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
       touched.push_back(number);
       return false;
     });
@@ -285,20 +290,25 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollEleme
   std::sort(touched.begin(), touched.end());
   touched.erase(std::unique(touched.begin(), touched.end()), touched.end());
   return touched;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-bool IsTouching(krCollElements elements, const krStaticPos& position, const collTri& triangle) {
+bool IsTouching(krCollPrimitives primitives, const krStaticPos& position, const collTri& triangle) try {
   const Tippunkt tip(position.point, position.axis);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    return Standing(element, tip).IsTouching(triangle);
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    return Standing(primitive, tip).IsTouching(triangle);
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
-double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                const krDynamicPos& move) try {
   const Motion motion(move);
   double free = 1;
-  for (const krCollElement& element : elements) {
-    Moving piece(element, motion, 0, free);
+  for (const krCollPrimitive& primitive : primitives) {
+    Moving piece(primitive, motion, 0, free);
     mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
                          [&](uint32_t number, const collTri& part) {
                            if (!piece.MayTouch(TriangleReach(part))) return false;
@@ -312,13 +322,16 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollElements elements
     if (free <= kShortest) return 0;
   }
   return free;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                 const krDynamicPos& move) try {
   using namespace cadcam::krContourArcFitterInternal;
   const Motion motion(move);
   std::vector<double> colliding;
-  for (const krCollElement& element : elements) {
+  for (const krCollPrimitive& primitive : primitives) {
     // Only stretches in which no triangle was found yet are asked for.
     std::vector<Moving> open;
     const auto findOpen = [&] {
@@ -327,7 +340,7 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements element
         SubtractInterval(ends, colliding[i], colliding[i + 1], kShortest);
       }
       open.clear();
-      for (size_t i = 0; i < ends.size(); i += 2) open.emplace_back(element, motion, ends[i], ends[i + 1]);
+      for (size_t i = 0; i < ends.size(); i += 2) open.emplace_back(primitive, motion, ends[i], ends[i + 1]);
     };
     const auto mayTouch = [&](const auto& reach) {
       return std::any_of(open.begin(), open.end(),
@@ -348,20 +361,22 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements element
                          });
   }
   return colliding;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position,
-                     const krPoint& direction) {
+krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
+                     const krPoint& direction) try {
   const Vektor unit = direction.Normalized();
   const Tippunkt start(position.point, position.axis);
   double way = 0;
-  const krCollElement* lastElement = nullptr;
+  const krCollPrimitive* lastPrimitive = nullptr;
   uint32_t lastTriangle = 0;
   // Where nothing touches any more does not depend on the order in which triangles push the tool there. Those
   // that may push it farthest come first.
-  const auto push = [&](const krCollElement& element) {
+  const auto push = [&](const krCollPrimitive& primitive) {
     const double before = way;
-    Standing piece(element, start);
+    Standing piece(primitive, start);
     piece.MoveTo(start.ursprung + unit * way);
     mesh.GetTree().VisitNearest(
         [&](const Box& box) {
@@ -377,20 +392,22 @@ krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krS
           if (wayOut == 0) return;
           way += wayOut;
           piece.MoveTo(start.ursprung + unit * way);
-          lastElement = &element;
+          lastPrimitive = &primitive;
           lastTriangle = number;
         });
     return way > before;
   };
   // Done when all pieces in a row are free at the same place. The upper ones come first: they push a tool out
   // of a part that its tip alone would fit into.
-  for (size_t i = elements.size(), free = 0; free<elements.size(); i = i> 1 ? i - 1 : elements.size()) {
-    free = push(elements[i - 1]) ? 0 : free + 1;
+  for (size_t i = primitives.size(), free = 0; free<primitives.size(); i = i> 1 ? i - 1 : primitives.size()) {
+    free = push(primitives[i - 1]) ? 0 : free + 1;
   }
-  if (!lastElement) return {0, {}};
-  Standing piece(*lastElement, start);
+  if (!lastPrimitive) return {0, {}};
+  Standing piece(*lastPrimitive, start);
   piece.MoveTo(start.ursprung + unit * way);
   return {way / direction.Length(), piece.GetContactPoint(mesh.GetTriangles()[lastTriangle])};
+} catch (...) {
+  ThrowContactFailure();
 }
 
 }  // namespace cc
