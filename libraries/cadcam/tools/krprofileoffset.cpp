@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/splitbyline.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
 
@@ -28,7 +28,7 @@ Profile MakeSection(const Profile& profile, double depth) {
   AddLine(right, end, {0, end.y});
   krMatrix<double, 3, 3> mirror;
   mirror(0, 0) = -1;
-  Profile left = kr2dContourTransformationVisitor<double>::Transform(right, mirror);
+  Profile left = TransformContour(right, mirror);
   left.Reverse();
   right.AppendContour(left);
   return right;

@@ -5,10 +5,10 @@
 
 #include "cadcam/contours/getsubgeometry.h"
 #include "cadcam/contours/kr2darcseliminator.h"
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/krintersection.h"
 #include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/tools/krmills.h"
@@ -46,7 +46,7 @@ Profile Shift(const Profile& profile, double height) {
   if (profile.GetElements().empty()) return profile;
   krMatrix<double, 3, 3> matrix;
   matrix(1, 2) = height;
-  return kr2dContourTransformationVisitor<double>::Transform(profile, matrix);
+  return TransformContour(profile, matrix);
 }
 
 bool IsLevel(const Element& element) {

@@ -1,4 +1,4 @@
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
+#include "cadcam/contours/transformcontour.h"
 
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krvisitwith.h"
@@ -37,7 +37,7 @@ misc::krAutoPointer<PolyLine> TransformPolyLine(const PolyLine& polyline, const 
 
 }  // namespace
 
-Contour kr2dContourTransformationVisitor<double>::Transform(const Contour& contour, const Matrix& matrix) {
+Contour TransformContour(const Contour& contour, const Matrix& matrix) {
   Contour result;
   for (const Contour::Element& element : contour.GetElements()) {
     result.AddGeometry(VisitWith(
@@ -50,7 +50,7 @@ Contour kr2dContourTransformationVisitor<double>::Transform(const Contour& conto
             [&](const Arc& arc) -> Contour::Element { return TransformArc(arc, matrix); },
             [&](const PolyLine& polyline) -> Contour::Element { return TransformPolyLine(polyline, matrix); },
             [&](const Contour& nested) -> Contour::Element {
-              return misc::MakeAutoPointer<Contour>(Transform(nested, matrix));
+              return misc::MakeAutoPointer<Contour>(TransformContour(nested, matrix));
             },
             [](const Geometry& other) -> Contour::Element { ThrowNotImplemented<double>(other); },
         }));
@@ -58,10 +58,10 @@ Contour kr2dContourTransformationVisitor<double>::Transform(const Contour& conto
   return result;
 }
 
-Contour kr2dContourTransformationVisitor<double>::Scale(const Contour& contour, double factor) {
+Contour ScaleContour(const Contour& contour, double factor) {
   Matrix matrix;
   matrix(0, 0) = matrix(1, 1) = factor;
-  return Transform(contour, matrix);
+  return TransformContour(contour, matrix);
 }
 
 }  // namespace cadcam

@@ -1,4 +1,4 @@
-#include "cadcam/contours/kr2dgeometryutils.h"
+#include "cadcam/contours/lengthtests.h"
 
 namespace cadcam::kr2dGeometryUtils {
 
