@@ -109,6 +109,8 @@ class NoInnerLoops {
   int levels_;
 };
 
+thread_local uint32_t workerNumber = 0;
+
 int GetThreadCount(const krParallelForSettings& settings) {
   const bool isInner = omp_get_num_threads() != 1 || omp_get_active_level() >= omp_get_max_active_levels();
   return settings.enabled && !isInner ? static_cast<int>(krOpenMPParams::GetThreadCount()) : 1;
@@ -128,12 +130,19 @@ void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t
   } else {
     const NoInnerLoops scope;
     const krFloatingPointState callerState;
+    std::atomic<uint32_t> workers = 0;
     RunWithHelpers(static_cast<int>(std::min<int64_t>(threads, iterations)) - 1, [&] {
       const krFloatingPointState workerState(callerState);
+      workerNumber = workers++;
       loop.Work();
+      workerNumber = 0;
     });
   }
   loop.RethrowFailure();
+}
+
+uint32_t GetWorkerNumber() {
+  return workerNumber;
 }
 
 }  // namespace misc

@@ -7,7 +7,17 @@
 #include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
 
+namespace cadcam {
+class krSolidDefinition;
+}
+
 namespace cc {
+
+// A solid of a tool and the height above the tip at which it stands.
+struct krPlacedSolid {
+  const cadcam::krSolidDefinition* solid;
+  double z;
+};
 
 class KR_EXPORT krPrimitiveVector {
  public:
@@ -18,6 +28,10 @@ class KR_EXPORT krPrimitiveVector {
   std::vector<krCollPiece>& GetPieces() { return pieces_; }
   bool IsEmpty() const { return pieces_.empty(); }
 
+  // The solid that the pieces stand for, which belongs to the tool. None where the tool has only dimensions.
+  const std::optional<krPlacedSolid>& GetSolid() const { return solid_; }
+  void SetSolid(const krPlacedSolid& solid) { solid_ = solid; }
+
   // The first of the lowest and of the highest ones; null for an empty list.
   const krCollPiece* GetBottomPrimitive() const;
   const krCollPiece* GetTopPrimitive() const;
@@ -26,7 +40,8 @@ class KR_EXPORT krPrimitiveVector {
   // Lists of different tolerances raise.
   void Append(const krPrimitiveVector& other);
 
-  // Heights z are those of the bottom above the tool tip; of cut pieces, of the lower cut.
+  // Heights z are those of the bottom above the tool tip; of cut pieces, of the lower cut. Cylinders and
+  // cones of negative height are left out.
   void AddCylinder(double radius, double height, double z, krCollOrigin origin);
   // Radii up to 1e-6 apart give a cylinder.
   void AddCone(double bottomRadius, double topRadius, double height, double z, krCollOrigin origin);
@@ -63,6 +78,7 @@ class KR_EXPORT krPrimitiveVector {
  private:
   std::vector<krCollPiece> pieces_;
   krTolerance tolerance_;
+  std::optional<krPlacedSolid> solid_;
 };
 
 }  // namespace cc

@@ -5,12 +5,14 @@
 #include <atomic>
 #include <boost/exception/exception.hpp>
 #include <cfenv>
+#include <chrono>
 #include <mutex>
 #include <set>
 #include <thread>
 #include <vector>
 
 #include "misc/krexception.h"
+#include "misc/kropenmpparams.h"
 
 namespace misc {
 namespace {
@@ -85,6 +87,19 @@ TEST(krParallelFor, RunsUnderTheCallersRounding) {
   EXPECT_EQ(others, 0);
   krParallelFor({}, 0, 500, [&](int32_t) { others += std::fegetround() != FE_TONEAREST; });
   EXPECT_EQ(others, 0);
+}
+
+TEST(krParallelFor, WorkersHaveNumbersOfTheirOwn) {
+  std::vector<std::atomic<bool>> isBusy(krOpenMPParams::GetThreadCount());
+  krParallelFor({.chunkSize = 1}, 0, 200, [&](int32_t) {
+    std::atomic<bool>& busy = isBusy.at(GetWorkerNumber());
+    EXPECT_FALSE(busy.exchange(true));
+    const uint32_t outer = GetWorkerNumber();
+    krParallelFor({}, 0, 10, [&](int32_t) { EXPECT_EQ(GetWorkerNumber(), outer); });
+    std::this_thread::sleep_for(std::chrono::microseconds(50));
+    busy = false;
+  });
+  EXPECT_EQ(GetWorkerNumber(), 0);
 }
 
 TEST(krParallelFor, InnerLoopStaysOnItsThread) {

@@ -1,0 +1,38 @@
+// The question to the body that is sliced: does the tool collide where it stands at (u, v) of a layer?
+//
+// A check can leave a witness, the numbers of what the tool collided with. Places close by often collide with
+// the same, which is quick to ask. Each worker of a parallel loop has witnesses of its own.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "misc/krstring.h"
+
+namespace RotConfSpace {
+
+class KR_EXPORT krCollCheck2Manifold {
+ public:
+  static constexpr uint64_t NoWitness = ~uint64_t{0};
+
+  virtual ~krCollCheck2Manifold() = default;
+
+  // True when the tool collides at (u, v). The witness stays as it was.
+  virtual bool Check(double u, double v) = 0;
+  // The same, and what it collides with becomes the witness.
+  virtual bool CheckAndStoreWitness(double u, double v) = 0;
+  // Whether the tool collides at (u, v) with the witness; all else is left out.
+  virtual bool CheckWitness(double u, double v) = 0;
+
+  virtual void SetWitness(uint64_t witness) = 0;
+  virtual void SetWitnesses(const std::vector<uint64_t>& witnesses) = 0;
+  // Replaces what the vector holds.
+  virtual void GetWitnesses(std::vector<uint64_t>& witnesses) const = 0;
+  // The first one, or NoWitness.
+  virtual uint64_t GetWitness() const = 0;
+
+  // 40 hexadecimal digits that stand for all that the answers depend on.
+  virtual misc::krstring GetKey() const = 0;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,31 @@
+// What the slicer works on, and how finely. Lengths are in the units of the body.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/tpengine/slicer/krcollcheck2manifold.h"
+#include "platform/tpengine/slicer/krlayerdefinition.h"
+
+namespace RotConfSpace {
+
+struct krSlicerParams {
+  misc::krAutoPointer<krLayerDefinition> layer;
+
+  misc::krAutoPointer<krCollCheck2Manifold> collCheck;
+
+  double toolRadius = 0;
+  double calcTol = 0;
+  double partSize = 0;  // the diagonal of the body's box
+
+  // The heights where the rays begin and end. Without them the slicer looks for heights where the tool is
+  // free.
+  std::optional<double> vMin, vMax;
+
+  // Values of 0 are chosen by the slicer.
+  double maxRayDist = 0;       // between two rays, and between two places on a ray where the slicer looks
+  double minRayDist = 0;       // rays don't come closer, however the outline runs
+  double linearDeviation = 0;  // of outlines from the straight lines between rays
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,35 @@
+#include "platform/tpengine/slicer/raystopolylines.h"
+
+#include <unordered_set>
+
+namespace RotConfSpace {
+
+std::vector<std::vector<const krPosition*>> TraceOutlines(const std::list<krRay>& rays) {
+  std::vector<std::vector<const krPosition*>> outlines;
+  std::unordered_set<const krPosition*> visited;
+  for (const krRay& ray : rays) {
+    for (const krPosition& start : ray.GetPositions()) {
+      if (visited.contains(&start)) continue;
+      std::vector<const krPosition*>& outline = outlines.emplace_back();
+      for (const krPosition* position = &start; visited.insert(position).second;
+           position = &position->GetNext()) {
+        outline.push_back(position);
+      }
+    }
+  }
+  return outlines;
+}
+
+std::vector<cadcam::kr2dPolyLine<double>> RaysToPolylines(const std::list<krRay>& rays) {
+  std::vector<cadcam::kr2dPolyLine<double>> result;
+  for (const std::vector<const krPosition*>& outline : TraceOutlines(rays)) {
+    cadcam::kr2dPolyLine<double> polyline;
+    for (const krPosition* position : outline) polyline.AddPoint(position->u, position->GetV());
+    if (polyline.GetPoints().size() < 2) continue;
+    polyline.Close();
+    result.push_back(std::move(polyline));
+  }
+  return result;
+}
+
+}  // namespace RotConfSpace

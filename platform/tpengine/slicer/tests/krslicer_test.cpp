@@ -1,0 +1,262 @@
+#include "platform/tpengine/slicer/krslicer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <random>
+
+#include "cadcam/contours/krpointlocation.h"
+#include "misc/krparallelfor.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "platform/tpengine/slicer/krplanelayerdefinition.h"
+#include "platform/tpengine/slicer/raystopolylines.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using std::numbers::pi;
+
+// A body that is given by a formula.
+class FormulaBody : public krCollCheck2Manifold {
+ public:
+  explicit FormulaBody(std::function<bool(double, double)> collides) : collides_(std::move(collides)) {}
+  bool Check(double u, double v) override { return collides_(u, v); }
+  bool CheckAndStoreWitness(double u, double v) override { return collides_(u, v); }
+  bool CheckWitness(double, double) override { return false; }
+  void SetWitness(uint64_t) override {}
+  void SetWitnesses(const std::vector<uint64_t>&) override {}
+  void GetWitnesses(std::vector<uint64_t>& witnesses) const override { witnesses = {7}; }
+  uint64_t GetWitness() const override { return 7; }
+  misc::krstring GetKey() const override { return {}; }
+
+ private:
+  std::function<bool(double, double)> collides_;
+};
+
+// A cylinder of radius 10: u is the angle.
+class CylinderLayer : public krLayerDefinition {
+ public:
+  cadcam::krFrame3d GetFrame(double u, double v) const override {
+    return {GetPoint(u, v), {std::cos(u), std::sin(u), 0}, {0, 0, 1}};
+  }
+  cadcam::krTPoint3d<double> GetPoint(double u, double v) const override {
+    return {10 * std::cos(u), 10 * std::sin(u), v};
+  }
+  double GetUDistance(double u0, double u1, double) const override { return 10 * std::abs(u1 - u0); }
+  bool IsUPeriodic() const override { return true; }
+  double GetUMin() const override { return 0; }
+  double GetUMax() const override { return 2 * pi; }
+  double GetVMin() const override { return 0; }
+  double GetVMax() const override { return 30; }
+  misc::krstring GetKey() const override { return {}; }
+};
+
+krSlicerParams MakeParams(misc::krAutoPointer<krLayerDefinition> layer,
+                          std::function<bool(double, double)> collides) {
+  krSlicerParams params;
+  params.layer = layer;
+  params.collCheck = misc::MakeAutoPointer<FormulaBody>(std::move(collides));
+  params.toolRadius = 5;
+  params.calcTol = 0.01;
+  params.partSize = 100;
+  return params;
+}
+
+// u and v are x and y.
+misc::krAutoPointer<krLayerDefinition> MakePlane(double width, double height) {
+  cadcam::krTPoint3d<double> toolAxis(0, 0, 1);
+  return misc::MakeAutoPointer<krPlaneLayerDefinition>(
+      cadcam::kr3dBoundingBox<double>({0, 0, 0}, {width, height, 0}), cadcam::krTPoint3d<double>(),
+      cadcam::krTPoint3d<double>(0, 0, 1), cadcam::krTPoint3d<double>(1, 0, 0), toolAxis);
+}
+
+std::list<krRay> CreateRays(const krSlicerParams& params) {
+  std::list<krRay> rays;
+  krSlicer(params).CreateRays(rays, {});
+  return rays;
+}
+
+// The depth of a point in a union of discs; negative outside.
+struct Disc {
+  double u, v, radius;
+};
+double GetDepth(const std::vector<Disc>& discs, double u, double v, double period = 1e9) {
+  double depth = -1e9;
+  for (const Disc& disc : discs)
+    depth = std::max(depth, disc.radius - std::hypot(std::remainder(u - disc.u, period), v - disc.v));
+  return depth;
+}
+
+std::vector<Disc> MakeDiscs(std::mt19937& random, double width, double height) {
+  std::uniform_real_distribution<double> share(0, 1);
+  std::vector<Disc> discs(1 + random() % 6);
+  for (Disc& disc : discs) disc = {width * share(random), height * share(random), 2 + 6 * share(random)};
+  return discs;
+}
+
+int CountAround(const std::vector<cadcam::kr2dPolyLine<double>>& outlines,
+                const cadcam::krTPoint2d<double>& p, double tolerance) {
+  int count = 0;
+  for (const auto& outline : outlines) {
+    const cadcam::PointLocation location = GetPointLocation(p, outline, tolerance);
+    if (location == cadcam::PointLocation::OnBoundary) return -1;
+    if (location == cadcam::PointLocation::Inside) ++count;
+  }
+  return count;
+}
+
+void ExpectClosedOutlines(const std::list<krRay>& rays) {
+  for (const krRay& ray : rays)
+    for (const krPosition& position : ray.GetPositions()) {
+      EXPECT_EQ(&position.GetNext().GetPrevious(), &position) << position.u << ", " << position.GetV();
+      EXPECT_EQ(&position.GetPrevious().GetNext(), &position) << position.u << ", " << position.GetV();
+    }
+}
+
+// A shaft of radius 21 with a groove of radius 12, a flat mill of radius 5, and 0.5 to leave.
+TEST(krSlicer, ShaftWithGroove) {
+  krSlicerParams params = MakeParams(MakePlane(100, 21), [](double u, double v) {
+    if (v >= 21.5 || u <= -5.5 || u >= 105.5) return false;
+    return v < 12.5 || u < 45.5 || u > 64.5;
+  });
+  params.vMin = 0;
+  const std::list<krRay> rays = CreateRays(params);
+  const auto outlines = RaysToPolylines(rays);
+  ASSERT_EQ(outlines.size(), 1);
+  const cadcam::krTPoint2d<double> corners[] = {{-5.5, 0},    {-5.5, 21.5}, {45.5, 21.5},  {45.5, 12.5},
+                                                {64.5, 12.5}, {64.5, 21.5}, {105.5, 21.5}, {105.5, 0}};
+  for (const auto& corner : corners) {
+    double distance = 1e9;
+    for (const auto& p : outlines[0].GetPoints()) distance = std::min(distance, Distance(p, corner));
+    EXPECT_LT(distance, 0.005) << corner.x << ", " << corner.y;
+  }
+  EXPECT_NEAR(outlines[0].SignedArea(), -(111 * 21.5 - 19 * 9), 0.5);
+  EXPECT_LT(rays.size(), 100);
+}
+
+// Discs that overlap, touch the ends of the layer, and enclose free places.
+TEST(krSlicer, OutlinesEncloseAllCollisions) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share(0, 1);
+  for (int body = 0; body < 100; ++body) {
+    SCOPED_TRACE(body);
+    const std::vector<Disc> discs = MakeDiscs(random, 50, 25);
+    const std::list<krRay> rays = CreateRays(
+        MakeParams(MakePlane(50, 25), [&](double u, double v) { return GetDepth(discs, u, v) > 0; }));
+    ExpectClosedOutlines(rays);
+    const auto outlines = RaysToPolylines(rays);
+    for (int i = 0; i < 2000; ++i) {
+      const cadcam::krTPoint2d<double> p(-10 + 70 * share(random), -10 + 45 * share(random));
+      const double depth = GetDepth(discs, p.x, p.y);
+      const int count = CountAround(outlines, p, 0.01);
+      if (count < 0) continue;
+      // Free places may be missed where they are smaller than the distance of the rays.
+      if (depth <= 0 && depth >= -1) continue;
+      ASSERT_EQ(count % 2, depth > 0 ? 1 : 0) << p.x << ", " << p.y << " depth " << depth;
+    }
+  }
+}
+
+TEST(krSlicer, PeriodicLayers) {
+  std::mt19937 random(2);
+  for (int body = 0; body < 100; ++body) {
+    SCOPED_TRACE(body);
+    std::vector<Disc> discs = MakeDiscs(random, 20 * pi, 30);
+    const bool hasCollar = body % 3 == 0;
+    const auto collides = [&](double u, double v) {
+      return (hasCollar && v > 10 && v < 14) || GetDepth(discs, 10 * u, v, 20 * pi) > 0;
+    };
+    const std::list<krRay> rays = CreateRays(MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides));
+    ExpectClosedOutlines(rays);
+    for (const krRay& ray : rays) {
+      const double v = ray.GetV();
+      double before = -1;
+      for (const krPosition& position : ray.GetPositions()) {
+        EXPECT_GT(position.u, before);
+        EXPECT_LT(position.u, 2 * pi);
+        before = position.u;
+        const double inside = position.opens ? 1e-4 : -1e-4;
+        EXPECT_TRUE(collides(position.u + inside, v) && !collides(position.u, v)) << position.u << ", " << v;
+        EXPECT_EQ(position.witness, 7);
+      }
+      EXPECT_EQ(ray.IsCompleteRay(), ray.GetPositions().empty() && !collides(1, v));
+    }
+    EXPECT_TRUE(rays.front().IsCompleteRay() && rays.back().IsCompleteRay());
+  }
+}
+
+// A gap that is much narrower than the distance of the places where the slicer looks.
+TEST(krSlicer, FollowsNarrowGaps) {
+  const double left = 23.456, right = left + 0.05;
+  krSlicerParams params = MakeParams(MakePlane(50, 20), [&](double u, double v) {
+    return u > 0 && u < 50 && v < 20 && (v < 5 || u < left || u > right);
+  });
+  params.vMin = 0;
+  const auto outlines = RaysToPolylines(CreateRays(params));
+  ASSERT_EQ(outlines.size(), 1);
+  EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 5.01}, 0.001), 0);
+  EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 19.9}, 0.001), 0);
+  EXPECT_NEAR(outlines[0].SignedArea(), -(50 * 20 - 0.05 * 15), 0.2);
+}
+
+TEST(krSlicer, OneThreadAndManyGiveTheSameRays) {
+  std::mt19937 random(3);
+  const std::vector<Disc> discs = MakeDiscs(random, 50, 25);
+  const krSlicerParams params =
+      MakeParams(MakePlane(50, 25), [&](double u, double v) { return GetDepth(discs, u, v) > 0; });
+  const auto getPoints = [&] {
+    std::vector<cadcam::krTPoint2d<double>> points;
+    for (const krRay& ray : CreateRays(params))
+      for (const krPosition& position : ray.GetPositions()) points.emplace_back(position.u, position.GetV());
+    return points;
+  };
+  const auto parallel = getPoints();
+  // Inner loops run on one thread.
+  std::vector<cadcam::krTPoint2d<double>> serial;
+  misc::krParallelFor({}, 0, 2, [&](int32_t i) {
+    if (i == 0) serial = getPoints();
+  });
+  EXPECT_GT(parallel.size(), 50);
+  EXPECT_EQ(parallel, serial);
+}
+
+// The layer's own range cuts a disc off on all sides.
+TEST(krSlicer, ConfigurationSpaceKeepsTheRange) {
+  const std::vector<Disc> disc = {{5, 5, 6}};
+  const krSlicer slicer(
+      MakeParams(MakePlane(10, 10), [&](double u, double v) { return GetDepth(disc, u, v) > 0; }));
+  krRotaryConfigurationSpace space;
+  slicer.CreateRotaryConfigurationSpace(space);
+  const auto outlines = RaysToPolylines(*space.rays);
+  ASSERT_EQ(outlines.size(), 1);
+  EXPECT_EQ(outlines[0].GetBoundingBox(), (cadcam::kr2dBoundingBox<double>({0, 0}, {10, 10})));
+  // The disc less four segments.
+  const double half = std::acos(5.0 / 6), segment = 36 * (half - std::sin(half) * std::cos(half));
+  EXPECT_NEAR(outlines[0].SignedArea(), -(36 * pi - 4 * segment), 0.1);
+}
+
+TEST(krSlicer, EndlessBodiesAndZeroTolerancesRaise) {
+  const auto everywhere = [](double, double) { return true; };
+  const krSlicerParams params = MakeParams(MakePlane(10, 10), everywhere);
+  EXPECT_THROW(CreateRays(params), krTpengineEx);
+  for (double krSlicerParams::*value : {&krSlicerParams::calcTol, &krSlicerParams::partSize}) {
+    krSlicerParams zero = params;
+    zero.*value = 0;
+    EXPECT_THROW(krSlicer{zero}, krTpengineEx);
+  }
+  // A body without points has an endless box.
+  krSlicerParams endless = params;
+  endless.layer = MakePlane(1e308, 1e308);
+  EXPECT_THROW(CreateRays(endless), krTpengineEx);
+}
+
+TEST(krSlicer, NothingCollides) {
+  std::list<krRay> rays;
+  const krSlicer slicer(MakeParams(MakePlane(10, 10), [](double, double) { return false; }));
+  EXPECT_FALSE(slicer.CreateRays(rays, {}));
+  EXPECT_TRUE(RaysToPolylines(rays).empty());
+}
+
+}  // namespace
