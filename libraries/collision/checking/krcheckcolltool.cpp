@@ -62,17 +62,28 @@ double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vek
 // A piece of a tool at one position.
 class Standing {
  public:
-  Standing(const krCollPrimitive& primitive, const Tippunkt& tip) : primitive_(primitive), tip_(tip) {}
+  Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : primitive_(primitive), tip_(tip), ballRadius_(GetBallRadius(primitive.GetPiece()) + kLeft) {
+    MoveTo(tip.ursprung);
+  }
 
-  void MoveTo(const Vektor& point) { tip_.ursprung = point; }
+  void MoveTo(const Vektor& point) {
+    tip_.ursprung = point;
+    ballCentre_ = point + tip_.z * ((primitive_.GetBottom() + primitive_.GetTop()) / 2);
+  }
 
-  // False only where nothing within the reach can be touched.
+  // False only where nothing within the box can be touched.
+  bool MayTouch(const Box& box) const { return IsNear(box) && MayTouch(BoxReach(box)); }
+  // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
     const TouchingPlane plane(primitive_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
   }
 
+  double GetLongestWayOut(const Box& box, const Vektor& direction) const {
+    return IsNear(box) ? GetLongestWayOut(BoxReach(box), direction) : 0;
+  }
   // The piece has left everything within the reach when it has gone so far along a unit direction; 0 where it
   // can't touch anything.
   template <class Reach>
@@ -94,12 +105,13 @@ class Standing {
   }
 
   // How far the piece must go along a unit direction to leave a triangle that it touches; 0 if it has left it
-  // already.
-  double GetWayOut(const collTri& triangle, const Vektor& direction) const {
+  // already. It has left it for certain when it has gone beyond.
+  double GetWayOut(const collTri& triangle, const Vektor& direction, double beyond) const {
     prof::Dreieck simplex = MakeSimplex(triangle);
-    const auto touching =
-        simplex.KollisionsIntervall(tip_, primitive_.GetElement(), prof::richtungInWerkzeug(tip_, direction));
-    const double way = touching ? touching->second : 0;
+    const double way =
+        simplex
+            .Kollisionsende(tip_, primitive_.GetElement(), prof::richtungInWerkzeug(tip_, direction), beyond)
+            .value_or(0);
     if (!(way > kLeft)) return 0;
     if (!primitive_.GetHollow()) return way;
     const Bewegung motion(tip_.ursprung, tip_.z, tip_.ursprung + direction * way, tip_.z);
@@ -112,6 +124,15 @@ class Standing {
   }
 
  private:
+  // Around the middle of the piece. This is the quickest test of all.
+  static double GetBallRadius(const krCollPiece& piece) {
+    const double radius = piece.GetMaxRadius();
+    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+  }
+  bool IsNear(const Box& box) const {
+    return box.GetSquaredDistance(ballCentre_) <= ballRadius_ * ballRadius_;
+  }
+
   bool IsBeyondEnds(const collTri& triangle) const {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
     const auto [low, high] =
@@ -121,6 +142,8 @@ class Standing {
 
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
+  Vektor ballCentre_;
+  double ballRadius_;
 };
 
 // A tool on its way.
@@ -225,7 +248,7 @@ class Moving {
 // times for large ones, until it returns true. Returns whether it did.
 template <class Visit>
 bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& visit) {
-  return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+  return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                               [&](uint32_t number, const collTri& part) {
                                 return piece.MayTouch(TriangleReach(part)) &&
                                        piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
@@ -380,7 +403,7 @@ krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const
     piece.MoveTo(start.ursprung + unit * way);
     mesh.GetTree().VisitNearest(
         [&](const Box& box) {
-          const double wayOut = piece.GetLongestWayOut(BoxReach(box), unit);
+          const double wayOut = piece.GetLongestWayOut(box, unit);
           return wayOut > kLeft ? -way - wayOut : HUGE_VAL;
         },
         [&] { return -way - kLeft; },
@@ -388,7 +411,8 @@ krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const
           const collTri& triangle = mesh.GetTriangles()[number];
           if (piece.GetLongestWayOut(TriangleReach(part), unit) <= kLeft || !piece.IsTouching(triangle))
             return;
-          const double wayOut = piece.GetWayOut(triangle, unit);
+          const double wayOut =
+              piece.GetWayOut(triangle, unit, piece.GetLongestWayOut(TriangleReach(triangle), unit));
           if (wayOut == 0) return;
           way += wayOut;
           piece.MoveTo(start.ursprung + unit * way);
