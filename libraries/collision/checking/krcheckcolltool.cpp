@@ -59,21 +59,38 @@ double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vek
   return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
 }
 
+// Encloses a piece of a tool: the quickest test of all.
+struct Ball {
+  Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : centre(tip.ursprung + tip.z * GetHeight(primitive)),
+        radius(GetRadius(primitive.GetPiece()) + kLeft) {}
+
+  static double GetHeight(const krCollPrimitive& primitive) {
+    return (primitive.GetBottom() + primitive.GetTop()) / 2;
+  }
+  static double GetRadius(const krCollPiece& piece) {
+    const double radius = piece.GetMaxRadius();
+    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+  }
+  bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
+
+  Vektor centre;
+  double radius;
+};
+
 // A piece of a tool at one position.
 class Standing {
  public:
   Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : primitive_(primitive), tip_(tip), ballRadius_(GetBallRadius(primitive.GetPiece()) + kLeft) {
-    MoveTo(tip.ursprung);
-  }
+      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
 
   void MoveTo(const Vektor& point) {
+    ball_.centre += point - tip_.ursprung;
     tip_.ursprung = point;
-    ballCentre_ = point + tip_.z * ((primitive_.GetBottom() + primitive_.GetTop()) / 2);
   }
 
   // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const { return IsNear(box) && MayTouch(BoxReach(box)); }
+  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
   // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
@@ -82,7 +99,7 @@ class Standing {
   }
 
   double GetLongestWayOut(const Box& box, const Vektor& direction) const {
-    return IsNear(box) ? GetLongestWayOut(BoxReach(box), direction) : 0;
+    return ball_.MayTouch(box) ? GetLongestWayOut(BoxReach(box), direction) : 0;
   }
   // The piece has left everything within the reach when it has gone so far along a unit direction; 0 where it
   // can't touch anything.
@@ -124,15 +141,6 @@ class Standing {
   }
 
  private:
-  // Around the middle of the piece. This is the quickest test of all.
-  static double GetBallRadius(const krCollPiece& piece) {
-    const double radius = piece.GetMaxRadius();
-    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
-  }
-  bool IsNear(const Box& box) const {
-    return box.GetSquaredDistance(ballCentre_) <= ballRadius_ * ballRadius_;
-  }
-
   bool IsBeyondEnds(const collTri& triangle) const {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
     const auto [low, high] =
@@ -142,8 +150,7 @@ class Standing {
 
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
-  Vektor ballCentre_;
-  double ballRadius_;
+  Ball ball_;
 };
 
 // A tool on its way.
@@ -161,7 +168,7 @@ struct Motion : Bewegung {
 class Moving {
  public:
   Moving(const krCollPrimitive& primitive, const Motion& motion, double from, double to)
-      : primitive_(primitive), motion_(motion) {
+      : primitive_(primitive), motion_(motion), ball_(primitive, {}) {
     SetRange(from, to);
   }
 
@@ -169,7 +176,13 @@ class Moving {
     from_ = from;
     to_ = to;
     middle_ = motion_.TippunktBei((from + to) / 2);
+    ball_ = Ball(primitive_, middle_);
+    ball_.radius += (to - from) / 2 *
+                    (motion_.way.Length() + motion_.GetDrehwinkel() * std::abs(Ball::GetHeight(primitive_)));
   }
+
+  // False only where nothing within the box can be touched.
+  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
 
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
@@ -204,7 +217,7 @@ class Moving {
       // which itself turns against the piece.
       const Vektor lever = plane.normal.Cross(motion_.turn);
       const double bend =
-          motion_.GetDrehwinkel() * half * lever.Length() * primitive_.GetElement().GetHuellradius();
+          motion_.GetDrehwinkel() * half / 2 * lever.Length() * primitive_.GetElement().GetHuellradius();
       ahead += (GetReach(primitive_, tip, lever) + bend) * half;
       behind += (GetReach(primitive_, tip, -lever) + bend) * half;
     }
@@ -242,6 +255,7 @@ class Moving {
   const Motion& motion_;
   double from_, to_;
   Tippunkt middle_;
+  Ball ball_;  // around all places of the piece
 };
 
 // Calls visit(triangle's number) for each triangle that the piece touches where it stands, perhaps several
@@ -279,7 +293,7 @@ bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDyn
   const Motion motion(move);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
     const Moving piece(primitive, motion, 0, 1);
-    return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+    return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                                 [&](uint32_t number, const collTri& part) {
                                   if (!piece.MayTouch(TriangleReach(part))) return false;
                                   bool isTouching = false;
@@ -332,7 +346,7 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
   double free = 1;
   for (const krCollPrimitive& primitive : primitives) {
     Moving piece(primitive, motion, 0, free);
-    mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+    mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
                            if (!piece.MayTouch(TriangleReach(part))) return false;
                            const double before = free;
@@ -370,7 +384,7 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
                          [&](const Moving& piece) { return piece.MayTouch(reach); });
     };
     findOpen();
-    mesh.GetTree().Visit([&](const Box& box) { return mayTouch(BoxReach(box)); },
+    mesh.GetTree().Visit([&](const Box& box) { return mayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
                            if (!mayTouch(TriangleReach(part))) return false;
                            const std::vector<double> before = colliding;
