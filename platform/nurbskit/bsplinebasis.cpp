@@ -37,9 +37,10 @@ void BsplineBasis::Evaluate(size_t span, double t, int order, BasisValues& value
     double carried = 0;
     for (int r = 0; r <= degree; ++r) {
       const double right = knots[span + r + 1], left = knots[span + r - degree];
-      const double part = current[r] / (right - left);
-      current[r] = carried + (right - t) * part;
-      carried = (t - left) * part;
+      // Exact at both ends, so that curves pass their end points to the last bit.
+      const double share = (t - left) / (right - left) * current[r];
+      current[r] = carried + (current[r] - share);
+      carried = share;
     }
     current[degree + 1] = carried;
   }

@@ -242,6 +242,15 @@ Result<Curve> Join(std::span<const Curve> curves) {
   return {std::move(result), status};
 }
 
+std::vector<Interval> GetSpans(const Curve& curve) {
+  const Interval domain = curve.GetDomain();
+  std::vector<Interval> spans;
+  for (double low = domain.low; low < domain.high; low = spans.back().high) {
+    spans.push_back({low, curve.GetBasis().GetSpanEnd(low)});
+  }
+  return spans;
+}
+
 double GetLength(const Curve& curve) {
   // Gauss's points for five terms, in pieces that are halved until they agree.
   const std::function<double(double, double, double, int)> measure = [&](double low, double high,
@@ -251,14 +260,18 @@ double GetLength(const Curve& curve) {
     if (depth == 0 || std::abs(left + right - whole) <= 1e-10 * (left + right)) return left + right;
     return measure(low, middle, left, depth - 1) + measure(middle, high, right, depth - 1);
   };
-  const Interval domain = curve.GetDomain();
   double length = 0;
-  for (double low = domain.low; low < domain.high;) {
-    const double high = curve.GetBasis().GetSpanEnd(low);
-    length += measure(low, high, IntegrateSpeed(curve, low, high), 20);
-    low = high;
+  for (const Interval& span : GetSpans(curve)) {
+    length += measure(span.low, span.high, IntegrateSpeed(curve, span.low, span.high), 20);
   }
   return length;
+}
+
+void TransformPoints(std::span<krControlPoint> points, const cadcam::krMatrix<double, 4, 4>& matrix) {
+  for (krControlPoint& p : points) {
+    const Point moved = Point(p.x, p.y, p.z).Transform(matrix, true) + p.weight * matrix.GetColumn(3);
+    p = {moved.x, moved.y, moved.z, p.weight};
+  }
 }
 
 Curve MakeLine(const Point& start, const Point& end) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "cadcam/geometry/krcontrolnet.h"
+#include "mathdef/krmatrix.h"
 #include "platform/nurbskit/bsplinebasis.h"
 
 namespace kit {
@@ -57,6 +58,8 @@ KR_EXPORT void EvaluateDerivatives(const Curve& curve, double t, int order, Side
 KR_EXPORT Point GetStart(const Curve& curve);
 KR_EXPORT Point GetEnd(const Curve& curve);
 
+// The stretches between different knots of the domain.
+KR_EXPORT std::vector<Interval> GetSpans(const Curve& curve);
 KR_EXPORT double GetLength(const Curve& curve);
 // Whether the ends meet within the model tolerance.
 KR_EXPORT bool IsClosed(const Curve& curve);
@@ -78,6 +81,10 @@ KR_EXPORT Curve ElevateDegree(const Curve& curve, int degree);
 // Ends closer than a thousandth of the shorter curve meet in the first one's end, wider gaps get a straight
 // piece. InvalidInput without curves.
 KR_EXPORT Result<Curve> Join(std::span<const Curve> curves);
+
+// Moves, turns or scales control points, and with them the curve or surface.
+KR_EXPORT void TransformPoints(std::span<cadcam::krControlPoint> points,
+                               const cadcam::krMatrix<double, 4, 4>& matrix);
 
 // A straight piece with the parameter from 0 to 1.
 KR_EXPORT Curve MakeLine(const Point& start, const Point& end);

@@ -9,14 +9,12 @@ using cadcam::krControlPoint;
 
 constexpr double kBinomials[kMaxOrder + 1][kMaxOrder + 1] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}};
 
-struct Homogeneous {
-  Point point;
-  double weight = 0;
-  void Add(const Point& p, double w, double factor) {
-    point += factor * p;
-    weight += factor * w;
-  }
-};
+void AddWeighed(krControlPoint& sum, const krControlPoint& p, double factor) {
+  sum.x += factor * p.x;
+  sum.y += factor * p.y;
+  sum.z += factor * p.z;
+  sum.weight += factor * p.weight;
+}
 
 Curve GetColumn(const Surface& surface, size_t column) {
   Curve result{surface.degreeU, {}, surface.knotsU};
@@ -72,6 +70,48 @@ Point Evaluate(const Surface& surface, double u, double v) {
   return derivatives[0][0];
 }
 
+std::vector<Point> EvaluateGrid(const Surface& surface, std::span<const double> u,
+                                std::span<const double> v) {
+  const BsplineBasis basisU = surface.GetBasisU(), basisV = surface.GetBasisV();
+  struct Place {
+    size_t first;  // control point
+    double values[kMaxDegree + 1];
+  };
+  const auto locate = [](const BsplineBasis& basis, int degree, double t) {
+    t = basis.GetDomain().Clamp(t);
+    const size_t span = basis.FindSpan(t);
+    BasisValues values;
+    basis.Evaluate(span, t, 0, values);
+    Place place{span - static_cast<size_t>(degree), {}};
+    std::copy_n(values[0], degree + 1, place.values);
+    return place;
+  };
+  std::vector<Place> places;
+  places.reserve(v.size());
+  for (const double t : v) places.push_back(locate(basisV, surface.degreeV, t));
+
+  std::vector<Point> points;
+  points.reserve(u.size() * v.size());
+  std::vector<krControlPoint> line(surface.columns);
+  for (const double t : u) {
+    // The control points of the curve along v, then its points.
+    const Place row = locate(basisU, surface.degreeU, t);
+    std::fill(line.begin(), line.end(), krControlPoint());
+    for (int i = 0; i <= surface.degreeU; ++i) {
+      const krControlPoint* source = &surface.GetPoint(row.first + static_cast<size_t>(i), 0);
+      for (size_t j = 0; j < line.size(); ++j) AddWeighed(line[j], source[j], row.values[i]);
+    }
+    for (const Place& place : places) {
+      krControlPoint sum;
+      for (int j = 0; j <= surface.degreeV; ++j) {
+        AddWeighed(sum, line[place.first + static_cast<size_t>(j)], place.values[j]);
+      }
+      points.push_back(ToPoint(sum));
+    }
+  }
+  return points;
+}
+
 void EvaluateDerivatives(const Surface& surface, double u, double v, int order, Side sideU, Side sideV,
                          SurfaceDerivatives& derivatives) {
   const BsplineBasis basisU = surface.GetBasisU(), basisV = surface.GetBasisV();
@@ -82,23 +122,21 @@ void EvaluateDerivatives(const Surface& surface, double u, double v, int order, 
   basisU.Evaluate(spanU, u, order, valuesU);
   basisV.Evaluate(spanV, v, order, valuesV);
 
-  Homogeneous sums[kMaxOrder + 1][kMaxOrder + 1];
+  krControlPoint sums[kMaxOrder + 1][kMaxOrder + 1];
   for (int i = 0; i <= surface.degreeU; ++i) {
     const krControlPoint* row = &surface.GetPoint(spanU - static_cast<size_t>(surface.degreeU - i),
                                                   spanV - static_cast<size_t>(surface.degreeV));
     for (int l = 0; l <= order; ++l) {
-      Homogeneous sum;
-      for (int j = 0; j <= surface.degreeV; ++j) {
-        sum.Add({row[j].x, row[j].y, row[j].z}, row[j].weight, valuesV[l][j]);
-      }
-      for (int k = 0; k + l <= order; ++k) sums[k][l].Add(sum.point, sum.weight, valuesU[k][i]);
+      krControlPoint sum;
+      for (int j = 0; j <= surface.degreeV; ++j) AddWeighed(sum, row[j], valuesV[l][j]);
+      for (int k = 0; k + l <= order; ++k) AddWeighed(sums[k][l], sum, valuesU[k][i]);
     }
   }
 
   // The quotient rule in both directions: lower derivatives come first.
   for (int k = 0; k <= order; ++k) {
     for (int l = 0; k + l <= order; ++l) {
-      Point p = sums[k][l].point;
+      Point p(sums[k][l].x, sums[k][l].y, sums[k][l].z);
       for (int i = 0; i <= k; ++i) {
         for (int j = i == 0 ? 1 : 0; j <= l; ++j) {
           p -= kBinomials[k][i] * kBinomials[l][j] * sums[i][j].weight * derivatives[k - i][l - j];

@@ -31,6 +31,9 @@ using SurfaceDerivatives = Point[kMaxOrder + 1][kMaxOrder + 1];
 KR_EXPORT Result<Surface> MakeSurface(Surface surface);
 
 KR_EXPORT Point Evaluate(const Surface& surface, double u, double v);
+// The points at all pairs of parameters, those with the first u first. Much faster than one by one.
+KR_EXPORT std::vector<Point> EvaluateGrid(const Surface& surface, std::span<const double> u,
+                                          std::span<const double> v);
 // All derivatives with i + j up to the order, which is at most 3.
 KR_EXPORT void EvaluateDerivatives(const Surface& surface, double u, double v, int order, Side sideU,
                                    Side sideV, SurfaceDerivatives& derivatives);

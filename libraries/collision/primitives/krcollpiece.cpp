@@ -80,7 +80,7 @@ Radii GetRadiiOf(const krCollPiece& piece) {
 
 double krCollArc::GetRadiusAt(double height) const {
   const double offset = height - centreHeight;
-  return centreRadius + std::sqrt(std::max(0.0, (radius - offset) * (radius + offset)));
+  return std::max(0.0, centreRadius + std::sqrt(std::max(0.0, (radius - offset) * (radius + offset))));
 }
 
 double krCollLens::GetHeight() const {

@@ -16,7 +16,7 @@ namespace cc {
 struct krCollArc {
   double centreRadius, centreHeight, radius;
 
-  // Of the outer side; above and below the arc that of its centre.
+  // Of the outer side; 0 beyond the axis, and above and below the arc the radius of its centre.
   KR_EXPORT double GetRadiusAt(double height) const;
 };
 

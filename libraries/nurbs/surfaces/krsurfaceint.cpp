@@ -58,18 +58,16 @@ kit::Surface Collect(const cadcam::kr2dPoint3dMatrix& points, const cadcam::kr2d
 // The area that a loop surrounds, whatever its direction.
 double GetArea(const kit::Curve& loop) {
   constexpr int kStepsInSpan = 16;
-  const kit::Interval domain = loop.GetDomain();
   const kit::Point start = kit::GetStart(loop);
   kit::Point last;
   double area = 0;
-  for (double low = domain.low; low < domain.high;) {
-    const double high = loop.GetBasis().GetSpanEnd(low);
+  for (const kit::Interval& span : kit::GetSpans(loop)) {
     for (int i = 1; i <= kStepsInSpan; ++i) {
-      const kit::Point point = kit::Evaluate(loop, low + (high - low) * i / kStepsInSpan) - start;
+      const double t = span.low + span.GetLength() * i / kStepsInSpan;
+      const kit::Point point = kit::Evaluate(loop, t) - start;
       area += 0.5 * (last.x * point.y - last.y * point.x);
       last = point;
     }
-    low = high;
   }
   return std::abs(area);
 }

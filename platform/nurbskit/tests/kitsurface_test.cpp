@@ -66,6 +66,17 @@ TEST(KitSurface, DerivativesAgreeWithDifferences) {
   }
 }
 
+TEST(KitSurface, GridAgreesWithSinglePoints) {
+  const Surface surface = MakeSurface(MakeOpenSurface()).value;
+  const std::vector<double> u = {3, 3.3, 5, 6}, v = {-1, 0.2, 1.5, 1.9, 2};
+  const std::vector<Point> points = EvaluateGrid(surface, u, v);
+  for (size_t i = 0; i < u.size(); ++i) {
+    for (size_t j = 0; j < v.size(); ++j) {
+      EXPECT_LT((points[i * v.size() + j] - Evaluate(surface, u[i], v[j])).Length(), 1e-13);
+    }
+  }
+}
+
 TEST(KitSurface, PieceLiesOnTheSurface) {
   const Surface surface = MakeSurface(MakeOpenSurface()).value;
   const Surface piece = CutPiece(surface, {3.5, 5.5}, {0.1, 1.7});
