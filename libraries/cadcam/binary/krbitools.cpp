@@ -184,6 +184,7 @@ void RepairLolMill(Parts& in, Dimensions& dimensions, double& neck) {
     const double ballRadius = dimensions.diameter / 2;
     if (ballRadius > dimensions.fluteLength + kTolerance) {
       dimensions.fluteLength = ballRadius;
+      shoulder.SetShoulderBaseLength(std::max(shoulder.GetShoulderBaseLength(), ballRadius));
       in.AddLostData(20);
     }
   }

@@ -212,6 +212,10 @@ TEST(BITools, CompletesOldTools) {
   EXPECT_EQ(dynamic_cast<const krLolMill&>(*shank.tool).GetShoulderDefinitionExtender().GetShoulderDiameter(),
             8);
   EXPECT_EQ(codesOf(shank), (Codes{19, 20}));
+  const Result ball = read(301, 10, [](ToolFile& f) { f.Units(), f.Double(8), f.Block(10, 4, 40, 6, 4.5); });
+  EXPECT_EQ(ball.tool->GetFluteLength(), 5);
+  EXPECT_EQ(dynamic_cast<const krLolMill&>(*ball.tool).GetShoulderDefinitionExtender().GetShoulderBaseLength(),
+            5);
 
   const auto drill = readUsual(728, "centre drill");
   EXPECT_NEAR(dynamic_cast<const krCtrDrill&>(*drill).GetTipDiameter(), 20.0 / 3, 1e-12);
