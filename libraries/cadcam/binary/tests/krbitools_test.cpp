@@ -178,6 +178,9 @@ TEST(BITools, RefusesUnknownCodes) {
       EXPECT_EQ(exception.GetErrorCode(), 2339) << code;
     }
   }
+  for (const uint32_t version : {0u, 2u, misc::krBinaryVersion::Current + 1, 999999u}) {
+    EXPECT_THROW(read(9999, version), krcadcamException) << version;
+  }
   EXPECT_FALSE(read(9999, 697));
   EXPECT_FALSE(read(9999, 921));
 }
@@ -214,8 +217,8 @@ TEST(BITools, CompletesOldTools) {
   EXPECT_EQ(codesOf(shank), (Codes{19, 20}));
   const Result ball = read(301, 10, [](ToolFile& f) { f.Units(), f.Double(8), f.Block(10, 4, 40, 6, 4.5); });
   EXPECT_EQ(ball.tool->GetFluteLength(), 5);
-  EXPECT_EQ(dynamic_cast<const krLolMill&>(*ball.tool).GetShoulderDefinitionExtender().GetShoulderBaseLength(),
-            5);
+  EXPECT_EQ(
+      dynamic_cast<const krLolMill&>(*ball.tool).GetShoulderDefinitionExtender().GetShoulderBaseLength(), 5);
 
   const auto drill = readUsual(728, "centre drill");
   EXPECT_NEAR(dynamic_cast<const krCtrDrill&>(*drill).GetTipDiameter(), 20.0 / 3, 1e-12);
