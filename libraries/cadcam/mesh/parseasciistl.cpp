@@ -243,7 +243,7 @@ template <class T>
 bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
                    interact::krUpdateHandlerBase& handler) {
   const krSTLGrammar& grammar = krSTLGrammar::Get();
-  std::vector<PieceReader<T>> readers(kPiecesPerThread * krOpenMPParams::GetThreadCount(),
+  std::vector<PieceReader<T>> readers(kPiecesPerThread * krOpenMPParams::GetWorkerCount(),
                                       PieceReader<T>(facets));
   SegmentReader segments(path);
   State state = grammar.machine.GetStart();
