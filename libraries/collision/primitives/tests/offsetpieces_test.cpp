@@ -11,6 +11,7 @@
 #include "cadcam/tools/krmills.h"
 #include "collision/primitives/converttool.h"
 #include "collision/primitives/tests/outline.h"
+#include "collision/primitives/tiltpieces.h"
 
 namespace cc {
 namespace {
@@ -189,6 +190,45 @@ TEST(OffsetPieces, FlatEndsByOtherRules) {
     EXPECT_NEAR(result.GetTopPrimitive()->GetTop(), top, 1e-12);
     EXPECT_NEAR(outline.GetRadius(bottom + 1e-12), bottomRadius, 1e-5);
     EXPECT_NEAR(outline.GetRadius(top - 1e-12), topRadius, 1e-5);
+  }
+}
+
+// Every point of the tool turns about the edge on which it stands, or about the centre of its lowest arc.
+TEST(TiltPieces, CoverTheTippedTool) {
+  const auto dimensions = MakeDimensions();
+  const struct {
+    misc::krAutoPointer<cadcam::krTool> tool;
+    double centreHeight, centreRadius;
+  } cases[] = {
+      {misc::MakeAutoPointer<cadcam::krEndMill>(dimensions), 0, 5},
+      {misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), 5, 0},
+      {misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 0}, 16), 0,
+       5}};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share(0, 1);
+  for (const auto& [tool, centreHeight, centreRadius] : cases) {
+    for (const double degrees : {0.5, 5.0, 20.0}) {
+      krCollToolParts parts = Convert(*tool);
+      const Outline plain = GetOutline({parts.tip, parts.cutting, parts.shoulder, parts.holder});
+      std::vector<krPrimitiveVector*> lists;
+      for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder, &parts.holder}) {
+        for (krPrimitiveVector& vector : part->vectors) lists.push_back(&vector);
+      }
+      AddClearancePrimitives(lists, degrees);
+      const Outline tipped = GetOutline({parts.tip, parts.cutting, parts.shoulder, parts.holder});
+      const double angle = degrees * std::numbers::pi / 180, sine = std::sin(angle), cosine = std::cos(angle);
+      int missed = 0;
+      for (int i = 0; i < 3000; ++i) {
+        const double radius = 16 * share(random), z = 42 * share(random);
+        if (radius > plain.GetRadius(z)) continue;
+        const double along = z - centreHeight, across = radius - centreRadius;
+        const double turnedZ = centreHeight + cosine * along - sine * across;
+        missed += std::abs(centreRadius + cosine * across + sine * along) > tipped.GetRadius(turnedZ) + 1e-6;
+      }
+      EXPECT_EQ(missed, 0) << typeid(*tool).name() << " " << degrees;
+    }
   }
 }
 
