@@ -82,9 +82,8 @@ class ConeOffsetter {
  private:
   // The side moved outwards by the offset and then cut so far below the bottom and above the top.
   void AddGrown(double offset, double below, double above) {
-    const double slope = (top_ - bottom_) / height_;
-    const double atBottom = bottom_ + offset / cosine_ - slope * below,
-                 atTop = top_ + offset / cosine_ + slope * above;
+    const double slope = (top_ - bottom_) / height_, outwards = offset / cosine_;
+    const double atBottom = bottom_ + outwards - slope * below, atTop = top_ + outwards + slope * above;
     if (std::min(atBottom, atTop) < 0) return;
     result_.AddCone(atBottom, atTop, height_ + below + above, piece_.z - below, kSide);
   }
@@ -93,14 +92,13 @@ class ConeOffsetter {
     const double height = height_ + lower + upper;
     if (height <= 0) return;
     // The offset varies along the side, and goes on to do so beyond its ends.
-    const double bottom = bottom_ + lower / cosine_, top = top_ + upper / cosine_,
-                 slope = (top - bottom) / height_;
+    const double bottom = bottom_ + lower / cosine_, top = top_ + upper / cosine_;
+    const double slope = (top - bottom) / height_;
     AddCone(bottom - lower * slope, top + upper * slope, height, piece_.z - lower,
             isCylinder_ ? piece_.origin : kSide);
   }
 
-  // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on up to
-  // it.
+  // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on to it.
   void GrowSide(double lower, double upper) {
     double below = sine_ > 0 ? sine_ * lower : 0, above = sine_ < 0 ? -sine_ * upper : 0;
     double bottom = bottom_ + (sine_ > 0 ? lower * cosine_ : lower / cosine_);
@@ -136,8 +134,8 @@ class ConeOffsetter {
   krPrimitiveVector& result_;
   double bottom_, top_, height_;
   bool isCylinder_;
-  double cosine_ = 1,
-         sine_ = 0;  // of the angle between side and axis, positive for a cone that widens upwards
+  // Of the angle between side and axis, positive for a cone that widens upwards.
+  double cosine_ = 1, sine_ = 0;
 };
 
 // Of a cut piece the arc grows about its centre. The cuts move outwards where neighbours don't touch.
