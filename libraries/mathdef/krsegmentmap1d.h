@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <vector>
 
-#include "platform/os/krexport.h"
+#include "mathdef/krtpoint.h"
 
 namespace mathdef {
 
@@ -24,6 +26,12 @@ class KR_EXPORT krSegmentMap1d {
     friend bool operator==(const krPiece&, const krPiece&) = default;
   };
   using krPieces = std::map<double, krPiece>;
+  using krSegments = std::vector<krPiece>;
+
+  krSegmentMap1d() = default;
+  // The envelope of many segments, which come in blocks of some thousands: what inserting them in their order
+  // gives, but for rounding. The blocks are asked for in parallel.
+  krSegmentMap1d(int32_t blocks, const std::function<krSegments(int32_t block)>& getSegments);
 
   // x0 lies below x1. Where the segment only equals the envelope, the older one stays. One stretch of one
   // segment stays one piece.
@@ -42,5 +50,10 @@ class KR_EXPORT krSegmentMap1d {
   krPieces pieces_;
   double minX_ = 1e308, maxX_ = -1e308;
 };
+
+// The envelope's points from left to right. A gap or a jump by more than 1e-12 starts another list. Without
+// segments and after a gap at the end, the last list is empty.
+KR_EXPORT std::vector<std::vector<cadcam::krTPoint2d<double>>> SegmentMapToPolylines(
+    const krSegmentMap1d& map);
 
 }  // namespace mathdef

@@ -43,6 +43,14 @@ void SetCustomParamStorageFactory(krParamsStorageCustomFactory* factory) {
   customFactory = factory;
 }
 
+krParamStorage* GetCustomParamStorage() {
+  return customStorage;
+}
+
+krParamsStorageCustomFactory* GetCustomParamStorageFactory() {
+  return customFactory;
+}
+
 bool HasCustomParamStorage() {
   return customStorage || customFactory;
 }

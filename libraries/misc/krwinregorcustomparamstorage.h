@@ -23,6 +23,8 @@ class KR_EXPORT krParamsStorageCustomFactory {
 // stores that are made afterwards. Null removes them.
 KR_EXPORT void SetCustomParamStorage(krParamStorage* storage);
 KR_EXPORT void SetCustomParamStorageFactory(krParamsStorageCustomFactory* factory);
+KR_EXPORT krParamStorage* GetCustomParamStorage();
+KR_EXPORT krParamsStorageCustomFactory* GetCustomParamStorageFactory();
 KR_EXPORT bool HasCustomParamStorage();
 
 // The store that the library's code makes. Where its values live is decided when it is made; changing its

@@ -5,9 +5,9 @@
 #include <optional>
 #include <tuple>
 
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/kr2dgeometryutils.h"
+#include "cadcam/contours/lengthtests.h"
 #include "cadcam/contours/reconstruct.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 

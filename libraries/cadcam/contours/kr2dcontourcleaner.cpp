@@ -119,4 +119,15 @@ void ReplaceFlatArcsByLines(kr2dContour<double>& contour, double tolerance) {
   }
 }
 
+void ReplaceArcsNearTheirChords(kr2dContour<double>& contour) {
+  for (Element& element : contour.GetElements()) {
+    const Arc* arc = FindArc(*element);
+    if (!arc || std::abs(arc->GetSweepAngle()) > 180) continue;
+    const Point start = arc->GetStartPoint(), end = arc->GetEndPoint();
+    const double radius = arc->GetRadius(), halfChord = Distance(start, end) / 2;
+    const double height = radius - std::sqrt(std::max(0.0, radius * radius - halfChord * halfChord));
+    if (height < 0.000999999999 && height * 1000 < radius) element = misc::MakeAutoPointer<Line>(start, end);
+  }
+}
+
 }  // namespace cadcam::kr2dContourCleaner

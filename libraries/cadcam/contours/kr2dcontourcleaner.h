@@ -1,5 +1,5 @@
 // Closes small gaps in contours of lines and arcs, and draws flat arcs as lines. Other elements raise "Not
-// implemented".
+// implemented" where no more is said.
 #pragma once
 
 #include "cadcam/geometry/kr2dcontour.h"
@@ -15,5 +15,8 @@ KR_EXPORT void SnapEndPoints(kr2dContour<double>& contour, double tolerance);
 // Replaces arcs by their chords where the squares of both lengths differ by no more than the tolerance
 // squared.
 KR_EXPORT void ReplaceFlatArcsByLines(kr2dContour<double>& contour, double tolerance);
+// Replaces arcs up to a half circle by their chords where they leave them by less than 0.001 and by less than
+// a thousandth of the radius. Other elements stay.
+KR_EXPORT void ReplaceArcsNearTheirChords(kr2dContour<double>& contour);
 
 }  // namespace cadcam::kr2dContourCleaner

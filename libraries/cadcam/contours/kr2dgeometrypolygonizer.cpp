@@ -1,7 +1,7 @@
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 
-#include "cadcam/contours/kr2dgeometryutils.h"
 #include "cadcam/contours/krarcchords.h"
+#include "cadcam/contours/lengthtests.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
 

@@ -1,9 +1,8 @@
 #include "cadcam/contours/krboxrelation.h"
 
-namespace cadcam {
+namespace cadcam::krIntersection {
 
-krIntersection::BoxRelation krIntersection::GetBoxRelation(const kr2dBoundingBox<double>& a,
-                                                           const kr2dBoundingBox<double>& b) {
+BoxRelation GetBoxRelation(const kr2dBoundingBox<double>& a, const kr2dBoundingBox<double>& b) {
   const double width = std::min(a.max.x, b.max.x) - std::max(a.min.x, b.min.x);
   const double height = std::min(a.max.y, b.max.y) - std::max(a.min.y, b.min.y);
   if (width < 0 || height < 0) return BoxRelation::Disjoint;
@@ -11,11 +10,4 @@ krIntersection::BoxRelation krIntersection::GetBoxRelation(const kr2dBoundingBox
   return width == 0 && height == 0 ? BoxRelation::Corner : BoxRelation::Side;
 }
 
-kr2dPolyLine<double> kr2dPolyLineUtils::CreateFromBoundingBox(const kr2dBoundingBox<double>& box) {
-  if (!box.IsInitialized()) return {};
-  kr2dPolyLine<double> sides{box.min, {box.min.x, box.max.y}, box.max, {box.max.x, box.min.y}};
-  sides.Close();
-  return sides;
-}
-
-}  // namespace cadcam
+}  // namespace cadcam::krIntersection

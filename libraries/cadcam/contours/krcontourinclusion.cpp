@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/contourorientation.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
-#include "cadcam/contours/krparentarray.h"
 #include "cadcam/contours/krpointlocation.h"
 #include "cadcam/contours/krpolylineintersection.h"
 #include "cadcam/spatial/krboundingboxestree.h"
@@ -83,6 +82,22 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
   return parents;
 }
 
+std::vector<size_t> CalculateDepths(const std::vector<size_t>& parents) {
+  std::vector<size_t> depths(parents.size());
+  for (size_t i = 0; i < parents.size(); ++i) {
+    for (size_t j = i; parents[j] != j; j = parents[j]) ++depths[i];
+  }
+  return depths;
+}
+
+std::vector<std::vector<size_t>> CalculateChildren(const std::vector<size_t>& parents) {
+  std::vector<std::vector<size_t>> children(parents.size());
+  for (size_t i = 0; i < parents.size(); ++i) {
+    if (parents[i] != i) children[parents[i]].push_back(i);
+  }
+  return children;
+}
+
 Numbers CalculateInclusionNumbers(const PolyLines& polylines, bool validate) {
   return CalculateDepths(CalculateParents(polylines, validate));
 }
@@ -115,23 +130,6 @@ PolyLines GetOuterPolyLines(const PolyLines& polylines, const Numbers& inclusion
 }
 PolyLines GetInnerPolyLines(const PolyLines& polylines, const Numbers& inclusionNumbers) {
   return Select(polylines, inclusionNumbers, false);
-}
-
-bool IsClockwise(const kr2dGeometry<double>& closed) {
-  // Small curves need finer chords: a circle of two chords has no direction.
-  const kr2dBoundingBox<double> box = closed.GetBoundingBox();
-  const double size = box.IsInitialized() ? box.GetDiagonalLength() : 0;
-  const double tolerance = size > 0 ? std::min(0.01, 0.01 * size) : 0.01;
-  return kr2dGeometryPolygonizer<double>::Polygonize(closed, tolerance).SignedArea() < 0;
-}
-
-void Orient(kr2dContour<double>& contour, bool clockwise) {
-  if (!contour.IsClosed()) Throw(L"Can't orient open contour.");
-  if (IsClockwise(contour) != clockwise) contour.Reverse();
-}
-void Orient(PolyLine& polyline, bool clockwise) {
-  if (!polyline.IsClosed()) Throw(L"Can't orient open contour.");
-  if ((polyline.SignedArea() < 0) != clockwise) polyline.Reverse();
 }
 
 void OrientByInclusion(PolyLines& polylines, bool clockwise, const Numbers& inclusionNumbers) {

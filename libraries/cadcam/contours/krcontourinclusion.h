@@ -1,4 +1,4 @@
-// Which of several closed polylines lie inside others, and which way round they run.
+// Which of several closed polylines lie inside others.
 //
 // The inclusion number of a polyline is the count of the others that enclose it: 0 for an outer boundary, odd
 // for holes, even for islands. An open polyline raises. Where inclusion numbers are passed in, there is one
@@ -8,17 +8,21 @@
 #include <cstddef>
 #include <vector>
 
-#include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dpolyline.h"
 
 namespace cadcam::kr2dContourUtils {
 
 using PolyLines = std::vector<kr2dPolyLine<double>>;
 
-// For each polyline the number of the smallest one that encloses it, or its own; see krparentarray.h. Of
+// An array of parents: for each polyline the number of the smallest one that encloses it, or its own. Of
 // equal ones the later encloses the earlier. To validate is to raise where polylines cross themselves or each
 // other.
 KR_EXPORT std::vector<size_t> CalculateParents(const PolyLines& polylines, bool validate);
+// How many contours enclose each one. Here and below the parents must not run in circles.
+KR_EXPORT std::vector<size_t> CalculateDepths(const std::vector<size_t>& parents);
+// What lies directly inside each one, in ascending order.
+KR_EXPORT std::vector<std::vector<size_t>> CalculateChildren(const std::vector<size_t>& parents);
+
 KR_EXPORT std::vector<size_t> CalculateInclusionNumbers(const PolyLines& polylines, bool validate);
 
 struct krInclusionGroup {
@@ -36,11 +40,7 @@ KR_EXPORT PolyLines GetOuterPolyLines(const PolyLines& polylines,
 KR_EXPORT PolyLines GetInnerPolyLines(const PolyLines& polylines,
                                       const std::vector<size_t>& inclusionNumbers = {});
 
-KR_EXPORT bool IsClockwise(const kr2dGeometry<double>& closed);
-// Reverse what runs the other way; open curves raise "Can't orient open contour.".
-KR_EXPORT void Orient(kr2dContour<double>& contour, bool clockwise);
-KR_EXPORT void Orient(kr2dPolyLine<double>& polyline, bool clockwise);
-// Polylines with even inclusion numbers run as said, the others against it.
+// Makes polylines with even inclusion numbers run as said, the others against it. Open ones raise.
 KR_EXPORT void OrientByInclusion(PolyLines& polylines, bool clockwise,
                                  const std::vector<size_t>& inclusionNumbers = {});
 

@@ -1,10 +1,10 @@
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 
 #include "cadcam/contours/kr2darcmerger.h"
-#include "cadcam/contours/kr2dgeometryutils.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/contours/lengthtests.h"
 #include "cadcam/contours/reconstruct.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krvisitwith.h"

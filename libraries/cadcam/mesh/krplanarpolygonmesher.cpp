@@ -7,7 +7,6 @@
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krparentarray.h"
 #include "cadcam/mesh/triangulateregion.h"
 #include "cadcam/mesh/updatefacenormals.h"
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <limits>
 
-#include "cadcam/contours/kr2dgeometryutils.h"
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/krsplitcontour.h"
+#include "cadcam/contours/lengthtests.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/planar/kroffsetcontours.h"
 #include "cadcam/planar/krpolygonizer.h"
-#include "cadcam/planar/tocontours.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam::kr2dContourOffsetter {

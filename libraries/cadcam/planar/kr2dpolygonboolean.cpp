@@ -8,9 +8,9 @@
 #include <boost/geometry/geometries/polygon.hpp>
 #include <numeric>
 
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/restorearcs.h"
-#include "cadcam/planar/tocontours.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam::kr2dPolygonBoolean {

@@ -48,14 +48,15 @@ class KR_EXPORT krCNCMove {
   const Vector& GetToolOrientation() const { return toolOrientation_; }
   virtual void SetToolOrientation(const Vector& orientation) { toolOrientation_ = orientation; }
 
-  // What the producer of the move attached to it.
+  // What the producer of the move attached to it. A calculated toolpath has the feed rate as scalar; its
+  // boolean means rapid motion, and its value is the index of the move's contact with the part, -1 without
+  // one.
   uint32_t GetMoveFlags() const { return moveFlags_; }
   void SetMoveFlags(uint32_t flags) { moveFlags_ = flags; }
   double GetMoveScalar() const { return moveScalar_; }
   void SetMoveScalar(double scalar) { moveScalar_ = scalar; }
   bool GetMoveBoolean() const { return moveBoolean_; }
   void SetMoveBoolean(bool boolean) { moveBoolean_ = boolean; }
-  // The parameter of the move on the path that it was made from.
   double GetMoveValue() const { return moveValue_; }
   void SetMoveValue(double value) { moveValue_ = value; }
 

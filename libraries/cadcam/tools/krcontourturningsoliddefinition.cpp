@@ -1,8 +1,8 @@
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/kr2dcontourcleaner.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/tools/krtypedextrudedtool.h"
 
 namespace cadcam {
@@ -16,12 +16,12 @@ krContourTurningSolidDefinition::krContourTurningSolidDefinition(const kr2dConto
   if (!contour_.IsValid(0) || kr2dSelfIntersectionChecker::HasSelfIntersections(contour_)) {
     throw krcadcamException(3415);
   }
-  kr2dContourUtils::ReplaceFlatArcsWithLines(contour_);
+  kr2dContourCleaner::ReplaceArcsNearTheirChords(contour_);
 }
 
 void krContourTurningSolidDefinition::Scale(Units units, const double& factor) {
   krTypedExtrudedSolidDefinition::Scale(units, factor);
-  contour_ = kr2dContourTransformationVisitor<double>::Scale(contour_, factor);
+  contour_ = ScaleContour(contour_, factor);
 }
 
 krSolidDefinition::Box krContourTurningSolidDefinition::GetBoundingBox() const {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/closecontour.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"
 
 namespace cadcam {
@@ -63,8 +63,7 @@ void krExtrudedSolidDefinition::SetContourAndDirection(const ContourAndDirection
 
 void krExtrudedSolidDefinition::Scale(Units, const double& factor) {
   ContourAndDirection scaled = contours_;
-  for (Contour& contour : scaled.contours)
-    contour = kr2dContourTransformationVisitor<double>::Scale(contour, factor);
+  for (Contour& contour : scaled.contours) contour = ScaleContour(contour, factor);
   scaled.planeOffset *= factor;
   SetContourAndDirection(scaled);
   extrusion_ *= factor;

@@ -1,6 +1,6 @@
 #include "cadcam/tools/krgrooveinsertoutline.h"
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dtranslator.h"
 #include "cadcam/tools/smoothcorners.h"
@@ -98,7 +98,7 @@ Contour Draw(const krGrooveTurningTool::Insert& insert) {
     case krGrooveType::E: {
       const double slope = std::atan(((B - D) / 2) / ((A - C) - r)) + kPi / 2;
       const Point c(left + r, A - r), s = c + r * Point(-FastSin(slope), FastCos(slope)),
-                                      t = c + r * Point(FastCos(e), FastSin(e));
+                                      t = c + r * Point(FastSin(e), FastCos(e));
       return Pen({0, 0})
           .LineTo({0, C})
           .LineTo(s)
@@ -139,7 +139,7 @@ Contour BuildGrooveInsertContour(const krGrooveTurningTool::Insert& insert, krHo
   const Contour contour = kr2dTranslator::TranslateContour(Draw(insert), GetTranslatePoint(insert));
   krMatrix<double, 3, 3> rotation;
   rotation.SetRotationAroundOrigin(holderType == krHolderType::GenericC ? 90 : 0);
-  return kr2dContourTransformationVisitor<double>::Transform(contour, rotation);
+  return TransformContour(contour, rotation);
 }
 
 }  // namespace cadcam

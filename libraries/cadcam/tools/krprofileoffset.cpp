@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/splitbyline.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
 
@@ -28,7 +28,7 @@ Profile MakeSection(const Profile& profile, double depth) {
   AddLine(right, end, {0, end.y});
   krMatrix<double, 3, 3> mirror;
   mirror(0, 0) = -1;
-  Profile left = kr2dContourTransformationVisitor<double>::Transform(right, mirror);
+  Profile left = TransformContour(right, mirror);
   left.Reverse();
   right.AppendContour(left);
   return right;
@@ -85,14 +85,15 @@ Profile OffsetSide(const Profile& profile, double distance) {
 }
 
 double GetMaxShrink(const Profile& profile, double tolerance) {
+  const auto box = profile.GetBoundingBox();
   const auto isAcceptable = [&](double shrink) {
     const Profile shrunk = OffsetSide(profile, -shrink);
     const auto& elements = shrunk.GetElements();
-    return !elements.empty() && std::all_of(elements.begin(), elements.end(), [&](const auto& element) {
-      return element->GetStartPoint().x >= 0.97 * tolerance;
-    });
+    // A thin neck at the top must not vanish: other parts may stand on it.
+    if (elements.empty() || shrunk.GetBoundingBox().max.y < box.max.y - shrink - 1e-6) return false;
+    return std::all_of(elements.begin(), elements.end(),
+                       [&](const auto& element) { return element->GetStartPoint().x >= 0.97 * tolerance; });
   };
-  const auto box = profile.GetBoundingBox();
   double low = 0, high = std::min(box.max.x, box.GetSizeY());
   if (isAcceptable(high)) return high;
   while (high - low > tolerance) {

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "cadcam/contours/buildcontours.h"
-#include "cadcam/contours/kr2dcontourutils.h"
-#include "cadcam/contours/krcontourinclusion.h"
+#include "cadcam/contours/contourconversion.h"
+#include "cadcam/contours/contourorientation.h"
 #include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/planar/kr2dcontourgapcloser.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krgeometryutils.h"

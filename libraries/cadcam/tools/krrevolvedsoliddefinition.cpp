@@ -1,7 +1,7 @@
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/tools/krrevolvedprofilenormalization.h"
 
 namespace cadcam {
@@ -31,7 +31,7 @@ void krRevolvedSolidDefinition::Measure() {
 }
 
 void krRevolvedSolidDefinition::Scale(Units, const double& factor) {
-  profile_ = kr2dContourTransformationVisitor<double>::Scale(profile_, factor);
+  profile_ = ScaleContour(profile_, factor);
   Measure();
 }
 

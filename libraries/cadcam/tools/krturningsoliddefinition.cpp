@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/tools/krtoolchecks.h"
 #include "cadcam/tools/krtypedextrudedtool.h"
 
@@ -295,7 +295,8 @@ krSolidDefinition::Box krTurningSolidDefinition::GetBoundingBox() const {
     const bool isAngle = family == Family::Rhomboid && p.holderType == Holder::GenericF;
     outline.SetFromCorners({0, 0}, {std::max(p['C'], isAngle ? 0 : p['D']), -p['A']});
   }
-  return ExtrudeTurningOutline(kr2dContourUtils::ConvertBoxToContour(outline), *this, 0.0).GetBoundingBox();
+  const kr2dContour<double> sides(kr2dPolyLineUtils::CreateFromBoundingBox(outline));
+  return ExtrudeTurningOutline(sides, *this, 0.0).GetBoundingBox();
 }
 
 misc::krAutoPointer<krSolidDefinition> krTurningSolidDefinition::Clone() const {

@@ -1,6 +1,6 @@
 #include "cadcam/tools/krturningtools.h"
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dtranslator.h"
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
@@ -472,7 +472,7 @@ Contour krContourTurningTool::GetHolderOutline(bool) const {
   return outline;
 }
 void krContourTurningTool::ScaleInsert(double factor) {
-  insert_ = kr2dContourTransformationVisitor<double>::Scale(insert_, factor);
+  insert_ = ScaleContour(insert_, factor);
 }
 
 }  // namespace cadcam

@@ -1,6 +1,6 @@
 #include "cadcam/tools/krtypedextrudedtool.h"
 
-#include "cadcam/contours/kr2dcontourtransformationvisitor.h"
+#include "cadcam/contours/transformcontour.h"
 
 namespace cadcam {
 
@@ -28,7 +28,7 @@ Contour Orient(const Contour& outline, bool mirror, double angle) {
   krMatrix<double, 3, 3> rotation, mirroring;
   rotation.SetRotationAroundOrigin(angle);
   if (mirror) mirroring(0, 0) = -1;
-  return kr2dContourTransformationVisitor<double>::Transform(outline, rotation * mirroring);
+  return TransformContour(outline, rotation * mirroring);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "cadcam/toolshape/createextrudedsolidmesh.h"
 
-#include "cadcam/contours/kr2dcontourutils.h"
+#include "cadcam/contours/closecontour.h"
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 #include "cadcam/contours/removepoints.h"

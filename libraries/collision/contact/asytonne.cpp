@@ -62,10 +62,18 @@ class Spindel final : public Werkzeug {
   double radius_, spitze_;
 };
 
-detail_::Tonnenkoerper makeBody(Profilpunkt bottom, Profilpunkt top, double radius) {
-  const Profilpunkt centre = getTonnenzentrum(bottom, top, radius);
+detail_::Tonnenkoerper makeBody(Profilpunkt centre, double radius) {
+  if (!(radius >= kLaenge && radius > -centre.r)) throw WerkzeugFehler();
   if (centre.r < 0) return {centre, std::make_unique<Spindel>(centre, radius)};
   return {centre, std::make_unique<Torus>(centre.r, radius, centre.z - radius)};
+}
+
+// The point of the circle's outer side at a height, or the tip nearest to it.
+Profilpunkt getSchnitt(Profilpunkt centre, double radius, double z) {
+  const double inner = std::min(0.0, centre.r), tip = std::sqrt((radius - inner) * (radius + inner));
+  const double height = std::clamp(z - centre.z, -tip, tip);
+  const double r = centre.r + std::sqrt((radius - height) * (radius + height));
+  return {centre.z + height, std::abs(height) < tip ? std::max(0.0, r) : std::max(0.0, centre.r)};
 }
 
 // The farthest point from the frame's origin lies on the arc or on a rim.
@@ -93,8 +101,13 @@ Profilpunkt getTonnenzentrum(Profilpunkt bottom, Profilpunkt top, double profilr
 }
 
 AsyTonne::AsyTonne(double r_unten, double r_oben, double hoehe, double profilradius, double z_unten)
-    : AsyTonne(makeBody({z_unten, r_unten}, {z_unten + hoehe, r_oben}, profilradius), {z_unten, r_unten},
-               {z_unten + hoehe, r_oben}, profilradius) {}
+    : AsyTonne(makeBody(getTonnenzentrum({z_unten, r_unten}, {z_unten + hoehe, r_oben}, profilradius),
+                        profilradius),
+               {z_unten, r_unten}, {z_unten + hoehe, r_oben}, profilradius) {}
+
+AsyTonne::AsyTonne(Profilpunkt zentrum, double profilradius, double z_unten, double z_oben)
+    : AsyTonne(makeBody(zentrum, profilradius), getSchnitt(zentrum, profilradius, z_unten),
+               getSchnitt(zentrum, profilradius, z_oben), profilradius) {}
 
 AsyTonne::AsyTonne(detail_::Tonnenkoerper body, Profilpunkt bottom, Profilpunkt top, double profilradius)
     : Tonnenkoerper(std::move(body)),

@@ -22,6 +22,9 @@ class KR_EXPORT AsyTonne : private detail_::Tonnenkoerper, public Werkzeugscheib
   // Lengths below 1e-9, an arc too small for its ends and one whose centre does not lie between the faces and
   // inside of both rims raise WerkzeugFehler.
   AsyTonne(double r_unten, double r_oben, double hoehe, double profilradius, double z_unten);
+  // Any piece of the outer side of a circle, also above or below its centre, which may lie beyond the axis.
+  // Heights that the circle doesn't reach raise WerkzeugFehler.
+  AsyTonne(Profilpunkt zentrum, double profilradius, double z_unten, double z_oben);
 
  private:
   AsyTonne(detail_::Tonnenkoerper body, Profilpunkt bottom, Profilpunkt top, double profilradius);

@@ -1,5 +1,6 @@
 #include "collision/primitives/krcreateelement.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "collision/contact/asytonne.h"
@@ -30,12 +31,16 @@ krElement CreateConeElement(double height, double lowerRadius, double upperRadiu
                 : Make<prof::Konus_rechts_flach>(height, lowerRadius, upperRadius, z);
 }
 
-krElement CreateBarrelElement(double lowerRadius, double upperRadius, double height, double arcRadius,
-                              double z) {
-  const double half = std::hypot(height, upperRadius - lowerRadius) / 2;
-  const double bulge = arcRadius - std::sqrt((arcRadius - half) * (arcRadius + half));
-  if (bulge / arcRadius < 1e-9) return CreateConeElement(height, lowerRadius, upperRadius, z);
-  return Make<prof::AsyTonne>(lowerRadius, upperRadius, height, arcRadius, z);
+krElement CreateBarrelElement(const krCollArc& arc, const krCollCut& range) {
+  const double bottom = arc.GetRadiusAt(range.lower), top = arc.GetRadiusAt(range.upper);
+  const double half = std::hypot(range.upper - range.lower, top - bottom) / 2;
+  // A chord that lies so near to its arc has the centre too far away to count from there.
+  if (half * half < 2e-9 * arc.radius * arc.radius) {
+    const auto floor = [](double length) { return std::max(length, prof::kLaenge); };
+    return CreateConeElement(floor(range.upper - range.lower), floor(bottom), floor(top), range.lower);
+  }
+  return misc::MakeAutoPointer<prof::AsyTonne>(prof::Profilpunkt{arc.centreHeight, arc.centreRadius},
+                                               arc.radius, range.lower, range.upper);
 }
 
 }  // namespace cc

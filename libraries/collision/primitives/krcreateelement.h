@@ -2,6 +2,7 @@
 #pragma once
 
 #include "collision/contact/werkzeug.h"
+#include "collision/primitives/krcollpiece.h"
 #include "misc/krautopointer.h"
 
 namespace cc {
@@ -11,8 +12,7 @@ using krElement = misc::krAutoPointer<const prof::Werkzeug>;
 
 // A cylinder or a cone. Lengths below 1e-9 raise prof::WerkzeugFehler.
 KR_EXPORT krElement CreateConeElement(double height, double lowerRadius, double upperRadius, double z);
-// A barrel, or what its arc comes to when it is all but straight.
-KR_EXPORT krElement CreateBarrelElement(double lowerRadius, double upperRadius, double height,
-                                        double arcRadius, double z);
+// The solid whose side is a piece of an arc, also a cone if the piece is all but straight.
+KR_EXPORT krElement CreateBarrelElement(const krCollArc& arc, const krCollCut& range);
 
 }  // namespace cc

@@ -75,4 +75,55 @@ TEST(krSegmentMap1d, IsTheLargestOfAllSegments) {
   }
 }
 
+// Blocks of different sizes, some without segments.
+krSegmentMap1d CreateFromBlocks(const std::vector<Piece>& segments, int32_t blocks) {
+  return {blocks, [&](int32_t block) {
+            const auto get = [&](int32_t i) {
+              return segments.begin() + i * i * segments.size() / blocks / blocks;
+            };
+            return krSegmentMap1d::krSegments(get(block), get(block + 1));
+          }};
+}
+
+TEST(krSegmentMap1d, BlocksGiveWhatSingleSegmentsGive) {
+  std::mt19937 random(5);
+  const auto number = [&](int limit) { return static_cast<double>(random() % limit); };
+  for (int round = 0; round < 300; ++round) {
+    std::vector<Piece> segments;
+    krSegmentMap1d expected;
+    for (int i = 0; i < round % 40; ++i) {
+      const double x0 = number(60), x1 = x0 + 1 + number(9);
+      segments.push_back(Segment(x0, number(10), x1, number(10), i));
+      expected.InsertSegment(segments.back());
+    }
+    const krSegmentMap1d map = CreateFromBlocks(segments, 1 + round % 7);
+    ASSERT_EQ(map.GetMinX(), expected.GetMinX());
+    ASSERT_EQ(map.GetMaxX(), expected.GetMaxX());
+    double end = map.GetMinX();
+    for (const auto& [key, piece] : map.GetPieces()) {
+      ASSERT_EQ(piece.x0, end);
+      ASSERT_EQ(piece.x1, key);
+      end = key;
+      const double x = piece.x0 + (piece.x1 - piece.x0) * 0.4;
+      const Piece& other = expected.GetPieces().upper_bound(x)->second;
+      ASSERT_NEAR(piece.GetValueAt(x), other.GetValueAt(x), 1e-9) << round;
+      if (piece.IsGap()) continue;
+      ASSERT_NEAR(segments[piece.tag].GetValueAt(x), other.GetValueAt(x), 1e-9);
+    }
+    EXPECT_TRUE(segments.empty() || end == map.GetMaxX());
+  }
+}
+
+TEST(krSegmentMap1d, PolylinesEndAtGapsAndJumps) {
+  krSegmentMap1d map;
+  EXPECT_EQ(SegmentMapToPolylines(map).size(), 1);
+  for (const Piece& piece :
+       {Segment(0, 1, 1, 2, 1), Segment(1, 2, 2, 0, 2), Segment(2, 5, 3, 5, 3), Segment(4, 5, 5, 5, 4)}) {
+    map.InsertSegment(piece);
+  }
+  using Points = std::vector<cadcam::krTPoint2d<double>>;
+  EXPECT_EQ(SegmentMapToPolylines(map),
+            (std::vector<Points>{{{0, 1}, {1, 2}, {2, 0}}, {{2, 5}, {3, 5}}, {{4, 5}, {5, 5}}}));
+}
+
 }  // namespace

@@ -13,6 +13,7 @@
 #include "cadcam/toolpath/krtpsection.h"
 #include "mathdef/krframe3d.h"
 #include "misc/krautopointer.h"
+#include "platform/os/largepages.h"
 
 // Where the tool stands, and how it gets there from the point before. Positions are those of the tool's tip
 // in the job's coordinates; strategies that work in coordinates of their own convert them before the stages
@@ -42,8 +43,9 @@ struct CIntersectionPoint {
   double sideAngle = cadcam::kr6axMove::kNoSideAngle;  // radians, as in kr6axMove
   double contactIndex = kNoContact;                    // of the contact that belongs to the point
   float feedRatePercent = 100;
-  bool markFlag = false;  // the tool comes here in rapid motion
-  bool marker = false;    // set by the strategy to find the point again
+  bool markFlag = false;     // the tool comes here in rapid motion
+  bool isColliding = false;  // found to touch what must not be touched, and left so
+  bool marker = false;       // set by the strategy to find the point again
 };
 
 // Origin at the position, main axis along the tool; the reference axis is the tool's side, or the world x
@@ -56,21 +58,24 @@ struct CContour : cadcam::krTPGenericAttributes {
   explicit CContour(const cadcam::krTPGenericAttributes& attributes) : krTPGenericAttributes(attributes) {}
 
   bool IsEmpty() const { return points.empty(); }
-  void AddTail(const CIntersectionPoint& point) { points.push_back(point); }
+  void AddTail(const CIntersectionPoint& point) {
+    if (points.size() == points.capacity()) os::ReserveLarge(points, points.size() + 1);
+    points.push_back(point);
+  }
   // The unit direction of motion at the start or at the end, zero where all points coincide.
   CIntersectionPoint::Vector GetMoveDirUnit(bool atStart) const;
 
   std::vector<CIntersectionPoint> points;
   // Cuts that belong together have the same tags; the linker chooses its links by them.
   uint64_t groupTag = 0, sequenceTag = 0;
-  std::optional<uint32_t> sectionKind;             // 1 lead-in, 4 lead-out
-  std::optional<double> leadValue;                 // scales the feed rate of a lead
-  std::optional<double> rampValue;                 // scales the feed rate of a ramp
-  std::optional<cadcam::krTPLink::Type> linkType;  // none: the contour cuts
-  bool isConverted = false;                        // the points are in the job's coordinates already
+  std::optional<uint32_t> sectionKind;  // 1 lead-in, 4 lead-out
+  std::optional<double> leadValue;      // scales the feed rate of a lead
+  std::optional<double> rampValue;      // scales the feed rate of a ramp
+  std::optional<uint32_t> linkType;     // as in krTPLink; none: the contour cuts
+  bool isConverted = false;             // the points are in the job's coordinates already
 };
 
-inline void MakeContourALink(CContour& contour, cadcam::krTPLink::Type type) {
+inline void MakeContourALink(CContour& contour, uint32_t type) {
   contour.linkType = type;
 }
 

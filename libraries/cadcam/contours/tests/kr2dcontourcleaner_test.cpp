@@ -70,4 +70,16 @@ TEST(ContourCleaner, ReplacesFlatArcs) {
   }
 }
 
+TEST(ContourCleaner, ReplacesArcsNearTheirChords) {
+  // The heights are 1.25e-4 of 10, 5e-4 of 0.1, 0.00125 of 100, and that of a circle.
+  const auto arc = [](double radius, double chord) {
+    return Arc({0, 0}, radius, 0, 2 * std::asin(chord / 2 / radius) * 180 / M_PI);
+  };
+  Contour contour = Chain(arc(10, 0.1), arc(0.1, 0.02), arc(100, 1), Arc({0, 0}, 10, 0, 360));
+  kr2dContourCleaner::ReplaceArcsNearTheirChords(contour);
+  std::string kinds;
+  for (const auto& element : contour.GetElements()) kinds += dynamic_cast<const Line*>(&*element) ? 'L' : 'A';
+  EXPECT_EQ(kinds, "LAAA");
+}
+
 }  // namespace

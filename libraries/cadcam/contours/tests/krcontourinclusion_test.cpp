@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/contourorientation.h"
 #include "cadcam/contours/kr2dmultipleclosedpolyline.h"
 #include "cadcam/geometry/kr2darc.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/contours/krparentarray.h"
+#include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpolyline.h"

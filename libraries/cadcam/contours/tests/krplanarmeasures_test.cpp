@@ -4,11 +4,11 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dgeometryutils.h"
+#include "cadcam/contours/contourconversion.h"
+#include "cadcam/contours/lengthtests.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/planar/kr2dtranslator.h"
-#include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

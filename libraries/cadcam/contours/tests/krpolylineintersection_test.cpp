@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/krboxrelation.h"
 #include "cadcam/geometry/kr2darc.h"
 

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <random>
 
+#include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/krintersection.h"
@@ -14,7 +15,6 @@
 #include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/contours/krpointlocation.h"
 #include "cadcam/geometry/krscalecalculator.h"
-#include "cadcam/planar/tocontours.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

@@ -3,9 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "collision/contact/fehler.h"
-#include "collision/contact/kegelstumpf.h"
 #include "collision/contact/tests/orakel.h"
-#include "collision/primitives/krcollbarrelparams.h"
 
 namespace {
 
@@ -31,36 +29,34 @@ TEST(AsyTonne, AgreesWithTheOracle) {
   EXPECT_DOUBLE_EQ(AsyTonne(1, 2, 1, 1, 0).GetHuellradius(), std::sqrt(5));
 }
 
+// Pieces of a circle with its centre before, on and beyond the axis; within, above and below the heights.
+TEST(AsyTonne, TakesAnyPieceOfAnArc) {
+  const struct {
+    Profilpunkt centre;
+    double radius, bottom, top;
+  } forms[] = {
+      {{5, 2}, 4, 3, 8}, {{0, 3}, 5, 1, 4}, {{0, 0}, 5, -4, -1}, {{3, -6}, 10, 4, 9}, {{9, -2}, 8, 2, 5}};
+  for (const auto& form : forms) {
+    const auto rim = [&](double z) {
+      const double height = z - form.centre.z;
+      return Profilpunkt{z, form.centre.r + std::sqrt(form.radius * form.radius - height * height)};
+    };
+    const Profilpunkt bottom = rim(form.bottom), top = rim(form.top);
+    const Orakel oracle({{{top.z, 0}, top}, {top, bottom, true, form.centre}, {bottom, {bottom.z, 0}}});
+    const AsyTonne barrel(form.centre, form.radius, form.bottom, form.top);
+    const auto [faults, text] = compareWithOracle(barrel, oracle, 200, false, 17);
+    EXPECT_EQ(faults, 0) << form.centre.z << " " << form.centre.r << "\n" << text;
+  }
+  EXPECT_EQ(AsyTonne({0, -3}, 5, -9, 1).GetUnten(), Profilpunkt(-4, 0));
+  EXPECT_THROW(AsyTonne({0, -3}, 5, 4, 6), WerkzeugFehler);
+  EXPECT_THROW(AsyTonne({0, -5}, 5, -1, 1), WerkzeugFehler);
+}
+
 TEST(AsyTonne, RefusesOtherShapes) {
   EXPECT_THROW(AsyTonne(4, 4, 6, 2.9, 0), WerkzeugFehler);  // the arc doesn't reach
   EXPECT_THROW(AsyTonne(2, 6, 3, 5, 0), WerkzeugFehler);    // its centre lies above
   EXPECT_THROW(AsyTonne(0, 4, 6, 5, 0), WerkzeugFehler);
   EXPECT_THROW(AsyTonne(4, 4, 6, NAN, 0), WerkzeugFehler);
-}
-
-TEST(CreateElement, ChoosesTheClass) {
-  const auto isA = [](const cc::krElement& element, const auto& type) { return typeid(*element) == type; };
-  EXPECT_TRUE(isA(cc::CreateConeElement(10, 3, 3, 0), typeid(Zylinder_hoch)));
-  EXPECT_TRUE(isA(cc::CreateConeElement(6, 3, 3, 0), typeid(Zylinder_flach)));
-  EXPECT_TRUE(isA(cc::CreateConeElement(10, 1, 4, 0), typeid(Konus_links_hoch)));
-  EXPECT_TRUE(isA(cc::CreateConeElement(4, 4, 1, 0), typeid(Konus_rechts_flach)));
-  EXPECT_TRUE(isA(cc::CreateBarrelElement(3, 3, 6, 5, 0), typeid(AsyTonne)));
-  EXPECT_TRUE(isA(cc::CreateBarrelElement(3, 3, 6, 1e6, 0), typeid(Zylinder_flach)));
-  EXPECT_THROW(cc::CreateConeElement(10, 0, 3, 0), WerkzeugFehler);
-  EXPECT_THROW(cc::CreateBarrelElement(3, 3, 6, 2, 0), WerkzeugFehler);
-}
-
-TEST(CollBarrelParams, DeriveTheirOtherDimensions) {
-  const cc::krTolerance tolerance(measures::krUnitsFactory::Metric, 0.01);
-  const cc::krCollBarrelParams barrel({6, 4, 5, 0}, 0, tolerance);
-  EXPECT_DOUBLE_EQ(barrel.GetCentreHeight(), 3);
-  EXPECT_DOUBLE_EQ(barrel.GetBottomRadius(), 4);
-  EXPECT_NEAR(barrel.GetElement().RadiusInHoehe(3), 5, 1e-12);
-  EXPECT_THROW(cc::krCollBarrelParams({10, 4, 5, 0}, 0, tolerance), WerkzeugFehler);
-  const cc::krCollBarrelAdvancedParams advanced({6, 6, 7, 2, 3}, 0, tolerance);
-  EXPECT_DOUBLE_EQ(advanced.GetBottomRadius(), 6);
-  EXPECT_DOUBLE_EQ(advanced.GetTopAboveCentre(), 3);
-  EXPECT_NEAR(advanced.GetElement().RadiusInHoehe(3), 7, 1e-12);
 }
 
 }  // namespace

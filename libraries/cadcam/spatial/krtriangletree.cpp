@@ -1,0 +1,73 @@
+#include "cadcam/spatial/krtriangletree.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+namespace cadcam {
+
+namespace {
+
+using Triangle = krTriangleCorners;
+using Box = kr3dBoundingBox<double>;
+
+Box GetBox(const Triangle& triangle) {
+  Box box;
+  for (const auto& corner : {triangle.p0, triangle.p1, triangle.p2}) box.Extend(corner);
+  return box;
+}
+
+double GetLongestSide(const Box& box) {
+  const krTPoint3d<double> size = box.max - box.min;
+  return std::max({size.x, size.y, size.z});
+}
+
+// The box of a large sloping triangle holds mostly air. Halves the longest edge until each piece is short.
+void Cut(const Triangle& triangle, double longest, std::vector<Triangle>& pieces) {
+  if (GetLongestSide(GetBox(triangle)) <= longest) return pieces.push_back(triangle);
+  const auto& [a, b, c] = triangle;
+  const double ab = SquaredDistance(a, b), bc = SquaredDistance(b, c), ca = SquaredDistance(c, a);
+  if (bc > ab && bc >= ca) return Cut({b, c, a}, longest, pieces);
+  if (ca > ab) return Cut({c, a, b}, longest, pieces);
+  const krTPoint3d<double> middle = (a + b) * 0.5;
+  Cut({a, middle, c}, longest, pieces);
+  Cut({middle, b, c}, longest, pieces);
+}
+
+}  // namespace
+
+krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std::move(triangles)) {
+  Box all;
+  std::vector<Box> boxes;
+  boxes.reserve(triangles_.size());
+  for (const Triangle& triangle : triangles_) {
+    boxes.push_back(GetBox(triangle));
+    all.Extend(boxes.back());
+  }
+  std::vector<uint32_t> items;
+  items.reserve(triangles_.size());
+  // Many long triangles, as of a finely divided cylinder, are cut less.
+  const size_t mostPieces = 100'000 + 2 * triangles_.size();
+  for (double longest = GetLongestSide(all) / 10;; longest *= 2) {
+    items.clear();
+    for (uint32_t i = 0; i < triangles_.size() && pieces_.size() <= mostPieces; ++i) {
+      if (GetLongestSide(boxes[i]) <= longest) {
+        items.push_back(i);
+      } else {
+        Cut(triangles_[i], longest, pieces_);
+        owners_.resize(pieces_.size(), i);
+      }
+    }
+    if (pieces_.size() <= mostPieces) break;
+    pieces_.clear();
+    owners_.clear();
+  }
+  for (const Triangle& piece : pieces_) {
+    items.push_back(static_cast<uint32_t>(boxes.size()));
+    boxes.push_back(GetBox(piece));
+  }
+  tree_ = krBinarySpatialTree<uint32_t, Box>(std::move(items),
+                                             [&](uint32_t i) -> const Box& { return boxes[i]; });
+}
+
+}  // namespace cadcam

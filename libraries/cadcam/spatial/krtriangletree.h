@@ -1,0 +1,53 @@
+// A search tree over triangles in space, for questions that look at boxes first.
+//
+// It never changes once it is built, and many threads may search it at once.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "cadcam/spatial/closestpointontriangle.h"
+#include "cadcam/spatial/krbinaryspatialtree.h"
+
+namespace cadcam {
+
+class KR_EXPORT krTriangleTree {
+ public:
+  using Triangle = krTriangleCorners;
+  using Box = kr3dBoundingBox<double>;
+
+  krTriangleTree() = default;
+  explicit krTriangleTree(std::vector<Triangle> triangles);
+
+  const std::vector<Triangle>& GetTriangles() const { return triangles_; }
+  // The box of all triangles; the empty box without any.
+  Box GetBoundingBox() const { return tree_.GetBoundingBox(); }
+
+  // Hands over the triangles in all boxes that isWanted(box) accepts. Large ones are entered in pieces:
+  // visit(number, piece) gets each piece of a triangle, or the triangle itself, with the triangle's number,
+  // and returns true to stop. Returns whether it was stopped.
+  template <class IsWanted, class Visitor>
+  bool Visit(const IsWanted& isWanted, const Visitor& visit) const {
+    return tree_.Visit(isWanted, [&](uint32_t item) { return visit(GetNumber(item), GetPiece(item)); });
+  }
+  // The same, nearer boxes first: see krBinarySpatialTree.
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitNearest(const DistanceTo& distanceTo, const Limit& limit, const Visitor& visit) const {
+    tree_.VisitNearest(distanceTo, limit, [&](uint32_t item) { visit(GetNumber(item), GetPiece(item)); });
+  }
+
+ private:
+  // Items below the number of triangles are whole triangles, those above are pieces of large ones.
+  uint32_t GetNumber(uint32_t item) const {
+    return item < triangles_.size() ? item : owners_[item - triangles_.size()];
+  }
+  const Triangle& GetPiece(uint32_t item) const {
+    return item < triangles_.size() ? triangles_[item] : pieces_[item - triangles_.size()];
+  }
+
+  std::vector<Triangle> triangles_, pieces_;
+  std::vector<uint32_t> owners_;
+  krBinarySpatialTree<uint32_t, Box> tree_;
+};
+
+}  // namespace cadcam

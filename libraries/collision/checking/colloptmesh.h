@@ -1,0 +1,38 @@
+// The check surfaces in the form in which tools are checked against them.
+//
+// A collision mesh never changes: any number of tools and threads may ask it at once.
+#pragma once
+
+#include <vector>
+
+#include "cadcam/mesh/krtmesh.h"
+#include "cadcam/spatial/krtriangletree.h"
+#include "misc/krupdatehandlerexecutant.h"
+
+namespace cc {
+
+using collTri = cadcam::krTriangleCorners;
+
+class KR_EXPORT CollOptMesh {
+ public:
+  using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+
+  // Takes the triangles of all meshes in their order, but for those that are too thin to have a side. They
+  // are copied. No mesh at all raises krcollControlException 4000. The progress may be missing; it is asked
+  // whether the host wants to stop.
+  CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes);
+
+  // An index into this list is a triangle's number.
+  const std::vector<collTri>& GetTriangles() const { return tree_.GetTriangles(); }
+  const cadcam::krTriangleTree& GetTree() const { return tree_; }
+  // The box of the meshes, with the triangles that were left out.
+  const cadcam::kr3dBoundingBox<double>& GetBoundingBox() const { return box_; }
+  // The box of the triangles in the list; the empty box without any.
+  cadcam::kr3dBoundingBox<double> GetTriangleBox() const { return tree_.GetBoundingBox(); }
+
+ private:
+  cadcam::krTriangleTree tree_;
+  cadcam::kr3dBoundingBox<double> box_;
+};
+
+}  // namespace cc

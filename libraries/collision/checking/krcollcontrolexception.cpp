@@ -1,0 +1,13 @@
+#include "collision/checking/krcollcontrolexception.h"
+
+namespace {
+
+constexpr misc::krExceptionText kTexts[] = {
+    {4000, L"No surfaces for collision checking are found."},
+    {6501, L"krTool must be set before setting toolinfo"},
+};
+
+}  // namespace
+
+krcollControlException::krcollControlException(unsigned int code, const misc::krException* earlier)
+    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}

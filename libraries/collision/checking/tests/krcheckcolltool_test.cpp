@@ -1,0 +1,300 @@
+// Tools against meshes, compared with a plain loop over all triangles that asks the contact engine.
+#include "collision/checking/krcheckcolltool.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "collision/checking/krcollcontrolexception.h"
+#include "collision/contact/dreieck.h"
+#include "collision/contact/kugel.h"
+#include "collision/contact/torus.h"
+#include "misc/krparallelfor.h"
+
+namespace cc {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Mesh = cadcam::krTMesh<double>;
+using Intervall = prof::Bewegung::Intervall;
+
+CollOptMesh MakeMesh(const Mesh& mesh) {
+  return {nullptr, {misc::MakeAutoPointer<Mesh>(mesh)}};
+}
+
+Mesh MakeTriangles(const std::vector<Point>& corners) {
+  Mesh::Triangles triangles;
+  for (uint32_t i = 0; i < corners.size(); i += 3) triangles.emplace_back(i, i + 1, i + 2);
+  return {corners, triangles, measures::krUnitsFactory::Metric};
+}
+
+// A torus of 40 and 15 mm in a box of large triangles, some of them sloping.
+CollOptMesh MakeScene() {
+  const Point a(-80, -80, -30), b(80, -80, -30), c(80, 80, -30), d(-80, 80, -30), e(80, 80, 60);
+  return {nullptr,
+          {misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(60, 24, 40, 15)),
+           misc::MakeAutoPointer<Mesh>(MakeTriangles({a, b, c, a, c, d, b, d, e}))}};
+}
+
+krElement MakeBall(double radius, double z) {
+  return misc::MakeAutoPointer<prof::Kugel>(radius, z);
+}
+
+// A bull mill with shank and holder, and a ring that stands free above its tip.
+const std::vector<krCollElement> kBullMill = {
+    krCollElement(misc::MakeAutoPointer<prof::Torus>(3.0, 2.0, 0.0)),
+    krCollElement(CreateConeElement(28, 5, 5, 2)),
+    krCollElement(CreateConeElement(30, 9, 16, 30)),
+};
+const std::vector<krCollElement> kRing = {
+    krCollElement(CreateConeElement(10, 14, 14, 4), CreateConeElement(10, 11, 12, 4)),
+};
+
+struct Random {
+  std::mt19937 engine{7};
+  double operator()(double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(engine);
+  }
+  Point Direction() {
+    const double z = (*this)(-1, 1), angle = (*this)(0, 6.283), r = std::sqrt(1 - z * z);
+    return {r * std::cos(angle), r * std::sin(angle), z};
+  }
+  // Mostly near the torus.
+  krStaticPos Position() {
+    const double angle = (*this)(0, 6.283), radius = (*this)(5, 75);
+    Point axis = Direction();
+    axis.z = std::abs(axis.z);
+    return {{radius * std::cos(angle), radius * std::sin(angle), (*this)(-10, 30)}, axis, {1, 0, 0}};
+  }
+};
+
+// The same questions without a tree and without any test in front of the contact engine.
+struct PlainLoop {
+  const CollOptMesh& mesh;
+  const std::vector<krCollElement>& elements;
+
+  template <class Visit>
+  void ForAll(const Visit& visit) const {
+    for (const collTri& t : mesh.GetTriangles()) {
+      prof::Dreieck triangle(t.p0, t.p1, t.p2);
+      for (const krCollElement& element : elements) visit(element, triangle);
+    }
+  }
+  static bool IsTouching(const krCollElement& element, prof::Dreieck& triangle, const krStaticPos& position) {
+    const prof::Tippunkt tip(position.point, position.axis);
+    return triangle.AbstandWerkzeug(tip, element.GetBody()).abstand <= 0 &&
+           !(element.GetHollow() && element.GetHollow()->IsInBohrung(tip, triangle.GetEcken()));
+  }
+  std::vector<uint32_t> GetTouched(const krStaticPos& position) const {
+    std::vector<uint32_t> touched;
+    for (uint32_t i = 0; i < mesh.GetTriangles().size(); ++i) {
+      const collTri& t = mesh.GetTriangles()[i];
+      prof::Dreieck triangle(t.p0, t.p1, t.p2);
+      for (const krCollElement& element : elements) {
+        if (!IsTouching(element, triangle, position)) continue;
+        touched.push_back(i);
+        break;
+      }
+    }
+    return touched;
+  }
+  std::vector<double> GetIntervals(const krDynamicPos& move) const {
+    const prof::Bewegung motion(move.GetStart().point, move.GetStart().axis, move.GetEnd().point,
+                                move.GetEnd().axis);
+    std::vector<double> all;
+    const auto add = [&](const Intervall& interval) {
+      cadcam::krContourArcFitterInternal::AddInterval(all, interval.first, interval.second, 1e-12);
+    };
+    ForAll([&](const krCollElement& element, prof::Dreieck& triangle) {
+      if (element.GetHollow()) {
+        for (const Intervall& i : element.GetHollow()->KollisionsIntervalle(motion, triangle.GetEcken()))
+          add(i);
+      } else if (const auto interval = motion.KollisionsIntervall(element.GetBody(), triangle)) {
+        add(*interval);
+      }
+    });
+    return all;
+  }
+};
+
+bool IsColliding(const std::vector<double>& intervals, double t) {
+  for (size_t i = 0; i < intervals.size(); i += 2) {
+    if (intervals[i] <= t && t <= intervals[i + 1]) return true;
+  }
+  return false;
+}
+
+TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
+  const CollOptMesh mesh = MakeScene();
+  for (const auto* tool : {&kBullMill, &kRing}) {
+    Random random;
+    int colliding = 0;
+    for (int i = 0; i < 1000; ++i) {
+      const krStaticPos position = random.Position();
+      const std::vector<uint32_t> expected = PlainLoop{mesh, *tool}.GetTouched(position);
+      ASSERT_EQ(GetCollidingTriangles(mesh, *tool, position), expected) << i;
+      ASSERT_EQ(CheckPosition(mesh, *tool, position), !expected.empty()) << i;
+      if (!expected.empty()) {
+        ++colliding;
+        ASSERT_TRUE(IsTouching(*tool, position, mesh.GetTriangles()[expected.front()])) << i;
+      }
+    }
+    EXPECT_GT(colliding, 100);
+    EXPECT_LT(colliding, 900);
+  }
+}
+
+TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
+  const CollOptMesh mesh = MakeScene();
+  for (const auto* tool : {&kBullMill, &kRing}) {
+    Random random;
+    int partlyFree = 0;
+    for (int i = 0; i < 400; ++i) {
+      const krStaticPos start = random.Position();
+      const double length = random(0, 30), turn = i % 3 == 0 ? 0 : random(0, 1.2);
+      const krDynamicPos move(
+          start,
+          {start.point + random.Direction() * length, start.axis + random.Direction() * turn, {1, 0, 0}});
+      const std::vector<double> expected = PlainLoop{mesh, *tool}.GetIntervals(move);
+      const std::vector<double> intervals = GetCheckInfo(mesh, *tool, move);
+      // Breaks and contacts of a few nanometres depend on the way the search came.
+      for (int k = 0; k <= 200; ++k) {
+        const double t = k / 200.0;
+        bool isNearEnd = false;
+        for (const double end : expected) isNearEnd = isNearEnd || std::abs(end - t) < 1e-6;
+        if (isNearEnd) continue;
+        ASSERT_EQ(IsColliding(intervals, t), IsColliding(expected, t)) << i << " at " << t;
+      }
+      ASSERT_EQ(CheckMove(mesh, *tool, move), !expected.empty()) << i;
+      const double free = GetCollisionFreeFraction(mesh, *tool, move);
+      ASSERT_NEAR(free, expected.empty() ? 1 : expected.front(), 1e-6) << i;
+      if (0 < free && free < 1) ++partlyFree;
+    }
+    EXPECT_GT(partlyFree, 20);
+  }
+}
+
+TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
+  const CollOptMesh mesh = MakeScene();
+  for (const auto* tool : {&kBullMill, &kRing}) {
+    Random random;
+    int moved = 0;
+    for (int i = 0; i < 200; ++i) {
+      const krStaticPos position = random.Position();
+      const Point direction = i % 2 ? position.axis : random.Direction();
+      const krRetraction retraction = Retract(mesh, *tool, position, direction * 2);
+      const double way = retraction.distance * 2;
+      const PlainLoop plain{mesh, *tool};
+      if (plain.GetTouched(position).empty()) {
+        ASSERT_EQ(way, 0) << i;
+        continue;
+      }
+      ++moved;
+      const auto at = [&](double distance) {
+        return krStaticPos(position.point + direction * distance, position.axis, {1, 0, 0});
+      };
+      ASSERT_TRUE(plain.GetTouched(at(way + 1e-6)).empty()) << i;
+      // No place on the way was free, but for gaps that a tool doesn't fit through.
+      for (int k = 1; k < 20; ++k) ASSERT_FALSE(plain.GetTouched(at(way * k / 20)).empty()) << i << ", " << k;
+      double nearest = 1e308;
+      for (const krCollElement& element : *tool) {
+        const prof::Tippunkt tip(at(way).point, position.axis);
+        nearest = std::min(
+            nearest,
+            std::abs(element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, retraction.contact)).abstand));
+      }
+      if (tool == &kBullMill) {
+        ASSERT_LT(nearest, 1e-6) << i;
+      }
+    }
+    EXPECT_GT(moved, 50);
+  }
+}
+
+TEST(CheckCollTool, PushedUpABallRollsOverTheTorus) {
+  const CollOptMesh mesh = MakeMesh(cadcam::test::MakeTorus(800, 600, 40, 15));
+  const std::vector<krCollElement> tool{krCollElement(MakeBall(5, 0)),
+                                        krCollElement(CreateConeElement(100, 5, 5, 5))};
+  for (const double x : {20.5, 25.0, 33.0, 40.0, 48.0, 59.9}) {
+    const krRetraction drop = Retract(mesh, tool, {{x, 0, -60}, {0, 0, 1}, {1, 0, 0}}, {0, 0, 1});
+    const double height = std::sqrt(20 * 20 - (x - 40) * (x - 40));
+    EXPECT_NEAR(-60 + drop.distance, height - 5, 0.01) << x;
+    EXPECT_NEAR(drop.contact.z, height * 15 / 20, 0.1) << x;
+  }
+}
+
+TEST(CheckCollTool, StandsAndMovesOnAFloor) {
+  const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 0}, {50, -50, 0}, {0, 50, 0}}));
+  const krStaticPos standing({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), deeper({0, 0, -1e-6}, {0, 0, 1}, {1, 0, 0});
+  for (const krElement& body :
+       {CreateConeElement(10, 5, 5, 0), CreateConeElement(10, 5, 8, 0), MakeBall(5, 0)}) {
+    const std::vector<krCollElement> tool{krCollElement(body)};
+    EXPECT_FALSE(CheckPosition(mesh, tool, standing));
+    EXPECT_TRUE(CheckPosition(mesh, tool, deeper));
+    EXPECT_FALSE(CheckMove(mesh, tool, {{0, 0, 0}, {20, 0, 0}, {0, 0, 1}}));
+    EXPECT_FALSE(CheckMove(mesh, tool, {{0, 0, 5}, {0, 0, 0}, {0, 0, 1}}));
+    EXPECT_DOUBLE_EQ(GetCollisionFreeFraction(mesh, tool, {{0, 0, 5}, {0, 0, -5}, {0, 0, 1}}), 0.5);
+    EXPECT_EQ(Retract(mesh, tool, standing, {0, 0, 1}).distance, 0);
+  }
+}
+
+TEST(CheckCollTool, NamesThePartsThatCollide) {
+  const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 20}, {50, -50, 20}, {0, 50, 20}}));
+  std::array<std::vector<krCollElement>, krCollTool::PartCount> parts;
+  parts[krCollTool::CuttingPart].emplace_back(CreateConeElement(25, 5, 5, 0));
+  parts[krCollTool::Holder].emplace_back(CreateConeElement(25, 10, 10, 25));
+  const krCollTool tool(parts, 60, 5);
+  EXPECT_FALSE(tool.HasExtender());
+  EXPECT_EQ(tool.GetElements().size(), 2);
+  const auto at = [](double z) { return krStaticPos({0, 0, z}, {0, 0, 1}, {1, 0, 0}); };
+  EXPECT_EQ(CheckPositionParts(mesh, tool, at(0)), 1u);
+  EXPECT_EQ(CheckPositionParts(mesh, tool, at(-10)), 8u);
+  EXPECT_EQ(CheckPositionParts(mesh, tool, at(21)), 0u);
+  EXPECT_EQ(CheckMoveParts(mesh, tool, {{0, 0, 0}, {0, 0, -10}, {0, 0, 1}}), 9u);
+}
+
+TEST(CheckCollTool, ThreadsShareToolAndMesh) {
+  const CollOptMesh mesh = MakeScene();
+  Random random;
+  std::vector<krDynamicPos> moves;
+  for (int i = 0; i < 200; ++i) moves.emplace_back(random.Position(), random.Position());
+  const auto ask = [&](bool parallel) {
+    std::vector<std::vector<double>> answers(moves.size());
+    misc::krParallelFor({.enabled = parallel}, 0, static_cast<int32_t>(moves.size()), [&](int32_t i) {
+      answers[i] = GetCheckInfo(mesh, kBullMill, moves[i]);
+      answers[i].push_back(Retract(mesh, kBullMill, moves[i].GetStart(), {0, 0, 1}).distance);
+    });
+    return answers;
+  };
+  EXPECT_EQ(ask(true), ask(false));
+}
+
+TEST(CollOptMesh, LeavesOutTrianglesWithoutASide) {
+  const Point a(0, 0, 0), b(10, 0, 0), c(0, 10, 0);
+  const Mesh mesh =
+      MakeTriangles({a, b, c, a, a + Point(1e-7, 0, 0), c, a, b, Point(5, 5e-11, 0), c, b, Point(0, 0, 30)});
+  const Mesh other = MakeTriangles({a, c, b + Point(0, 0, 1)});
+  const CollOptMesh both(nullptr, {misc::MakeAutoPointer<Mesh>(mesh), misc::MakeAutoPointer<Mesh>(other)});
+  ASSERT_EQ(both.GetTriangles().size(), 3);
+  EXPECT_EQ(both.GetTriangles()[1].p2, Point(0, 0, 30));
+  EXPECT_EQ(both.GetTriangles()[2].p2, Point(10, 0, 1));
+  EXPECT_EQ(both.GetBoundingBox().max, Point(10, 10, 30));
+
+  const CollOptMesh empty = MakeMesh(MakeTriangles({a, a, a}));
+  EXPECT_TRUE(empty.GetTriangles().empty());
+  EXPECT_FALSE(CheckPosition(empty, kBullMill, {}));
+  EXPECT_EQ(GetCollisionFreeFraction(empty, kBullMill, {}), 1);
+  try {
+    CollOptMesh(nullptr, {});
+    FAIL();
+  } catch (const krcollControlException& e) {
+    EXPECT_EQ(e.GetErrorCode(), 4000u);
+    EXPECT_EQ(e.GetMessage(), L"No surfaces for collision checking are found.");
+  }
+}
+
+}  // namespace
+}  // namespace cc

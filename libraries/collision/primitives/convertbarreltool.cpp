@@ -1,0 +1,235 @@
+#include <algorithm>
+#include <cmath>
+
+#include "collision/primitives/converttypedtool.h"
+#include "misc/krexception.h"
+
+namespace cc {
+
+namespace {
+
+using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
+
+constexpr double kSlack = 1e-12;
+constexpr auto kSide = krCollOrigin::Side;
+constexpr auto kShaft = krCollOrigin::Shaft;
+
+double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
+  return tool.GetToolDiameter() / 2;
+}
+
+void AddStandardShoulder(const cadcam::krTypedRevolvedTool& tool, double radius, krTypedToolPieces& pieces) {
+  AddShoulder(tool, tool.GetFluteLength(), radius, pieces.shoulder);
+}
+
+void AddShaft(double radius, double from, double to, krPrimitiveVector& list) {
+  if (radius > kSlack && to - from > kSlack) list.AddCylinder(radius, to - from, from, kShaft);
+}
+
+// An arc that ends a tool part above and below.
+void AddBarrel(const Point& centre, double radius, const krCollCut& heights, krPrimitiveVector& list) {
+  const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(heights.upper);
+  list.AddBarrelAdvanced(
+      {heights.upper - heights.lower, top, centre.x + radius, centre.x, centre.y - heights.lower},
+      heights.lower);
+}
+
+// An arc between two others. Its full shape stands on the tip and ends at the full height.
+void AddArc(const Point& centre, double radius, const krCollCut& heights, double fullHeight,
+            krPrimitiveVector& list) {
+  const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(fullHeight);
+  list.AddTruncatedBarrelAdvanced({fullHeight, top, centre.x + radius, centre.x, centre.y}, heights.lower,
+                                  heights, kSide);
+}
+
+void AddFullTorus(const Point& centre, double radius, krPrimitiveVector& list) {
+  list.AddSphereOrTorus(centre.x + radius, radius, centre.y - radius);
+}
+
+// A ball of a large radius as tip, which a corner may join to the side.
+template <class Mill>
+void AddLensTip(const Mill& mill, double flatRadius, const wchar_t* failure, krTypedToolPieces& pieces) {
+  const double radius = GetRadius(mill), tipRadius = mill.GetConvexTipRadius(),
+               flutes = mill.GetFluteLength();
+  const bool hasCorner = mill.GetCornerRadiusType() != cadcam::krCornerRadiusType::None;
+  const double corner = hasCorner ? mill.GetCornerRadius() : 0;
+  const auto tip = ComputeLensTipGeometry(radius, tipRadius, corner, flatRadius);
+  if (!tip) throw misc::krException(0, failure);
+  pieces.tip.AddLens({tipRadius, 2 * tip->tangentRadius, flatRadius, corner, flutes}, 0,
+                     krCollOrigin::LensTip);
+  if (hasCorner) AddFullTorus({radius - corner, tip->cornerHeight}, corner, pieces.tip);
+  AddShaft(radius, tip->cornerHeight, flutes, pieces.cutting);
+  AddStandardShoulder(mill, radius, pieces);
+}
+
+}  // namespace
+
+std::optional<krLensTip> ComputeLensTipGeometry(double toolRadius, double tipRadius, double cornerRadius,
+                                                double flatRadius) {
+  const double cornerCentre = toolRadius - cornerRadius, distance = tipRadius - cornerRadius;
+  const double sine = (cornerCentre - flatRadius) / distance;
+  if (!(sine <= 1)) return {};
+  return krLensTip{tipRadius - distance * std::sqrt(1 - sine * sine), cornerCentre + sine * cornerRadius};
+}
+
+void AddPieces(const cadcam::krConvexTipMill& mill, krTypedToolPieces& pieces) {
+  AddLensTip(mill, mill.GetFlatnessRadius(), L"Incorrect ConvexMill params.", pieces);
+}
+
+void AddPieces(const cadcam::krBarrelLensMill& mill, krTypedToolPieces& pieces) {
+  AddLensTip(mill, 0, L"Incorrect BarrelLensMill params.", pieces);
+}
+
+void AddPieces(const cadcam::krBarrelMill& mill, krTypedToolPieces& pieces) {
+  const double top = mill.GetH1(), profile = mill.GetR1(), widest = mill.GetD3(), topRadius = mill.GetD2();
+  AddStandardShoulder(mill, topRadius, pieces);
+  double bottom = 0;
+  if (mill.GetCornerRadiusType() != cadcam::krCornerRadiusType::None) {
+    const double inward = profile - widest + topRadius;
+    const double centreHeight = top - std::sqrt((profile - inward) * (profile + inward));
+    const auto fillet =
+        cadcam::krBarrelMill::ComputeFilletParameters(widest, profile, mill.GetR2(), centreHeight);
+    AddFullTorus(fillet.cornerCentre, mill.GetR2(), pieces.tip);
+    bottom = fillet.tangentPoint.y;
+  }
+  pieces.cutting.AddBarrel({top - bottom, topRadius, widest, profile - widest}, bottom);
+}
+
+void AddPieces(const cadcam::krBarrelAdvancedMill& mill, krTypedToolPieces& pieces) {
+  const double profile = mill.GetProfileRadius(), flutes = mill.GetFluteLength();
+  const double topRadius = mill.GetUpperDiameter() / 2;
+  const Point centre(mill.GetRadialDistance(), mill.GetAxialDistance());
+  AddStandardShoulder(mill, topRadius, pieces);
+  double bottom = 0;
+  if (mill.GetCornerRadiusType() != cadcam::krCornerRadiusType::None) {
+    const double corner = mill.GetCornerRadius();
+    const auto fillet =
+        cadcam::krBarrelAdvancedMill::ComputeFilletParameters(profile, corner, centre.y, centre.x);
+    AddFullTorus(fillet.cornerCentre, corner, pieces.tip);
+    bottom = fillet.tangentPoint.y;
+  }
+  if (bottom < centre.y - kSlack && centre.y < flutes - kSlack) {
+    return AddBarrel(centre, profile, {bottom, flutes}, pieces.cutting);
+  }
+  // The full shape ends as wide as the flutes do, also where they end below the arc's centre.
+  const double inward = topRadius - centre.x;
+  const double fullHeight =
+      centre.y < flutes - kSlack
+          ? flutes
+          : centre.y + std::sqrt(std::max(0.0, (profile - inward) * (profile + inward)));
+  AddArc(centre, profile, {bottom, flutes}, fullHeight, pieces.cutting);
+}
+
+void AddPieces(const cadcam::krBarrelTangentMill& mill, krTypedToolPieces& pieces) {
+  const double ball = mill.GetLowerRadius(), radius = mill.GetUpperDiameter() / 2;
+  const Point centre(mill.GetRadialDistance(), mill.GetAxialDistance());
+  AddStandardShoulder(mill, radius, pieces);
+  const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
+                                                                            centre.y, centre.x);
+  pieces.tip.AddSphere(ball, 0);
+  AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, centre.y}, pieces.cutting);
+  AddShaft(radius, centre.y, mill.GetFluteLength(), pieces.cutting);
+}
+
+void AddPieces(const cadcam::krBarrelTangentMillConicalShaft& mill, krTypedToolPieces& pieces) {
+  const double ball = mill.GetLowerRadius(), radius = mill.GetUpperDiameter() / 2;
+  const double flutes = mill.GetFluteLength(), barrelTop = mill.GetTangentMillFluteLength();
+  const Point centre(mill.GetRadialDistance(), mill.GetAxialDistance());
+  const auto& shank = mill.GetShoulderDefinitionExtender();
+  const double shankRadius = shank.GetShoulderDiameter() / 2, base = shank.GetShoulderBaseLength();
+  // The cone ends where the shank begins, or before it with the flutes.
+  const double coneTop = std::min(flutes, std::max(base, barrelTop));
+  const double coneRadius =
+      flutes < base ? std::lerp(radius, shankRadius, (flutes - barrelTop) / (base - barrelTop)) : shankRadius;
+  AddStandardShoulder(mill, coneRadius, pieces);
+
+  const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
+                                                                            centre.y, centre.x);
+  pieces.tip.AddSphere(ball, 0);
+  AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, barrelTop}, pieces.cutting);
+  if (!mill.HasShoulderExtension()) return AddShaft(radius, barrelTop, flutes, pieces.cutting);
+  if (coneTop - barrelTop > kSlack) {
+    pieces.cutting.AddCone(radius, coneRadius, coneTop - barrelTop, barrelTop, kShaft);
+  }
+  AddShaft(coneRadius, coneTop, flutes, pieces.cutting);
+}
+
+void AddPieces(const cadcam::krBarrelTaperMill& mill, krTypedToolPieces& pieces) {
+  const double radius = mill.GetUpperDiameter() / 2, flutes = mill.GetFluteLength();
+  AddStandardShoulder(mill, radius, pieces);
+  const auto profile = cadcam::krBarrelTaperMill::ComputeFilletParameters(
+      mill.GetUpperDiameter(), {.taperAngle = mill.GetTaperAngle(),
+                                .lowerRadius = mill.GetLowerRadius(),
+                                .profileRadius = mill.GetProfileRadius(),
+                                .upperRadius = mill.GetUpperRadius(),
+                                .bottomDiameter = mill.GetBottomDiameter()});
+  AddShaft(profile.lowerCentre.x, 0, profile.lowerTangentPoint.y, pieces.tip);
+  AddFullTorus({std::max(0.0, profile.lowerCentre.x), mill.GetLowerRadius()}, mill.GetLowerRadius(),
+               pieces.tip);
+  AddArc(profile.mainCentre, mill.GetProfileRadius(),
+         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
+  const double blend = mill.GetUpperRadius();
+  if (blend > kSlack) {  // its upper half would stick out of the flutes
+    pieces.cutting.AddTruncatedPrimitive(profile.upperCentre.x + blend, blend, profile.upperCentre.y - blend,
+                                         {0, blend}, krCollOrigin::AllSides);
+  }
+  AddShaft(radius, profile.upperCentre.y, flutes, pieces.cutting);
+}
+
+void AddPieces(const cadcam::krBarrelBarrSecMill& mill, krTypedToolPieces& pieces) {
+  AddStandardShoulder(mill, GetRadius(mill), pieces);
+  const auto profile =
+      cadcam::krBarrelBarrSecMill::ComputeProfileGeometry(mill.GetToolDiameter(), mill.GetFluteLength(),
+                                                          {.shaftDiameter = mill.GetShaftDiameter(),
+                                                           .upperBlendRadius = mill.GetUpperBlendRadius(),
+                                                           .profileRadius = mill.GetProfileRadius(),
+                                                           .lowerBlendRadius = mill.GetLowerBlendRadius(),
+                                                           .centerHeight = mill.GetCenterHeight()});
+  AddShaft(profile.lowerCentre.x, 0, profile.lowerTangentPoint.y, pieces.tip);
+  AddFullTorus(profile.lowerCentre, mill.GetLowerBlendRadius(), pieces.tip);
+  AddArc(profile.mainCentre, mill.GetProfileRadius(),
+         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
+  AddFullTorus(profile.upperCentre, mill.GetUpperBlendRadius(), pieces.cutting);
+}
+
+void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces) {
+  const double lowerRadius = mill.GetLowerProfileRadius(), blendRadius = mill.GetBlendRadius();
+  const double upperRadius = mill.GetUpperProfileRadius();
+  const auto profile = cadcam::krBarrelDProfMill::ComputeProfileGeometry(
+      mill.GetToolDiameter(), mill.GetFluteLength(),
+      {.upperProfileRadius = upperRadius,
+       .blendRadius = blendRadius,
+       .lowerProfileRadius = lowerRadius,
+       .lowerProfileCenterDiameter = mill.GetLowerProfileCenterDiameter(),
+       .maximumDiameter = mill.GetMaximumDiameter(),
+       .profileFlag = mill.GetProfileFlag()});
+  const Point &lower = profile.lowerTangentPoint, &upper = profile.upperTangentPoint;
+  const Point &blend = profile.upperCentre, &main = profile.mainCentre;
+  AddShoulder(mill, profile.topHeight, GetRadius(mill), pieces.shoulder);
+
+  if (profile.lowerCentre.x > kSlack) {
+    AddShaft(profile.lowerCentre.x, 0, lower.y, pieces.tip);
+    pieces.tip.AddTruncatedPrimitive(profile.lowerCentre.x + lowerRadius, lowerRadius, 0, {0, lower.y},
+                                     krCollOrigin::RoundTop);
+  } else {
+    if (!ComputeLensTipGeometry(lower.x, lowerRadius, 0, 0)) {
+      throw misc::krException(0, L"Incorrect BarrelDoubleProfileMill params.");
+    }
+    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, 0, lower.y}, 0, krCollOrigin::LensTip);
+  }
+  if (blend.x > kSlack) {
+    AddFullTorus(blend, blendRadius, pieces.tip);
+  } else {
+    AddArc(blend, blendRadius, {lower.y, upper.y}, upper.y, pieces.tip);
+  }
+  if (main.x > kSlack) {
+    const double bottom = main.y - upperRadius;
+    pieces.cutting.AddTruncatedPrimitive(main.x + upperRadius, upperRadius, upper.y,
+                                         {upper.y - bottom, profile.topHeight - bottom},
+                                         krCollOrigin::RoundBottom);
+  } else {
+    AddArc(main, upperRadius, {upper.y, profile.topHeight}, profile.topHeight, pieces.cutting);
+  }
+}
+
+}  // namespace cc

@@ -1,0 +1,118 @@
+#include "collision/primitives/converttool.h"
+
+#include <algorithm>
+
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/tools/krmeshsoliddefinition.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
+#include "cadcam/tools/krtoolpartprofilevalidation.h"
+#include "cadcam/tools/krvisittool.h"
+#include "collision/primitives/converttypedtool.h"
+#include "collision/primitives/krcollcoreexception.h"
+#include "collision/primitives/krcontour2primitiveconversion.h"
+
+namespace cc {
+
+namespace {
+
+using Solid = cadcam::krSolidDefinition;
+
+void Validate(const Solid& solid, const cadcam::krToolPartProfileRules& rules) {
+  if (const auto* revolved = dynamic_cast<const cadcam::krRevolvedSolidDefinition*>(&solid)) {
+    cadcam::ValidateToolPartProfile(revolved->GetProfile(), rules);
+  } else if (!dynamic_cast<const cadcam::krMeshSolidDefinition*>(&solid)) {
+    throw misc::krException(
+        0, L"cc::krTool2PrimitiveConversionFactory::ToolPartValidator::Visit: not implemented");
+  }
+}
+
+void AddList(krPrimitiveVector& list, krCollToolPart& part) {
+  if (!list.IsEmpty()) part.vectors.push_back(std::move(list));
+}
+
+void AddSolid(const Solid& solid, double z, krCollToolPart& part) {
+  if (!solid.GetBoundingBox().IsInitialized()) return;
+  const auto* revolved = dynamic_cast<const cadcam::krRevolvedSolidDefinition*>(&solid);
+  if (!revolved) throw misc::krException(0, L"cc::Solid2PrimitiveConverter::Visit: Not implemented");
+
+  krPrimitiveVector list(part.tolerance);
+  list.SetSolid({&solid, z});
+  const auto& elements = revolved->GetProfile().GetElements();
+  const auto isArc = [](const auto& element) {
+    return dynamic_cast<const cadcam::kr2dArc<double>*>(element.Get()) != nullptr;
+  };
+  if (std::any_of(elements.begin(), elements.end(), isArc)) {
+    krContour2PrimitiveConversion::ConvertContour(revolved->GetProfile(), z, list);
+  } else {
+    krContour2PrimitiveConversion::ConvertPolyline(revolved->GetPolyLine(), z, list);
+  }
+  AddList(list, part);
+}
+
+void AddHolderAndArbor(const cadcam::krTypedRevolvedTool& tool, krCollToolParts& parts) {
+  const Solid &holder = tool.GetHolder().GetSolidDefinition(), &arbor = tool.GetArbor().GetSolidDefinition();
+  Validate(holder, {});
+  Validate(arbor, {});
+  AddSolid(holder, tool.GetOverallLength(), parts.holder);
+  AddSolid(arbor, tool.GetShoulderLength(), parts.arbor);
+}
+
+template <class Tool>
+void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
+  AddHolderAndArbor(tool, parts);
+  krTypedToolPieces pieces{krPrimitiveVector(parts.shoulder.tolerance),
+                           krPrimitiveVector(parts.tip.tolerance),
+                           krPrimitiveVector(parts.cutting.tolerance)};
+  AddPieces(tool, pieces);
+  AddList(pieces.shoulder, parts.shoulder);
+  AddList(pieces.tip, parts.tip);
+  AddList(pieces.cutting, parts.cutting);
+}
+
+void Convert(const cadcam::krGenericRevolvedTool& tool, krCollToolParts& parts) {
+  cadcam::krToolPartProfileRules anyStart;
+  anyStart.startAboveZero = 0;
+  const struct {
+    cadcam::krToolPart kind;
+    krCollToolPart& part;
+    cadcam::krToolPartProfileRules rules;
+  } groups[] = {{cadcam::HolderPart, parts.holder, {}},
+                {cadcam::ArborPart, parts.arbor, {}},
+                {cadcam::NonCuttingPart, parts.shoulder, anyStart},
+                {cadcam::CuttingPart, parts.cutting, anyStart}};
+  const cadcam::krToolPartsContainer& container = tool.GetPartsContainer();
+  for (const auto& [kind, part, rules] : groups) {
+    for (const auto& placed : container.GetPartDefinitions(kind))
+      Validate(placed.part->GetSolidDefinition(), rules);
+  }
+  for (const auto& [kind, part, rules] : groups) {
+    for (const auto& placed : container.GetPartDefinitions(kind)) {
+      AddSolid(placed.part->GetSolidDefinition(), placed.z, part);
+    }
+  }
+}
+
+void Convert(const cadcam::krWireTool& wire, krCollToolParts& parts) {
+  if (wire.IsInfinite()) throw misc::krException(0, L"Can't convert infinite wire tool to primitive.");
+  krPrimitiveVector list(parts.cutting.tolerance);
+  if (wire.GetWireLength() <= list.GetTolerance().GetValue()) return;
+  list.AddCylinder(wire.GetWireDiameter() / 2, wire.GetWireLength(), 0, krCollOrigin::RoundBottom);
+  AddList(list, parts.cutting);
+}
+
+}  // namespace
+
+void ConvertTool(const cadcam::krTool& tool, krCollToolParts& parts) {
+  if (parts.tip.isActive && !parts.cutting.isActive) throw krcollCoreException(7005);
+  cadcam::VisitTool(tool, [&](const auto& concrete) {
+    if constexpr (requires { Convert(concrete, parts); }) {
+      Convert(concrete, parts);
+    } else if constexpr (requires(krTypedToolPieces & pieces) { AddPieces(concrete, pieces); }) {
+      ConvertTypedTool(concrete, parts);
+    } else {
+      throw misc::krException(0, L"krTool2PrimitiveConversionFactory: Not Implemented");
+    }
+  });
+}
+
+}  // namespace cc

@@ -1,0 +1,119 @@
+#include "collision/primitives/krcollpiece.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "misc/krexception.h"
+
+namespace cc {
+
+namespace {
+
+constexpr double kSlack = 1e-12;
+
+double GetFullHeight(const krCollSphere& sphere) {
+  return 2 * sphere.radius;
+}
+double GetFullHeight(const krCollTorus& torus) {
+  return 2 * torus.tubeRadius;
+}
+double GetFullHeight(const krCollLens& lens) {
+  return lens.GetHeight();
+}
+template <class Shape>
+double GetFullHeight(const Shape& shape) {
+  return shape.height;
+}
+
+using Arc = std::optional<krCollArc>;
+
+Arc GetArcOf(const krCollCylinder&) {
+  return {};
+}
+Arc GetArcOf(const krCollCone&) {
+  return {};
+}
+Arc GetArcOf(const krCollSphere& sphere) {
+  return krCollArc{0, sphere.radius, sphere.radius};
+}
+Arc GetArcOf(const krCollTorus& torus) {
+  return krCollArc{torus.ringRadius, torus.tubeRadius, torus.tubeRadius};
+}
+Arc GetArcOf(const krCollLens& lens) {
+  return krCollArc{lens.flatRadius, lens.capRadius, lens.capRadius};
+}
+Arc GetArcOf(const krCollBarrel& barrel) {
+  const double radius = barrel.maxRadius + barrel.centreOffset, top = barrel.topRadius + barrel.centreOffset;
+  const double centreToTop = std::sqrt(std::max(0.0, (radius - top) * (radius + top)));
+  return krCollArc{-barrel.centreOffset, barrel.height - centreToTop, radius};
+}
+Arc GetArcOf(const krCollBarrelAdvanced& barrel) {
+  return krCollArc{barrel.centreRadius, barrel.centreHeight, barrel.maxRadius - barrel.centreRadius};
+}
+
+// The radii of the bottom, of the top and the largest one.
+struct Radii {
+  double bottom, top, max;
+};
+
+Radii GetRadiiOf(const krCollPiece& piece) {
+  if (const auto* cylinder = piece.As<krCollCylinder>()) {
+    return {cylinder->radius, cylinder->radius, cylinder->radius};
+  }
+  if (const auto* cone = piece.As<krCollCone>()) {
+    return {cone->bottomRadius, cone->topRadius, std::max(cone->bottomRadius, cone->topRadius)};
+  }
+  if (const auto* lens = piece.As<krCollLens>()) {
+    return {lens->diameter / 2, lens->diameter / 2, lens->diameter / 2};
+  }
+  const krCollArc arc = *piece.GetArc();
+  const double widest = arc.centreRadius + arc.radius;
+  const bool isRound = piece.As<krCollSphere>() || piece.As<krCollTorus>();
+  if (isRound && !piece.cut) return {widest, widest, widest};
+  const krCollCut range = piece.GetRange();
+  const double bottom = arc.GetRadiusAt(range.lower), top = arc.GetRadiusAt(range.upper);
+  const bool hasWidest = range.lower < arc.centreHeight && arc.centreHeight < range.upper;
+  return {bottom, top, hasWidest ? widest : std::max(bottom, top)};
+}
+
+}  // namespace
+
+double krCollArc::GetRadiusAt(double height) const {
+  const double offset = height - centreHeight;
+  return std::max(0.0, centreRadius + std::sqrt(std::max(0.0, (radius - offset) * (radius + offset))));
+}
+
+double krCollLens::GetHeight() const {
+  const double width = diameter / 2 - flatRadius;
+  if (width < -kSlack) throw misc::krException(0, L"Lens flatnessRadius exceed Lens actual radius");
+  const double squared = (capRadius - width) * (capRadius + width);
+  if (squared < -kSlack) throw misc::krException(0, L"Lens radius(0.5 * H) exceed max possible value.");
+  return 2 * (capRadius - std::sqrt(squared <= kSlack ? 0 : squared));
+}
+
+std::optional<krCollArc> krCollPiece::GetArc() const {
+  return std::visit([](const auto& full) { return GetArcOf(full); }, shape);
+}
+
+krCollCut krCollPiece::GetRange() const {
+  return cut ? *cut : krCollCut{0, std::visit([](const auto& full) { return GetFullHeight(full); }, shape)};
+}
+
+double krCollPiece::GetHeight() const {
+  const krCollCut range = GetRange();
+  return range.upper - range.lower;
+}
+
+double krCollPiece::GetBottomRadius() const {
+  return GetRadiiOf(*this).bottom;
+}
+
+double krCollPiece::GetTopRadius() const {
+  return GetRadiiOf(*this).top;
+}
+
+double krCollPiece::GetMaxRadius() const {
+  return GetRadiiOf(*this).max;
+}
+
+}  // namespace cc

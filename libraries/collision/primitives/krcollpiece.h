@@ -1,0 +1,111 @@
+// The pieces of which a tool is made for collision checks: solids of revolution about the tool axis.
+//
+// A piece is a plain record while a tool is taken apart, grown, clipped and stretched. The contact element of
+// a finished one is made by krCollPrimitive (krcollprimitive.h).
+#pragma once
+
+#include <optional>
+#include <variant>
+
+#include "platform/os/krexport.h"
+
+namespace cc {
+
+// The arc that is the side of a piece. Heights count from the bottom of the full shape; a centre beyond the
+// axis has a negative radius.
+struct krCollArc {
+  double centreRadius, centreHeight, radius;
+
+  // Of the outer side; 0 beyond the axis, and above and below the arc the radius of its centre.
+  KR_EXPORT double GetRadiusAt(double height) const;
+};
+
+struct krCollCylinder {
+  double radius, height;
+};
+struct krCollCone {
+  double bottomRadius, topRadius, height;
+};
+struct krCollSphere {
+  double radius;
+};
+struct krCollTorus {
+  double ringRadius, tubeRadius;
+
+  double GetOuterRadius() const { return ringRadius + tubeRadius; }
+};
+// Two caps of a ball that meet in a sharp rim, with a flat middle if the flat radius isn't 0.
+struct krCollLens {
+  double capRadius, diameter, flatRadius = 0;
+  // How far it can shrink: by the corner radius with unchanged slope at the rim, by the depth at all.
+  double cornerRadius = 0, depth = 0;
+
+  // Sizes that make no lens raise a krException.
+  KR_EXPORT double GetHeight() const;
+};
+// The side is an arc that is widest at the height of its centre, which lies so far beyond the axis.
+struct krCollBarrel {
+  double height, topRadius, maxRadius, centreOffset;
+};
+// The same with the centre given by its place.
+struct krCollBarrelAdvanced {
+  double height, topRadius, maxRadius, centreRadius, centreHeight;
+};
+
+using krCollShape = std::variant<krCollCylinder, krCollCone, krCollSphere, krCollTorus, krCollLens,
+                                 krCollBarrel, krCollBarrelAdvanced>;
+
+// What of the full shape is left: between two heights above its bottom.
+struct krCollCut {
+  double lower, upper;
+};
+
+// What is missing inside: a cone as high as the piece.
+struct krCollBore {
+  double bottomRadius, topRadius;
+};
+
+// Which faces are free and which touch a neighbour: this decides how a piece grows.
+enum class krCollOrigin {
+  AllSides,
+  Side,         // both faces touch
+  RoundEnds,    // free faces whose rims grow round
+  RoundBottom,  // the same below only
+  RoundTop,     // the same above only
+  Shaft,        // above a round tip
+  LensTip,      // a lens whose rim touches
+  LensScaled,   // a lens that grows as a whole
+  LensRim,      // the same with a round rim
+};
+
+struct KR_EXPORT krCollPiece {
+  krCollShape shape;
+  double z = 0;  // the height of the bottom above the tool tip; of a cut piece, of the lower cut
+  krCollOrigin origin = krCollOrigin::AllSides;
+  std::optional<krCollCut> cut = {};    // only where the side is an arc, and not of lenses
+  std::optional<krCollBore> bore = {};  // only of cylinders and cones
+
+  // Null if the shape is another one.
+  template <class Shape>
+  const Shape* As() const {
+    return std::get_if<Shape>(&shape);
+  }
+
+  // The side of spheres, tori and barrels, and the lower cap of lenses.
+  std::optional<krCollArc> GetArc() const;
+  // The whole shape without a cut.
+  krCollCut GetRange() const;
+
+  double GetHeight() const;
+  double GetTop() const { return z + GetHeight(); }
+  // Where the bottom of the full shape would lie.
+  double GetFrameHeight() const { return cut ? z - cut->lower : z; }
+
+  // The radii at the ends. Full spheres, tori and lenses, which end in a point or a smaller face, answer
+  // their largest one.
+  double GetBottomRadius() const;
+  double GetTopRadius() const;
+  double GetMaxRadius() const;
+};
+
+}  // namespace cc

@@ -1,0 +1,190 @@
+#include "meshtools/cutmeshaboveplane.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krplanarpolygonmesher.h"
+
+namespace meshtools {
+namespace {
+
+using cadcam::krTMesh;
+using Point = cadcam::krTPoint3d<double>;
+using Points = std::vector<Point>;
+using Triangle = cadcam::krTTriangle<double>;
+using Loop = std::vector<uint32_t>;
+
+// From the lower end: both triangles at an edge get the same bits.
+Point CutPointOnEdge(const Point& pa, double ha, const Point& pb, double hb, double h) {
+  return hb <= ha ? pb + (pa - pb) * ((h - hb) / (ha - hb)) : pa + (pb - pa) * ((h - ha) / (hb - ha));
+}
+
+enum class Side { Below, Band, Above };
+
+class Cutter {
+ public:
+  Cutter(const krTMesh<double>& mesh, const Point& normal, double height, double bandWidth)
+      : mesh_(mesh), normal_(normal), height_(height), low_(height - bandWidth), high_(height + bandWidth) {}
+
+  misc::krAutoPointer<krTMesh<double>> Run() {
+    for (size_t i = 0; i < mesh_.GetNumberOfTriangles(); ++i) Cut(i);
+    auto result = misc::MakeAutoPointer<krTMesh<double>>(mesh_.GetUnits());
+    result->SetArrays(std::move(points_), std::move(triangles_), {});
+    return result;
+  }
+
+ private:
+  struct Corner {
+    Point point;
+    double height;
+    Side side;
+  };
+
+  Corner GetCorner(size_t triangle, uint32_t corner) const {
+    const Point p = mesh_.GetTrianglePoint(triangle, corner);
+    const double height = normal_.Dot(p);
+    return {p, height, height < low_ ? Side::Below : height < high_ ? Side::Band : Side::Above};
+  }
+
+  void Cut(size_t triangle) {
+    const Corner corners[] = {GetCorner(triangle, 0), GetCorner(triangle, 1), GetCorner(triangle, 2)};
+    const auto find = [&](Side side) {
+      return std::ranges::find(corners, side, &Corner::side) - std::begin(corners);
+    };
+    const Point& normal = mesh_.GetTriangles()[triangle].normal;
+    const auto below = find(Side::Below);
+    if (below == 3) return Add(corners[0].point, corners[1].point, corners[2].point, normal);
+    if (find(Side::Above) == 3) return;
+    // What is left of the triangle has three or four corners.
+    Points kept;
+    for (auto i = below; i < below + 3; ++i) {
+      const Corner &a = corners[i % 3], &b = corners[(i + 1) % 3];
+      if (a.side != Side::Below) kept.push_back(a.point);
+      if ((a.side == Side::Below && b.side == Side::Above) ||
+          (a.side == Side::Above && b.side == Side::Below)) {
+        kept.push_back(CutPointOnEdge(a.point, a.height, b.point, b.height, height_));
+      }
+    }
+    Add(kept[0], kept[1], kept[2], normal);
+    if (kept.size() > 3) Add(kept[2], kept[3], kept[0], normal);
+  }
+
+  void Add(const Point& a, const Point& b, const Point& c, const Point& normal) {
+    const auto first = static_cast<uint32_t>(points_.size());
+    points_.insert(points_.end(), {a, b, c});
+    triangles_.emplace_back(first, first + 1, first + 2, normal);
+  }
+
+  const krTMesh<double>& mesh_;
+  const Point normal_;
+  const double height_, low_, high_;
+  Points points_;
+  std::vector<Triangle> triangles_;
+};
+
+// The sides of triangles that have no neighbour, from point to point.
+std::multimap<uint32_t, uint32_t> GetOpenSides(const krTMesh<double>& mesh) {
+  const std::vector<uint32_t> same = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  struct Side {
+    uint32_t low, high;
+    bool isReversed;
+    auto operator<=>(const Side&) const = default;
+  };
+  std::vector<Side> sides;
+  sides.reserve(3 * mesh.GetNumberOfTriangles());
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t a = same[triangle.vertices[i]], b = same[triangle.vertices[(i + 1) % 3]];
+      if (a != b) sides.push_back({std::min(a, b), std::max(a, b), b < a});
+    }
+  }
+  std::ranges::sort(sides);
+  std::multimap<uint32_t, uint32_t> open;
+  for (auto begin = sides.begin(); begin != sides.end();) {
+    int surplus = 0;
+    auto end = begin;
+    for (; end != sides.end() && end->low == begin->low && end->high == begin->high; ++end) {
+      surplus += end->isReversed ? -1 : 1;
+    }
+    for (; surplus > 0; --surplus) open.emplace(begin->low, begin->high);
+    for (; surplus < 0; ++surplus) open.emplace(begin->high, begin->low);
+    begin = end;
+  }
+  return open;
+}
+
+// Loops without repeated points. A way that doesn't lead back is a loop too.
+std::vector<Loop> JoinIntoLoops(std::multimap<uint32_t, uint32_t> sides) {
+  std::vector<Loop> loops;
+  while (!sides.empty()) {
+    Loop path{sides.begin()->first};
+    std::map<uint32_t, size_t> places{{path[0], 0}};
+    for (auto side = sides.begin(); side != sides.end(); side = sides.find(path.back())) {
+      const uint32_t next = side->second;
+      sides.erase(side);
+      const auto [place, isNew] = places.emplace(next, path.size());
+      if (isNew) {
+        path.push_back(next);
+        continue;
+      }
+      const auto start = path.begin() + static_cast<std::ptrdiff_t>(place->second);
+      loops.emplace_back(start, path.end());
+      for (auto i = start + 1; i != path.end(); ++i) places.erase(*i);
+      path.erase(start + 1, path.end());
+    }
+    if (path.size() > 1) loops.push_back(std::move(path));
+  }
+  return loops;
+}
+
+// Only the parts of borders near the plane belong to the cut.
+std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, double height,
+                            double tolerance) {
+  std::vector<Points> rims;
+  for (const Loop& loop : JoinIntoLoops(GetOpenSides(mesh))) {
+    Points rim;
+    for (const uint32_t i : loop) {
+      const Point& p = mesh.GetPoints()[i];
+      if (std::abs(normal.Dot(p) - height) <= tolerance) rim.push_back(p);
+    }
+    if (rim.size() > 2) rims.push_back(std::move(rim));
+  }
+  return rims;
+}
+
+void AddCap(krTMesh<double>& mesh, const Point& normal, double height, double bandWidth) {
+  const std::vector<Points> rims =
+      GetRims(std::as_const(mesh), normal, height, std::max(bandWidth + 1e-12, 0.0001));
+  if (rims.empty()) return;
+  const auto cap = cadcam::krPlanarPolygonMesher::CreateMesh(
+      rims, normal, 0, std::max(bandWidth, 0.000100000001), mesh.GetUnits());
+  Point sum;
+  for (const Triangle& triangle : std::as_const(*cap).GetTriangles()) sum += triangle.normal;
+  if (sum.Dot(normal) > 0) {
+    cap->ChangeTriangles([](std::vector<Triangle>& triangles) {
+      for (Triangle& triangle : triangles) {
+        std::swap(triangle.vertices[0], triangle.vertices[1]);
+        triangle.normal = -triangle.normal;
+      }
+    });
+  }
+  mesh.Append(*cap);
+}
+
+}  // namespace
+
+misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& mesh, const Point& normal,
+                                                       double height, double bandWidth, bool addCap) {
+  auto result = Cutter(mesh, normal, height, bandWidth).Run();
+  if (!addCap) return result;
+  try {
+    AddCap(*result, normal, height, bandWidth);
+  } catch (const misc::krException&) {
+    // An open cut serves callers better than none.
+  }
+  return result;
+}
+
+}  // namespace meshtools

@@ -1,0 +1,74 @@
+#include "meshtools/cutmeshaboveplane.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+
+namespace {
+
+using cadcam::krTMesh;
+using Point = cadcam::krTPoint3d<double>;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+cadcam::test::MeshMeasures CutAndMeasure(const krTMesh<double>& mesh, const Point& normal, double height) {
+  const auto cut = meshtools::CutMeshAbovePlane(mesh, normal, height, 0.0001, true);
+  cadcam::MergeMeshPoints(*cut, 0.0, {});
+  return cadcam::test::Measure(std::as_const(*cut));
+}
+
+TEST(CutMeshAbovePlane, BothPartsMakeUpTheWhole) {
+  std::mt19937 random(11);
+  const auto number = [&] { return static_cast<double>(random() % 2001) / 1000 - 1; };
+  krTMesh<double> torus = cadcam::test::MakeTorus(60, 31);
+  torus.ChangePoints([&](auto& points) {
+    for (Point& p : points) p += Point(number(), number(), number()) * 0.05;
+  });
+  const double volume = cadcam::test::Measure(torus).volume;
+  int closed = 0;
+  for (int round = 0; round < 100; ++round) {
+    const Point normal = Point(number(), number(), number()).Normalized();
+    const double height = 9 * number();
+    const auto above = CutAndMeasure(torus, normal, height), below = CutAndMeasure(torus, -normal, -height);
+    closed += above.closed && below.closed;
+    EXPECT_NEAR(above.volume + below.volume, volume, 0.01) << round;
+  }
+  EXPECT_GE(closed, 95);  // caps lack triangles that are hardly wider than a line
+}
+
+TEST(CutMeshAbovePlane, CutsThroughCornersInTheBand) {
+  const krTMesh<double> mesh({{0, 0, -0.05}, {1, 0, -5}, {0, 1, 5}}, {{0, 1, 2, {0, 0, 7}}}, kMetric);
+  const auto cut = meshtools::CutMeshAbovePlane(mesh, {0, 0, 1}, 0, 0.1, false);
+  EXPECT_EQ(std::as_const(*cut).GetPoints(), (std::vector<Point>{{0.5, 0.5, 0}, {0, 1, 5}, {0, 0, -0.05}}));
+  EXPECT_EQ(std::as_const(*cut).GetTriangles()[0].normal, Point(0, 0, 7));
+  // Without a band the corner is one below.
+  EXPECT_EQ(meshtools::CutMeshAbovePlane(mesh, {0, 0, 1}, 0, 0, false)->GetNumberOfTriangles(), 1);
+  EXPECT_LT(std::as_const(*meshtools::CutMeshAbovePlane(mesh, {0, 0, 1}, 0, 0, false)).GetBoundingBox().max.x,
+            0.51);
+}
+
+TEST(CutMeshAbovePlane, KeepsOrDropsWholeMeshes) {
+  const krTMesh<double> torus = cadcam::test::MakeTorus(9, 8);
+  EXPECT_EQ(meshtools::CutMeshAbovePlane(torus, {0, 0, 1}, -3.1, 0.01, true)->GetNumberOfTriangles(), 144);
+  EXPECT_EQ(meshtools::CutMeshAbovePlane(torus, {0, 0, 1}, 3.1, 0.01, true)->GetNumberOfTriangles(), 0);
+}
+
+// A cut along a cylinder's flat end leaves the end, and the cap closes a tube's ring.
+TEST(CutMeshAbovePlane, CapsRingsAndStepsOfShafts) {
+  const auto tube = meshtools::RevolveProfileAroundAxis({{0, 1}, {0, 2}, {3, 2}, {3, 1}, {0, 1}}, {0, 0, 1},
+                                                        {}, 1e-3, kMetric);
+  const double volume = cadcam::test::Measure(std::as_const(*tube)).volume;
+  const struct {
+    Point normal;
+    double height, part;
+  } cases[] = {{{0, 0, 1}, 0, 1}, {{0, 0, 1}, 1, 2 / 3.0}, {{1, 0, 0}, 0, 0.5}, {{0, -2, 0}, 0, 0.5}};
+  for (const auto& c : cases) {
+    const auto measures = CutAndMeasure(*tube, c.normal, c.height);
+    EXPECT_NEAR(measures.volume, volume * c.part, 1e-9);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// An ordered list of NURBS curves, and their joining to chains.
+#pragma once
+
+#include "nurbs/curves/krcurveint.h"
+
+class KR_EXPORT krCurvArrayInt {
+ public:
+  // An index beyond the end raises krKRShapeDepotException 2012 here and below.
+  const krCurveInt& GetAt(size_t index) const;
+  size_t Size() const { return curves_.size(); }
+
+  void AddCurve(const krCurveInt& curve) { curves_.push_back(curve); }
+  // Appends the curves of another list, or this one's a second time.
+  void Append(const krCurvArrayInt& other);
+  void SetCurve(const krCurveInt& curve, size_t index);
+  // Appends a curve in space; see krCurveInt for the arguments and failures.
+  void AddNurbsCurve(const std::vector<cadcam::krControlPoint>& points, short degree,
+                     const std::vector<double>& knots, const krCurveInt::Geometry& geometry = {});
+
+  // Joins curves whose ends touch, at most the tolerance apart, to chains that run on until they close or
+  // nothing touches them any more; curves are turned round where needed. Chains stand in the order of their
+  // first curves. Curves of different spaces that touch raise 2094; after a failure the list is as before.
+  void ConcatenateCurves(double tolerance);
+
+ private:
+  std::vector<krCurveInt> curves_;
+};

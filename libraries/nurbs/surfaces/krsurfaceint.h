@@ -1,0 +1,88 @@
+// One NURBS surface with its trim loops and an optional mesh.
+//
+// The outer loop comes first. An untrimmed surface has one loop, the rectangle of its parameters.
+// Copies share surface, curves and mesh until one of them changes. Reading through const is safe from many
+// threads at once.
+#pragma once
+
+#include "cadcam/mesh/krtmesh.h"
+#include "mathdef/krcoordinatesystem.h"
+#include "nurbs/surfaces/krtrimloopint.h"
+#include "platform/nurbskit/kitsurface.h"
+
+class KR_EXPORT krSurfaceInt {
+ public:
+  using Mesh = misc::krAutoPointer<const cadcam::krTMesh<double>>;
+  using Loops = std::vector<krTrimLoopInt>;
+
+  krSurfaceInt() = default;  // without a surface
+  // Rows of a net run along u. Knot vectors may be unclamped: they are read back as given, the surface itself
+  // lies over its domain. All raise krKRShapeDepotException: 2059 when an untrimmed surface can't be made,
+  // 2079 when a trimmed one can't, each with the reason in its history, 2088 or 2089 when its loops don't
+  // fit.
+  krSurfaceInt(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
+               const cadcam::krUVKnotVectors& knots);
+  // Without the outer loop among them, all loops are holes in the whole surface. If the outer loop isn't
+  // known to come first, it is the one with the largest area.
+  krSurfaceInt(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
+               const cadcam::krUVKnotVectors& knots, const Loops& loops, bool outerLoopIncluded,
+               bool outerLoopFirst);
+  krSurfaceInt(const cadcam::kr2dPoint3dMatrix& points, const cadcam::kr2dWeightMatrix& weights,
+               short degreeU, short degreeV, const cadcam::krUVKnotVectors& knots);
+  krSurfaceInt(const cadcam::kr2dPoint3dMatrix& points, const cadcam::kr2dWeightMatrix& weights,
+               short degreeU, short degreeV, const cadcam::krUVKnotVectors& knots, const Loops& loops,
+               bool outerLoopIncluded, bool outerLoopFirst);
+  // An untrimmed surface; 2064 when it isn't one.
+  explicit krSurfaceInt(const kit::Surface& surface);
+
+  // Clamped, for evaluation. "Surface not initialized" without one, here and below.
+  const kit::Surface& GetNativeSurface() const;
+  short GetDegreeU() const { return static_cast<short>(GetNativeSurface().degreeU); }
+  short GetDegreeV() const { return static_cast<short>(GetNativeSurface().degreeV); }
+  // As given.
+  cadcam::kr2dControlMatrix GetSurfaceNet() const;
+  cadcam::krUVKnotVectors GetKnotVectors() const;
+
+  double GetMinU() const { return GetNativeSurface().GetDomainU().low; }
+  double GetMaxU() const { return GetNativeSurface().GetDomainU().high; }
+  double GetMinV() const { return GetNativeSurface().GetDomainV().low; }
+  double GetMaxV() const { return GetNativeSurface().GetDomainV().high; }
+  // Whether the borders at both ends of u or v meet.
+  bool IsPeriodicOnU() const { return kit::IsClosedU(GetNativeSurface()); }
+  bool IsPeriodicOnV() const { return kit::IsClosedV(GetNativeSurface()); }
+  // Parameters beyond the border count as the border; false for one that is no number.
+  bool EvaluatePoint(double u, double v, cadcam::krTPoint3d<double>& point) const;
+
+  bool IsTrimmed() const { return isTrimmed_; }
+  size_t GetTrimLoopCount() const { return loops_.size(); }
+  // An index beyond the end raises 2012.
+  const krTrimLoopInt& GetTrimLoop(size_t index) const;
+  const krCurveInt& GetTrimLoopCurve(size_t index) const { return GetTrimLoop(index).GetCurve(); }
+  // An untrimmed surface raises 2098.
+  const Loops& GetTrimLoops() const;
+
+  // The other side of the surface is the outer one.
+  bool IsReversed() const { return isReversed_; }
+  void SetReversed(bool isReversed) { isReversed_ = isReversed; }
+  // A mesh with triangles is attached.
+  bool HasMesh() const { return mesh_ && mesh_->GetNumberOfTriangles() > 0; }
+  const Mesh& GetMesh() const { return mesh_; }
+  void SetMesh(const Mesh& mesh) { mesh_ = mesh; }
+
+  // Keeps what lies between the two parameters. Bounds only move inwards; 2064 when nothing is left.
+  void NarrowURange(double low, double high);
+  void NarrowVRange(double low, double high);
+
+ private:
+  using Surface = misc::krAutoPointer<const kit::Surface>;
+
+  void SetSurface(kit::Surface given);
+  void SetTrimLoops(const Loops& loops, bool outerLoopIncluded, bool outerLoopFirst);
+  void Narrow(const kit::Interval& u, const kit::Interval& v);
+  krTrimLoopInt MakeNaturalBoundary() const;
+
+  Surface given_, native_;  // one object when the surface was given clamped
+  Loops loops_;
+  Mesh mesh_;
+  bool isTrimmed_ = false, isReversed_ = false;
+};

@@ -1,0 +1,119 @@
+// From a job to its toolpath.
+#include <new>
+#include <stdexcept>
+
+#include "misc/krcachingsettings.h"
+#include "platform/tpengine/params/kr5axparamshelper.h"
+#include "platform/tpengine/params/krprojectcurvesparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "shapedepot/krshapedepotint.h"
+
+namespace {
+
+constexpr unsigned int kOutOfMemory = 2913;
+
+bool IsOutOfMemory(const misc::krException& failure) {
+  if (failure.GetErrorCode() == kOutOfMemory) return true;
+  for (const auto& [code, message] : failure.GetHistory())
+    if (code == kOutOfMemory) return true;
+  return false;
+}
+
+// Raises what may help a host whose job has run out of memory, if there is such advice.
+void ThrowMemoryHint(const krShapeDepotInt& job) {
+  std::vector<misc::krstring> reasons;
+  if (!GetPossibleFailureReasons(job.params, job.geoSet, reasons)) return;
+  misc::krstring hint = L": ";
+  for (const misc::krstring& reason : reasons) hint += reason + L";";
+  const misc::krException cause(0, hint);
+  throw krKRShapeDepotException(2067, &cause);
+}
+
+void CheckMachiningDirection(const kr5axParams& params) {
+  if (krResearchProject::GetBoolParam(params, L"ValidateMachiningDirection", false) &&
+      (kr5axParamsHelper::IsTmb3AxisPatterns(params) || kr5axParamsHelper::IsWfb3AxisPatterns(params)) &&
+      !kr5axParamsHelper::IsValidMachiningDirection(params))
+    throw krKRShapeDepotException(21002);
+}
+
+}  // namespace
+
+bool GetPossibleFailureReasons(const kr5axParams& params, const krGeoSetInt& geoSet,
+                               std::vector<misc::krstring>& reasons) {
+  using Projection = krProjectCurvesParams::ProjectionDirection;
+  const krRole<krSurfArray> surfaces = geoSet.GetDriveSurfArray();
+  if (!kr5axParamsHelper::IsSurfaceBased(params) ||
+      params.GetCurCutType() != kr5axParams::cutType::CutProjectCurves ||
+      params.GetProjectCurvesParams().GetProjectionDirection() == Projection::PcpPdSurfaceNormal ||
+      !surfaces || surfaces->Size() <= 500)
+    return false;
+  reasons.push_back(
+      L"Possible reason: reduce number of surfaces from drive surface array ( try to merge them )");
+  return true;
+}
+
+bool krShapeDepotInt::IsToolMissing() const {
+  return !tool && !kr5axParamsHelper::IsExcludeToolContourSupported(params);
+}
+
+const cadcam::krToolPath& krShapeDepotInt::CalcToolPath(krShapeDepot::krCollisionsReport& report,
+                                                        bool keepDataProxy) {
+  kr5axDetailedCollInfo collisions;
+  try {
+    RunStrategy(collisions);
+  } catch (const misc::krException& failure) {
+    if (IsOutOfMemory(failure)) ThrowMemoryHint(*this);
+    throw krKRShapeDepotException(2067, &failure);
+  } catch (const std::bad_alloc&) {
+    ThrowMemoryHint(*this);
+    throw;
+  } catch (const std::length_error&) {
+    ThrowMemoryHint(*this);
+    throw;
+  }
+  if (!keepDataProxy) dataProxy = misc::MakeAutoPointer<kr5axDataProxy>();
+  toolPathHostInfo = {krShapeDepot::BuildVersionInfo(), krShapeDepot::BuildSystemInfo(),
+                      krShapeDepot::BuildHardwareInfo(), false};
+  report = krShapeDepot::krCollisionsReport(collisions);
+  return *toolPath;
+}
+
+void krShapeDepotInt::RunStrategy(kr5axDetailedCollInfo& collisions) {
+  CheckMachiningDirection(params);
+  const kr5axGeoSet engineGeoSet = Get5axGeoSet();
+  const kr5axParams adjustedParams = AdjustParamsForCoordinateSystem();
+  if (IsToolMissing()) throw krKRShapeDepotException(2015);
+  if (!updateHandler) throw krKRShapeDepotException(2016);
+  krtpengineIf::Validate(adjustedParams);
+
+  cachingInfoOut.clear();
+  if (!misc::krCachingSettings::IsDebugCache()) cachingInfoIn.clear();
+  krCachingIOData caching{cachingInfoIn};
+  *toolPath = krtpengineIf::Calculate(
+      {tool, adjustedParams, *updateHandler,
+       userOnTheFly5axDataHandler ? *userOnTheFly5axDataHandler : defaultOnTheFly5axDataHandler, onTheFlyData,
+       engineGeoSet, *dataProxy, collisions, caching, machineDefinition, simulationEngine},
+      strategies, fpeFlag);
+  calculatedVersionInfo = versionInfo;
+  cachingInfoOut = std::move(caching.outputInfo);
+}
+
+void krShapeDepotInt::Validate() const {
+  if (!updateHandler) throw krKRShapeDepotException(2016);
+  Get5axGeoSet();  // raises for geometry that can't be read
+  krtpengineIf::Validate(params);
+}
+
+std::vector<misc::krException> krShapeDepotInt::BatchValidation() const {
+  std::vector<misc::krException> problems;
+  if (IsToolMissing()) problems.push_back(krKRShapeDepotException(2015));
+  if (!updateHandler) problems.push_back(krKRShapeDepotException(2016));
+  Get5axGeoSet();
+  try {
+    krtpengineIf::Validate(params);
+  } catch (const krTpengineEx& problem) {
+    problems.push_back(problem);
+  }
+  return problems;
+}

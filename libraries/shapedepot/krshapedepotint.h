@@ -1,0 +1,66 @@
+// All that a job holds, behind the facade krShapeDepot.
+#pragma once
+
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/job/krtpengineif.h"
+#include "shapedepot/krshapedepot.h"
+
+// What a copy of a job simply copies.
+struct krShapeDepotValues {
+  explicit krShapeDepotValues(krShapeDepot::Units units)
+      : params(units), uiParams(units), onTheFlyData(units) {}
+
+  kr5axParams params;  // their units are the job's
+  kr5axUIParams uiParams;
+  bool isUIParamsSerialized = false;
+  krGeoSetInt geoSet;
+  misc::krAutoPointer<cadcam::krTool> tool;
+  misc::krAutoPointer<rigkit::krRigkitMachDef> machineDefinition;
+  misc::krAutoPointer<motrex::krEngine> simulationEngine;
+
+  interact::krUpdateHandlerInterface* updateHandler = nullptr;     // the host's
+  krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's
+  krOnTheFly5axDataHandler defaultOnTheFly5axDataHandler;
+  bool fpeFlag = false;
+  krtpengineIf::Factories strategies;  // in the order in which they are asked
+
+  krOnTheFly5axData onTheFlyData;
+  krCachingInfo cachingInfoOut, cachingInfoIn;
+  bool withCachingInfo = false;  // whether job files hold them
+  krShapeDepot::krCalculatedToolpathHostInfo toolPathHostInfo;
+  uint64_t calcTimeMs = 0, cpuFreq = 0;
+  // Of this library, and of the one that made the toolpath.
+  misc::krstring versionInfo, calculatedVersionInfo;
+  misc::krstring jobText1, jobText3;  // only job files use them
+};
+
+struct krShapeDepotInt : krShapeDepotValues {
+  explicit krShapeDepotInt(krShapeDepot::Units units);
+  krShapeDepotInt(const krShapeDepotInt& other);
+  krShapeDepotInt& operator=(const krShapeDepotInt&) = delete;
+
+  // The calculation, its checks alone, and the list of what they find.
+  const cadcam::krToolPath& CalcToolPath(krShapeDepot::krCollisionsReport& report, bool keepDataProxy);
+  void Validate() const;
+  std::vector<misc::krException> BatchValidation() const;
+
+  // The geometry for the engine, which may change it. Raises 2000 for geometry that it can't read.
+  kr5axGeoSet Get5axGeoSet() const;
+  // A copy of the parameters, moved from their working coordinate system into that of the geometry.
+  kr5axParams AdjustParamsForCoordinateSystem() const;
+
+  // Never empty. Its content is replaced, not the object: hosts keep references to it.
+  misc::krAutoPointer<cadcam::krToolPath> toolPath;
+  misc::krAutoPointer<cadcam::krToolPath> originalToolPath;
+  misc::krAutoPointer<krShapeDepot::krOrthoList> originalTPOrthoList;
+  misc::krAutoPointer<kr5axDataProxy> dataProxy;
+  misc::krstring systemInfo, hardwareInfo;  // copies start without them
+
+ private:
+  bool IsToolMissing() const;
+  void RunStrategy(kr5axDetailedCollInfo& collisions);
+};
+
+// Adds what is likely to have made a calculation fail and returns whether there is anything.
+bool GetPossibleFailureReasons(const kr5axParams& params, const krGeoSetInt& geoSet,
+                               std::vector<misc::krstring>& reasons);

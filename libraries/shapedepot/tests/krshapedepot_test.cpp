@@ -1,0 +1,232 @@
+#include "shapedepot/krshapedepot.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
+#include "misc/krupdatehandlermanager.h"
+#include "misc/tests/scratchfolder.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/job/tests/teststrategy.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "shapedepot/krhostinfo.h"
+#include "shapedepot/krshapedepotint.h"
+
+namespace {
+
+using Method = krTpCalcMethodsParams::Method;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+constexpr auto kInch = measures::krUnitsFactory::Inch;
+
+// A job with a strategy of the test for turn-milling.
+class TestJob : public krShapeDepot {
+ public:
+  explicit TestJob(TestStrategy::Run run = [](const auto&) {}) : krShapeDepot(kMetric) {
+    GetInt().strategies = {misc::MakeAutoPointer<TestStrategy>(Method::TcmTurnMillingBased, std::move(run))};
+    GetMachParam().GetTpCalculationMethodsParams().SetMethod(Method::TcmTurnMillingBased);
+    SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>());
+    SetUpdateHandler(handler_);
+  }
+  using krShapeDepot::GetInt;
+
+ private:
+  interact::krUpdateHandlerGeneric handler_;
+};
+
+// The codes of a failure, the last one first.
+template <class F>
+std::vector<unsigned int> GetCodes(F action) {
+  std::vector<unsigned int> codes;
+  try {
+    action();
+  } catch (const misc::krException& failure) {
+    codes.push_back(failure.GetErrorCode());
+    for (const auto& [code, message] : failure.GetHistory()) codes.push_back(code);
+  }
+  return codes;
+}
+using Codes = std::vector<unsigned int>;
+
+krMeshArray MakeMeshes() {
+  krMeshArray meshes;
+  meshes.AddMesh(cadcam::test::MakeTorus(4, 4));
+  return meshes;
+}
+
+TEST(krShapeDepot, StrategyGetsTheJobAndItsToolPathComesBack) {
+  krShapeDepot::krCollisionsReport report(5);
+  const auto run = [](const krTPCreatorArguments& arguments) {
+    const auto& walls = *arguments.geoSet.RotaryMachiningGeos.WallSurfaces;
+    for (size_t i = 0; i < walls.size(); ++i)
+      arguments.toolPath->AddMove(misc::MakeAutoPointer<cadcam::kr5axMove>());
+    *walls[0] = cadcam::krTMesh<double>(kMetric);  // strategies may change what they get
+    arguments.detailedCollInfo.collisionInfo = 3;
+    arguments.cachingIOData.outputInfo.emplace_back();
+    arguments.onTheFlyData.SetMaxHeight(12);
+  };
+  TestJob job(run);
+  krRotaryMachiningGeos shaft;
+  shaft.SetWallSurfaces(MakeMeshes());
+  job.SetRotaryMachiningGeos(shaft);
+
+  EXPECT_FALSE(job.GetCalculatedToolpathHostInfo());
+  const cadcam::krToolPath& toolPath = job.GetToolPath();
+  EXPECT_EQ(&toolPath, &job.CalcToolPath(report));
+  EXPECT_EQ(&toolPath, &job.CalcToolPath(report));
+  EXPECT_EQ(1, std::distance(toolPath.begin(), toolPath.end()));
+  EXPECT_EQ(32u, shaft.GetWallSurfaces()->GetMesh(0).GetTriangles().size());
+  EXPECT_EQ(32u, job.GetRotaryMachiningGeos().GetWallSurfaces()->GetMesh(0).GetTriangles().size());
+  EXPECT_EQ(3, report.GetCollisionInfo());
+  EXPECT_EQ(1u, job.GetCachingInfo().size());
+  EXPECT_EQ(12, job.GetOnTheFly5AxData().GetMaxHeight());
+  EXPECT_EQ(krShapeDepot::BuildHardwareInfo(), job.GetCalculatedToolpathHostInfo()->GetHardwareInfo());
+
+  job.ClearCalculatedToolPath();
+  EXPECT_TRUE(toolPath.IsEmpty());
+}
+
+TEST(krShapeDepot, FailuresKeepTheLastToolPath) {
+  bool cancels = false;
+  TestJob job([&](const krTPCreatorArguments& arguments) {
+    arguments.toolPath->AddMove(misc::MakeAutoPointer<cadcam::kr5axMove>());
+    if (cancels) throw krmiscException(6000);
+  });
+  krShapeDepot::krCollisionsReport report;
+  const auto calculate = [&] { job.CalcToolPath(report); };
+  calculate();
+
+  cancels = true;
+  EXPECT_EQ((Codes{2067, 6000}), GetCodes(calculate));
+  job.GetMachParam().SetCutTolerance(0);
+  EXPECT_EQ((Codes{2067, 0}), GetCodes(calculate));
+  EXPECT_EQ(1u, job.BatchValidation().size());
+  job.ClearToolInfo();
+  EXPECT_EQ((Codes{2067, 2015}), GetCodes(calculate));
+  EXPECT_EQ(2u, job.BatchValidation().size());
+  EXPECT_FALSE(job.GetToolPath().IsEmpty());
+}
+
+TEST(krShapeDepot, CalculationsNeedAnUpdateHandler) {
+  krShapeDepot job(kMetric);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>());
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_EQ((Codes{2067, 2016}), GetCodes([&] { job.CalcToolPath(report); }));
+  EXPECT_EQ(Codes{2016}, GetCodes([&] { job.Validate(); }));
+  ASSERT_EQ(1u, job.BatchValidation().size());
+  EXPECT_EQ(2016u, job.BatchValidation()[0].GetErrorCode());
+}
+
+TEST(krShapeDepot, HintsAtTheCauseWhenMemoryRunsOut) {
+  TestJob job([](const auto&) -> void { throw std::bad_alloc(); });
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_THROW(job.CalcToolPath(report), std::bad_alloc);
+
+  job.GetInt().params.GetTpCalculationMethodsParams().SetMethod(Method::TcmSurfaceBased);
+  job.GetMachParam().SetCurCutType(kr5axParams::cutType::CutProjectCurves);
+  std::vector<misc::krstring> reasons;
+  krSurfArray surfaces;
+  for (int i = 0; i < 500; ++i) surfaces.AddSurface(krSurface(krSurfaceInt()));
+  krGeoSetInt geoSet;
+  EXPECT_FALSE(GetPossibleFailureReasons(job.GetMachParam(), geoSet, reasons));
+  geoSet.SetDriveSurfArray(surfaces);
+  EXPECT_FALSE(GetPossibleFailureReasons(job.GetMachParam(), geoSet, reasons));
+  surfaces.AddSurface(krSurface(krSurfaceInt()));
+  geoSet.SetDriveSurfArray(surfaces);
+  EXPECT_TRUE(GetPossibleFailureReasons(job.GetMachParam(), geoSet, reasons));
+}
+
+TEST(krShapeDepot, CopyHasAllButTheHostsThingsForItself) {
+  TestJob job;
+  cadcam::krToolPath original(kMetric);
+  original.AddMove(misc::MakeAutoPointer<cadcam::kr5axMove>());
+  job.SetOriginalToolPath(original);
+  job.SetOrthoAtParameterization(2, {1, 0, 0});
+  job.GetMachParam().SetCutTolerance(0.5);
+  job.SetCalcTimeMs(7);
+  krShapeDepot copy(kInch);
+  copy = job;
+  copy = *&copy;
+
+  job.SetOrthoAtParameterization(3, {1, 0, 0});
+  job.RemoveOriginalToolPath();
+  EXPECT_EQ(1u, copy.GetOriginalTPOrthoList().size());
+  EXPECT_FALSE(copy.GetOriginalToolPath().IsEmpty());
+  EXPECT_EQ(Codes{2029}, GetCodes([&] { job.GetOriginalToolPath(); }));
+  EXPECT_EQ(kMetric, copy.GetUnits());
+  EXPECT_EQ(0.5, copy.GetMachParam().GetCutTolerance());
+  EXPECT_EQ(7u, copy.GetCalcTimeMs());
+  EXPECT_EQ(job.GetToolInfo().Get(), copy.GetToolInfo().Get());
+  EXPECT_NE(&job.GetToolPath(), &copy.GetToolPath());
+  EXPECT_EQ(L"", copy.GetSystemInfo());
+  EXPECT_EQ(krShapeDepot::BuildVersionInfo(), copy.GetVersionInfo());
+}
+
+TEST(krShapeDepot, OrthoDirectionsOfNearlyEqualParametersAreOne) {
+  krShapeDepot job(kMetric);
+  EXPECT_EQ(Codes{0}, GetCodes([&] { job.GetOriginalTPOrthoList(); }));
+  job.SetOriginalTPOrthoList({});
+  EXPECT_FALSE(job.HasOriginalTPOrthoList());
+  job.SetOrthoAtParameterization(2, {1, 0, 0});
+  job.SetOrthoAtParameterization(2 + 5e-13, {0, 1, 0});
+  EXPECT_EQ(1u, job.GetOriginalTPOrthoList().size());
+  EXPECT_EQ(1, job.GetOriginalTPOrthoList().begin()->second.y);
+  job.SetOrthoAtParameterization(2 + 1e-11, {0, 1, 0});
+  EXPECT_EQ(2u, job.GetOriginalTPOrthoList().size());
+}
+
+TEST(krShapeDepot, CollisionStatusHasTenBits) {
+  EXPECT_EQ(1023, krShapeDepot::krCollisionsReport(1023).GetCollisionInfo());
+  EXPECT_THROW(krShapeDepot::krCollisionsReport(1024), misc::krException);
+  EXPECT_THROW(krShapeDepot::krCollisionsReport(-1), misc::krException);
+}
+
+TEST(krStlTranslator, ReadsWhatItWrites) {
+  const ScratchFolder folder;
+  krStlTranslator::StlWrite(folder.Path("part.stl"), cadcam::test::MakeTorus(4, 4));
+  const auto mesh = krStlTranslator::StlRead(folder.Path("part.stl"), kInch);
+  EXPECT_EQ(32u, mesh->GetTriangles().size());
+  EXPECT_EQ(kInch, mesh->GetUnits());
+  EXPECT_EQ(Codes{2255}, GetCodes([&] { krStlTranslator::StlRead(folder.Path("none.stl"), kInch); }));
+}
+
+TEST(krShapeDepot, TellsWhatItRunsOn) {
+  EXPECT_EQ(L"Version:2019.08.3.2, Revision: 880161.", krShapeDepot(kMetric).GetVersionInfo());
+  const std::string hardware = misc::ToNarrowString(krShapeDepot::BuildHardwareInfo());
+  EXPECT_TRUE(std::regex_match(hardware,
+                               std::regex("\\S.*; Cores: \\d+/\\d+; RAM: \\d+GB; caching (en|dis)abled\\.")))
+      << hardware;
+}
+
+TEST(krHostInfo, MemoryIsRoundedUp) {
+  constexpr uint64_t gb = uint64_t{1} << 30;
+  EXPECT_EQ(16u, krHostInfo::RoundUpToGb(16 * gb));
+  EXPECT_EQ(17u, krHostInfo::RoundUpToGb(16 * gb + 1));
+  EXPECT_EQ(16u, krHostInfo::RoundUpToGb(16 * gb - gb / 2));
+  EXPECT_GE(krHostInfo::GetInstalledMemoryGb(), 1u);
+}
+
+TEST(kr5axUIParams, FileNamesAreUnique) {
+  kr5axUIParams params(kMetric);
+  for (const wchar_t* path : {L"C:\\a\\part.stl", L"/b/part.stl", L"part.stl", L"part.stl (1)"})
+    params.AddFileName(path);
+  EXPECT_EQ((std::vector<misc::krstring>{L"part.stl", L"part.stl (1)", L"part.stl (2)", L"part.stl (1) (1)"}),
+            params.GetFileNames());
+}
+
+TEST(kr5axUIParams, AxisKeepsItsValuesWhenOnlyTheUnitsChange) {
+  kr5axUIParams params(kMetric);
+  krAxisDefinition axis(kMetric);
+  axis.SetBasePointAndEndPoint({25.4, 0, 0}, {25.4, 0, 0});
+  EXPECT_THROW(params.SetAxisDefinition(axis), kr5axParamsEx);
+  axis.SetBasePointAndEndPoint({25.4, 0, 0}, {25.4, 0, 1});
+  params.SetAxisDefinition(axis);
+  params.ChangeUnits(kInch);
+  EXPECT_NEAR(1, params.GetAxisDefinition().GetBasePoint().x, 1e-12);
+  params.ChangeUnits(kMetric, true);
+  EXPECT_NEAR(1, params.GetAxisDefinition().GetBasePoint().x, 1e-12);
+  EXPECT_EQ(kMetric, params.GetAxisDefinition().GetUnits());
+}
+
+}  // namespace

@@ -1,0 +1,172 @@
+#include "toolpathstrategies/rotary/createoffsets.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/kr2dpolylinereduction.h"
+#include "cadcam/contours/krcontourinclusion.h"
+#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/planar/krcontourarcfitter.h"
+#include "misc/kropenmpparams.h"
+#include "misc/krparallelfor.h"
+#include "toolpathstrategies/rotary/clipsegments.h"
+
+namespace kr::Rotary {
+namespace {
+
+using PolyLine = cadcam::kr2dPolyLine<double>;
+using Contours = std::vector<cadcam::kr2dContour<double>>;
+
+std::vector<PolyLine> ToClosedPolylines(const Loops& loops) {
+  std::vector<PolyLine> polylines;
+  for (const SegmentVec& loop : loops) {
+    PolyLine& polyline = polylines.emplace_back();
+    if (!loop.empty()) polyline.AddPoint(loop[0].start);
+    for (const Segment& s : loop) polyline.AddPoint(s.end);
+    polyline.Close();
+  }
+  return polylines;
+}
+
+// Outlines counter-clockwise, islands clockwise.
+void OrientByNesting(std::vector<PolyLine>& polylines) {
+  const auto depths = cadcam::kr2dContourUtils::CalculateInclusionNumbers(polylines, false);
+  for (size_t i = 0; i < polylines.size(); ++i) {
+    if ((polylines[i].SignedArea() < 0) == (depths[i] % 2 == 0)) polylines[i].Reverse();
+  }
+}
+
+// Lines and arcs, on which offsetting is fast.
+Contours FitContours(const std::vector<PolyLine>& polylines, double tolerance) {
+  Contours contours(polylines.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(polylines.size()), [&](int32_t i) {
+    if (polylines[i].GetPoints().size() < 3) return;
+    contours[i] = std::move(*cadcam::krContourArcFitter::ConvertToContour(polylines[i], 1000, tolerance));
+  });
+  std::erase_if(contours, [](const auto& c) { return c.GetElements().empty() || c.GetLength() <= 1e-12; });
+  return contours;
+}
+
+Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings, double tolerance,
+                       int32_t ring) {
+  using cadcam::kr2dContourOffsetter::Offset;
+  double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
+  if (settings.smoothCornersFactor == 0) smoothing = 0;
+  // In too far and out again: convex corners become round.
+  Contours offset = Offset(contours, -(ring + smoothing) * settings.stepOver);
+  if (smoothing != 0) offset = Offset(offset, smoothing * settings.stepOver);
+  auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);
+  cadcam::kr2dPolyLineUtils::RemoveShortSegments(polylines, tolerance * 0.0005);
+  Loops loops;
+  for (const PolyLine& polyline : polylines) {
+    SegmentVec loop = Geometry::PolylineToSegments(polyline.GetPoints());
+    std::erase_if(loop, [](const Segment& s) { return s.start == s.end; });
+    if (!loop.empty()) loops.push_back(std::move(loop));
+  }
+  return loops;
+}
+
+// Rings hold less and less of the area. Which of them can pass through the wanted box?
+class RingRange {
+ public:
+  RingRange(const Contours& contours, const OffsetSettings& settings) : wanted_(settings.wanted) {
+    if (!wanted_) return;
+    double distance = 1e308;
+    for (const auto& contour : contours) {
+      for (const auto& element : contour.GetElements()) {
+        distance = std::min(distance, GetDistance(element->GetBoundingBox()));
+      }
+    }
+    // Rounded rings lie up to two smoothings farther inside.
+    const double ring = distance / settings.stepOver - 2 * settings.smoothCornersFactor;
+    first_ = static_cast<int32_t>(std::clamp(std::floor(ring), 1.0, 1e9));
+  }
+
+  // The first one after ring 0.
+  int32_t GetFirst() const { return first_; }
+  // Whether this ring and all behind it miss the box.
+  bool IsPast(const Loops& ring) const {
+    if (ring.empty() || !wanted_) return ring.empty();
+    const Geometry::Tree tree = BuildTree(ring);
+    const bool entersBox = Geometry::ForEachInBox(
+        tree, *wanted_, [&](const Segment& s) { return kr2dBoundingBoxesOverlap(s.GetBox(), *wanted_); });
+    return !entersBox && !Geometry::IsPointInLoop(wanted_->GetCenter(), tree, Geometry::kNoWidth);
+  }
+
+ private:
+  static Geometry::Tree BuildTree(const Loops& loops) {
+    SegmentVec all;
+    for (const SegmentVec& loop : loops) all.insert(all.end(), loop.begin(), loop.end());
+    return Geometry::BuildSegmentTree(std::move(all), true, 8);
+  }
+  double GetDistance(const Box& box) const {
+    const auto gap = [](double low, double high, double otherLow, double otherHigh) {
+      return std::max({0.0, otherLow - high, low - otherHigh});
+    };
+    return std::hypot(gap(box.min.x, box.max.x, wanted_->min.x, wanted_->max.x),
+                      gap(box.min.y, box.max.y, wanted_->min.y, wanted_->max.y));
+  }
+
+  std::optional<Box> wanted_;
+  int32_t first_ = 1;
+};
+
+}  // namespace
+
+Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
+  if (!(settings.stepOver > 0)) {
+    throw misc::krException(0, L"kr::Rotary::CreateOffsets: stepOver must be greater 0");
+  }
+  const double tolerance = settings.cutTolerance * 0.6;
+  std::vector<PolyLine> polylines = ToClosedPolylines(loops);
+  OrientByNesting(polylines);
+  const Contours contours = FitContours(polylines, tolerance * 4 / 11);
+  Offsets rings{CreateOffsetRing(contours, settings, tolerance, 0)};
+  if (!settings.allRings) return rings;
+  if (rings[0].empty()) return {};
+
+  // Blocks of rings side by side, up to the first one that isn't needed.
+  const RingRange range(contours, settings);
+  const auto blockSize = static_cast<int32_t>(krOpenMPParams::GetThreadCount());
+  for (int32_t first = range.GetFirst();; first += blockSize) {
+    Offsets block(blockSize);
+    misc::krParallelFor({.chunkSize = 1}, 0, blockSize, [&](int32_t i) {
+      block[i] = CreateOffsetRing(contours, settings, tolerance, first + i);
+    });
+    for (Loops& ring : block) {
+      if (range.IsPast(ring)) return rings;
+      rings.push_back(std::move(ring));
+    }
+  }
+}
+
+Offsets CreateLinePattern(const Loops& loops, double radius, double stepOver, bool alongX) {
+  SegmentVec all;
+  for (const SegmentVec& loop : loops) all.insert(all.end(), loop.begin(), loop.end());
+  const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(all), false, 8);
+  const auto [low, high] = GetLoopsYRange(loops);
+  const double left = -kTurn * radius, right = 2 * kTurn * radius;
+  const double from = alongX ? low : left, to = alongX ? high : right;
+  Offsets lines;
+  for (int64_t i = 0; from + static_cast<double>(i) * stepOver <= to; ++i) {
+    const double at = from + static_cast<double>(i) * stepOver;
+    const Segment line = alongX ? Segment{{left, at}, {right, at}} : Segment{{at, low}, {at, high}};
+    Loops pieces = Geometry::SplitIntoChains(Geometry::ClipSegments({line}, tree, false));
+    if (!pieces.empty()) lines.push_back(std::move(pieces));
+  }
+  return lines;
+}
+
+std::pair<double, double> GetLoopsYRange(const Loops& loops) {
+  std::pair range(std::numeric_limits<double>::max(), -std::numeric_limits<double>::max());
+  for (const SegmentVec& loop : loops) {
+    for (const Segment& s : loop) {
+      range.first = std::min({range.first, s.start.y, s.end.y});
+      range.second = std::max({range.second, s.start.y, s.end.y});
+    }
+  }
+  return range;
+}
+
+}  // namespace kr::Rotary

@@ -1,0 +1,33 @@
+// The raw paths of one radius: rings inside the area that is free to be cut.
+//
+// All in length space, over several turns. Loops enclose the free area by the even-odd rule.
+#pragma once
+
+#include <optional>
+
+#include "toolpathstrategies/rotary/wrappedplane.h"
+
+namespace kr::Rotary {
+
+struct OffsetSettings {
+  double stepOver, cutTolerance;
+  // How round corners become, in step-overs: those of all rings but the first, and with it those of the
+  // first. 0 leaves the corners of all rings sharp.
+  double smoothCornersFactor = 0, smoothFinalContourFactor = 0;
+  bool allRings = false;
+  // Of all rings, those that pass through this box; the first one always comes too.
+  std::optional<Box> wanted{};
+};
+
+// Ring n lies n step-overs inside the area, the first one on its boundary. Outlines run counter-clockwise,
+// islands clockwise. A step-over that isn't positive raises, and so does a loop without a length (2216).
+Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings);
+
+// Lines along x or along y, one step-over apart, where they pass through the free area. They fill three
+// turns.
+Offsets CreateLinePattern(const Loops& loops, double radius, double stepOver, bool alongX);
+
+// From the lowest to the highest point along the axis; the first lies above the second without loops.
+std::pair<double, double> GetLoopsYRange(const Loops& loops);
+
+}  // namespace kr::Rotary

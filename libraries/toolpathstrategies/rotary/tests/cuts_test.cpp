@@ -1,0 +1,209 @@
+// Rings, helices and their order.
+#include <gtest/gtest.h>
+
+#include "toolpathstrategies/rotary/clipsegments.h"
+#include "toolpathstrategies/rotary/createhelicalsections.h"
+#include "toolpathstrategies/rotary/createoffsets.h"
+#include "toolpathstrategies/rotary/cutwithleads.h"
+#include "toolpathstrategies/rotary/sortoffsets.h"
+
+namespace {
+
+using namespace kr::Rotary;
+using namespace kr::Rotary::Geometry;
+
+double GetArea(const Loops& loops) {
+  double area = 0;
+  for (const SegmentVec& loop : loops) {
+    for (const Segment& s : loop) area += s.start.Cross(s.end) / 2;
+  }
+  return area;
+}
+
+SegmentVec Square(double low, double high) {
+  return CreateRectangleLoop({low, low}, {high, high});
+}
+
+TEST(CreateOffsets, RingsShrinkByTheStepOver) {
+  // A square of 20 with an island of 4; both rectangles are given clockwise.
+  const Loops loops{Square(0, 20), Square(8, 12)};
+  const Offsets rings = CreateOffsets(loops, {.stepOver = 1, .cutTolerance = 0.001, .allRings = true});
+  ASSERT_EQ(rings.size(), 5);
+  for (int i = 0; i < 5; ++i) {
+    const double outer = 20 - 2 * i, island = 16 + 16 * i + mathdef::kPi * i * i;
+    EXPECT_NEAR(GetArea(rings[i]), outer * outer - island, 0.02) << i;
+  }
+  EXPECT_EQ(CreateOffsets(loops, {.stepOver = 1, .cutTolerance = 0.001}).size(), 1);
+  EXPECT_EQ(CreateOffsets({}, {.stepOver = 1, .cutTolerance = 0.001}), Offsets(1));
+  EXPECT_THROW(CreateOffsets(loops, {.stepOver = 0, .cutTolerance = 0.001}), misc::krException);
+  EXPECT_THROW(CreateOffsets({{}}, {.stepOver = 1, .cutTolerance = 0.001}), misc::krException);
+}
+
+TEST(CreateOffsets, SmoothingRoundsCorners) {
+  const auto getArea = [](double corners, double final, int ring) {
+    return GetArea(CreateOffsets({Square(0, 20)}, {.stepOver = 2,
+                                                   .cutTolerance = 0.001,
+                                                   .smoothCornersFactor = corners,
+                                                   .smoothFinalContourFactor = final,
+                                                   .allRings = true})[ring]);
+  };
+  const double corner = 4 - mathdef::kPi;  // what a radius of 1 takes away
+  EXPECT_NEAR(getArea(0.5, 0.25, 0), 400 - corner / 4, 0.01);
+  EXPECT_NEAR(getArea(0.5, 0.25, 1), 256 - corner, 0.01);
+  EXPECT_NEAR(getArea(0, 0.25, 0), 400, 1e-9);
+}
+
+TEST(CreateOffsets, LeavesOutRingsThatNobodyWants) {
+  // A long band with a boss in the wanted part.
+  const Loops loops{CreateRectangleLoop({0, -1000}, {100, 1000}), CreateRectangleLoop({45, 0}, {55, 10})};
+  const Box wanted({20, -30}, {80, 40});
+  OffsetSettings settings{.stepOver = 2, .cutTolerance = 0.01, .smoothCornersFactor = 0.5, .allRings = true};
+  const Offsets all = CreateOffsets(loops, settings);
+  settings.wanted = wanted;
+  const Offsets some = CreateOffsets(loops, settings);
+  EXPECT_LE(some.size(), all.size());
+  const auto clip = [&](Offsets offsets) {
+    ClipOffsets(offsets, CreateRectangleLoop(wanted.min, wanted.max), false);
+    double length = 0;
+    for (const Loops& ring : offsets) {
+      for (const SegmentVec& loop : ring) length += GetLength(loop);
+    }
+    return length;
+  };
+  EXPECT_NEAR(clip(all), clip(some), 1e-6);
+  EXPECT_GT(clip(some), 1000);
+
+  // Far from all walls the first rings are of no use, and from the sixth on none is.
+  settings.wanted = Box({49, 300}, {51, 310});
+  const Offsets far = CreateOffsets({CreateRectangleLoop({0, 0}, {100, 1000})}, settings);
+  settings.wanted = Box({5, 300}, {10, 310});
+  const Offsets near = CreateOffsets({CreateRectangleLoop({0, 0}, {100, 1000})}, settings);
+  EXPECT_LE(far.size(), 5);
+  EXPECT_LE(near.size(), 7);
+}
+
+TEST(CreateLinePattern, FillsTheFreeArea) {
+  const double turn = kTurn * 10;
+  const Loops loops{CreateRectangleLoop({-turn, 0}, {2 * turn, 9}),
+                    CreateRectangleLoop({10, 3.5}, {20, 6.5})};
+  const Offsets along = CreateLinePattern(loops, 10, 1, true),
+                across = CreateLinePattern(loops, 10, 1, false);
+  ASSERT_EQ(along.size(), 10);
+  EXPECT_EQ(along[5].size(), 2);
+  EXPECT_NEAR(GetLength(along[5][0]) + GetLength(along[5][1]), 3 * turn - 10, 1e-9);
+  EXPECT_EQ(across.size(), std::floor(3 * turn) + 1);
+}
+
+TEST(TrimByStockContours, KeepsWhatTheStockNeeds) {
+  const Loops stock{CreateRectangleLoop({1, 1}, {2, 2})};
+  const SegmentVec through{{{0, 1.5}, {3, 1.5}}}, beside{{{0, 4}, {3, 4}}};
+  const Offsets offsets{{through, beside}, {beside}, {through}};
+  const auto trim = [&](const StockTrim& settings) {
+    Offsets result = offsets;
+    TrimByStockContours(result, stock, settings);
+    return result;
+  };
+  const SegmentVec inside{{{1, 1.5}, {2, 1.5}}};
+  EXPECT_EQ(trim({{.gapLength = 0.1, .radius = 1}}), (Offsets{{inside}, {inside}}));
+  EXPECT_EQ(trim({{.gapLength = 0.1, .radius = 1}, true}), (Offsets{{through}, {through}}));
+  EXPECT_EQ(trim({{.gapLength = 0.1, .radius = 1}, false, std::pair(3.0, 5.0)}),
+            (Offsets{{beside}, {inside}}));
+  Offsets nothing = offsets;
+  TrimByStockContours(nothing, {}, {{.gapLength = 0.1, .radius = 1}});
+  EXPECT_TRUE(nothing.empty());
+}
+
+TEST(CreateHelicalSections, TakesTheBandsThatAreFreeAllRound) {
+  // Free from y = 0 to 100, with a collar from 40 to 50 and a boss from 70 to 80.
+  const Loops boundary{CreateRectangleLoop({-kTurn, 0}, {2 * kTurn, 100}),
+                       CreateRectangleLoop({-kTurn, 40}, {2 * kTurn, 50}),
+                       CreateRectangleLoop({1, 70}, {2, 80})};
+  Offsets offsets{{{{{3, 0}, {3, 100}}}}};
+  const auto sections = CreateHelicalSections(
+      offsets, boundary, {.work = {10, 90}, .limits = {-1e9, 1e9}, .pitch = 4, .widening = 0.5});
+  ASSERT_EQ(sections.helices.size(), 3);
+  const struct {
+    double from, to;
+    int rings;
+  } cases[] = {{9.5, 40.5, 1}, {49.5, 70.5, 2}, {90.5, 79.5, 1}};
+  for (int i = 0; i < 3; ++i) {
+    const SegmentVec& helix = sections.helices[i];
+    EXPECT_EQ(helix.front().start, Point(0, cases[i].from));
+    EXPECT_EQ(helix.back().end.y, cases[i].to);
+    double turned = 0;
+    for (const Segment& s : helix) turned += (s.end.x - s.start.x) / kTurn;
+    EXPECT_NEAR(turned, std::abs(cases[i].to - cases[i].from) / 4 + cases[i].rings, 1e-9);
+    EXPECT_EQ(SplitIntoChains(helix, kTurn).size(), 1);
+  }
+  std::vector<double> places;
+  for (const Point& p : sections.rampPlaces) places.push_back(p.y);
+  EXPECT_EQ(places, (std::vector{40.5, 49.5, 70.5, 79.5}));
+  // Passes remain around the boss; the collar isn't free, but that is not for the helices to decide.
+  EXPECT_EQ(offsets, (Offsets{{{{{3, 40.5}, {3, 49.5}}}, {{{3, 70.5}, {3, 79.5}}}}}));
+
+  offsets = {{{{{3, 0}, {3, 100}}}}};
+  const Offsets before = offsets;
+  EXPECT_TRUE(
+      CreateHelicalSections(offsets, boundary,
+                            {.work = {10, 90}, .limits = {-1e9, 1e9}, .minimumLength = 31, .pitch = 4})
+          .helices.empty());
+  EXPECT_EQ(offsets, before);
+  EXPECT_THROW(CreateHelicalSections(offsets, boundary, {.work = {90, 10}, .limits = {0, 1}, .pitch = 4}),
+               misc::krException);
+}
+
+TEST(SortOffsets, GoesFromTheInsideOut) {
+  // Two pockets, one on the seam, three rings each; the first splits into two inside.
+  const double radius = 10;
+  const auto ring = [&](double x, double y, double size) {
+    return ScaleX(CreateRectangleLoop({x - size, y - size}, {x + size, y + size}), 1 / radius);
+  };
+  const Offsets offsets{{ring(0, 30, 3), ring(30, 10, 5)},
+                        {ring(0, 30, 2), ring(30, 10, 4)},
+                        {ring(0, 30, 1), ring(28, 10, 1), ring(32, 10, 1)}};
+  const auto pockets = rotary::SortOffsets(offsets, {.maxDistance = 2.5, .radius = radius});
+  ASSERT_EQ(pockets.size(), 2);
+  std::vector<std::vector<size_t>> regions;
+  for (const auto& pocket : pockets) {
+    regions.emplace_back();
+    for (const auto& region : pocket) regions.back().push_back(region.size());
+  }
+  EXPECT_EQ(regions, (std::vector<std::vector<size_t>>{{1, 3}, {3}}));
+  // Each cut begins where the one before it came nearest.
+  const auto& cuts = pockets[1][0];
+  EXPECT_NEAR(WrappedDistance(cuts[0].segments.back().end, cuts[1].segments.front().start, 0, kTurn), 0.1,
+              0.05);
+  for (const auto& cut : cuts) EXPECT_EQ(cut.segments.front().start, cut.segments.back().end);
+}
+
+TEST(SortOffsets, ReversesOpenPathsButTheFirst) {
+  const Offsets lines{{{{{1, 0}, {0, 0}}}, {{{1, 1}, {0, 1}}}, {{{1, 2}, {0, 2}}}}};
+  for (const bool mayReverse : {false, true}) {
+    std::string order;
+    for (const auto& pocket :
+         rotary::SortOffsets(lines, {.maxDistance = 2, .radius = 10, .mayReverse = mayReverse})) {
+      order += pocket[0][0].reversed ? 'r' : '-';
+    }
+    EXPECT_EQ(order, mayReverse ? "-r-" : "---");
+  }
+}
+
+TEST(SortOffsets, DependsOnWhatIsNear) {
+  const Offsets offsets{{{{{0, 0}, {1, 0}}}}, {{{{0.5, 0.5}, {0.5, 9}}}, {{{0.5, 9}, {0.5, 0.5}}}}};
+  EXPECT_EQ(BuildLayerDependencies(offsets, 0.5, 1)[1].dependencies, std::vector<uint32_t>{0});
+  EXPECT_TRUE(BuildLayerDependencies(offsets, 0.49, 1)[1].dependencies.empty());
+  EXPECT_TRUE(BuildLayerDependencies(offsets, 0.5, 1)[2].dependencies.empty());
+  const SegmentVec triangle = PolylineToSegments({{0, 0}, {1, 0}, {1, 1}, {0, 0}});
+  EXPECT_EQ(StartLoopAt(triangle, 1, 0.5, false),
+            PolylineToSegments({{1, 0.5}, {1, 1}, {0, 0}, {1, 0}, {1, 0.5}}));
+}
+
+TEST(CutWithLeads, ScalesAllParts) {
+  CutWithLeads cut;
+  EXPECT_THROW(ScaleCutWithLeads(cut, 2), misc::krException);
+  cut.cut.points = {{1, 1}};
+  cut.leadIn = {{{2, 3}}, 0.5};
+  EXPECT_EQ(ScaleCutWithLeads(cut, 2).leadIn.points, (std::vector<Point>{{4, 3}}));
+}
+
+}  // namespace

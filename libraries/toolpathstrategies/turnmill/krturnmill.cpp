@@ -1,0 +1,85 @@
+#include "toolpathstrategies/turnmill/krturnmill.h"
+
+#include <algorithm>
+
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "toolpathstrategies/turnmill/krturnmill2dto3dconverter.h"
+#include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
+#include "toolpathstrategies/turnmill/turnmillintervaltree.h"
+
+namespace {
+
+ContourList& AddSlice(TPCuts& cuts) {
+  return cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
+}
+
+void AddContour(misc::krAutoPointer<CContour> contour, ContourList& contours) {
+  if (!contour->IsEmpty()) contours.push_back(std::move(contour));
+}
+
+}  // namespace
+
+void krTurnMill::WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& cuts) const {
+  ContourList& contours = AddSlice(cuts);
+  for (const auto& polyline : polylines) AddContour(CreateContourFromPolyline(settings_, polyline), contours);
+}
+
+// What lies within the stock's ends and runs forwards. Walls may stand upright, or lean back by the
+// tolerance.
+cadcam::kr2dPolyLine<double> krTurnMill::GetFinishingProfile(TurnMillPolylines part) const {
+  using Point = cadcam::krTPoint2d<double>;
+  std::erase_if(part, [](const auto& polyline) { return polyline.GetPoints().empty(); });
+  std::sort(part.begin(), part.end(), [](const auto& a, const auto& b) {
+    return a.GetBoundingBox().min.x < b.GetBoundingBox().min.x;
+  });
+  cadcam::kr2dPolyLine<double> profile;
+  double furthest = -TurnMillSettings::kNoLimit;
+  const auto add = [&](const Point& point) {
+    if (point.x < std::max(settings_.minU, furthest - settings_.cutTolerance) || point.x > settings_.maxU ||
+        point.y <= settings_.minV)
+      return;
+    furthest = std::max(furthest, point.x);
+    profile.AddPoint(point);
+  };
+  for (const auto& polyline : part) {
+    const auto& points = polyline.GetPoints();
+    for (size_t i = 1; i < points.size(); ++i) {
+      const Point &from = points[i - 1], &to = points[i];
+      if (to.x < from.x - settings_.cutTolerance) continue;
+      add(from);
+      for (const double u : {settings_.minU, settings_.maxU})
+        if (from.x < u && u < to.x) add({u, from.y + (to.y - from.y) * (u - from.x) / (to.x - from.x)});
+      add(to);
+    }
+  }
+  cadcam::kr2dPolyLineCleaner::Clean(profile, settings_.cutTolerance * 0.5);
+  return profile;
+}
+
+void krTurnMill::CreateFinishingCuts(const TurnMillPolylines& part, TPCuts& cuts) const {
+  const cadcam::kr2dPolyLine<double> profile = GetFinishingProfile(part);
+  krTurnMill2DTo3DConverter converter(settings_);
+  ContourList& contours = AddSlice(cuts);
+  for (size_t i = 1; i < profile.GetPoints().size(); ++i) {
+    const auto &from = profile.GetPoints()[i - 1], &to = profile.GetPoints()[i];
+    TurnMillMove move;
+    move.type = TurnMillMove::FinishingCut;
+    move.start = {from.x, from.y, settings_.axisOffset};
+    move.end = {to.x, to.y, settings_.axisOffset};
+    AddContour(converter.ConvertMove(move), contours);
+  }
+}
+
+void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMillPolylines& stock,
+                                    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
+                                    TPCuts& cuts) const {
+  TurnMillMoves moves;
+  krTurnMillLinkCreatorFactory::CreateLinkCreator(settings_)->CreateLinks(
+      TurnMillIntervalTree(settings_, part, stock).CreateMoves(), moves);
+  krTurnMill2DTo3DConverter converter(settings_);
+  ContourList& contours = AddSlice(cuts);
+  for (size_t i = 0; i < moves.size(); ++i) {
+    AddContour(converter.ConvertMove(moves[i]), contours);
+    progress->SetFraction(static_cast<double>(i) / moves.size());
+  }
+}

@@ -1,0 +1,209 @@
+// Plans roughing jobs for random shafts and follows the moves in the plane of the tool centre.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "platform/tpengine/job/c5axistool.h"
+#include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
+#include "toolpathstrategies/turnmill/turnmillintervaltree.h"
+
+namespace {
+
+using Polyline = cadcam::kr2dPolyLine<double>;
+
+constexpr double kLength = 100, kDiameter = 10, kTolerance = 0.01;
+constexpr double kSlack = 2.5 * kTolerance;  // along the axis
+
+// The radius of a polyline at u. Right at a wall the tool may stand in it by the slack.
+double GetRadius(const Polyline& polyline, double u) {
+  double smallest = 1e308;
+  for (const double x : {u - kSlack, u - 1e-6, u + 1e-6, u + kSlack}) {
+    double radius = 0;
+    const auto& points = polyline.GetPoints();
+    for (size_t i = 1; i < points.size(); ++i) {
+      const auto &a = points[i - 1], &b = points[i];
+      if (a.x <= x && x < b.x) radius = a.y + (b.y - a.y) * (x - a.x) / (b.x - a.x);
+    }
+    smallest = std::min(smallest, radius);
+  }
+  return smallest;
+}
+
+class Shaft {
+ public:
+  explicit Shaft(std::mt19937& random) {
+    part = Profile(random, 0, kLength, 2, 28);
+    if (random() % 2 == 0) {
+      const double start = -std::uniform_real_distribution(0.0, 20.0)(random);
+      const double end = kLength - start;
+      stock = {{start, 0}, {start, 30}, {end, 30}, {end, 0}};
+    } else {
+      stock = Profile(random, -10, kLength + 10, 15, 30);
+    }
+  }
+
+  // The radius of the material that still stands.
+  double GetMaterial(double u) const {
+    double radius = GetRadius(stock, u);
+    for (const TurnMillMove& cut : cuts)
+      if (std::min(cut.start.u, cut.end.u) <= u + kSlack && u - kSlack <= std::max(cut.start.u, cut.end.u))
+        radius = std::min(radius, cut.start.v);
+    return std::max(radius, GetRadius(part, u));
+  }
+
+  Polyline part, stock;
+  TurnMillMoves cuts;
+
+ private:
+  // Cylinders, cones and shoulders.
+  static Polyline Profile(std::mt19937& random, double from, double to, double low, double high) {
+    std::uniform_real_distribution radius(low, high), place(from, to);
+    std::vector<double> places{from, to};
+    for (int i = std::uniform_int_distribution(0, 12)(random); i > 0; --i) places.push_back(place(random));
+    std::sort(places.begin(), places.end());
+    Polyline profile{{from, 0}};
+    double last = radius(random);
+    for (size_t i = 0; i + 1 < places.size(); ++i) {
+      if (random() % 3 > 0) last = radius(random);
+      profile.AddPoint(places[i], last);
+      if (random() % 3 == 0) last = radius(random);
+      profile.AddPoint(places[i + 1], last);
+    }
+    profile.AddPoint(to, 0);
+    return profile;
+  }
+};
+
+TurnMillSettings GetSettings(const C5AxisTool& tool, std::mt19937& random) {
+  const auto flip = [&] { return random() % 2 == 0; };
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = 30;
+  settings.minU = -20;
+  settings.maxU = kLength + 20;
+  settings.cutTolerance = kTolerance;
+  settings.depthStep = std::uniform_real_distribution(0.5, 5.0)(random);
+  settings.axisOffset = flip() ? 0 : std::uniform_real_distribution(-3.0, 3.0)(random);
+  settings.feedPlaneDistance = 5;
+  settings.retractDistance = flip() ? 5 : 10;
+  settings.cuttingMode = flip();
+  settings.linkType = flip() ? 0 : 2;
+  settings.preventExitChattering = flip();
+  settings.biDirectional = flip();
+  settings.machByLanes = flip();
+  settings.negativeCutDirection = flip();
+  if (flip()) settings.radialLimitStart = settings.minV = 6.5;
+  if (flip()) {
+    settings.axialLimitStart = 20;
+    settings.axialLimitEnd = 70;
+  }
+  return settings;
+}
+
+double GetFreeRadius(const TurnMillMove::Point& place) {
+  // Beside the axis the tool's side may be further out than its tip.
+  return std::hypot(place.v, std::max(std::abs(place.w) - kDiameter / 2, 0.0));
+}
+
+}  // namespace
+
+TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  std::mt19937 random(1);
+  size_t cutCount = 0;
+  for (int run = 0; run < 600; ++run) {
+    SCOPED_TRACE(run);
+    Shaft shaft(random);
+    const TurnMillSettings settings = GetSettings(tool, random);
+    TurnMillMoves moves;
+    krTurnMillLinkCreatorFactory::CreateLinkCreator(settings)->CreateLinks(
+        TurnMillIntervalTree(settings, {shaft.part}, {shaft.stock}).CreateMoves(), moves);
+
+    for (size_t i = 0; i < moves.size(); ++i) {
+      const TurnMillMove& move = moves[i];
+      const bool isCut = move.type == TurnMillMove::RoughingCut;
+      const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
+      const double allowed = (isCut || feedsIn ? settings.depthStep : 0) + 1e-6;
+      constexpr int kSteps = 50;
+      for (int step = 0; step <= kSteps; ++step) {
+        const auto at = [&](double a, double b) { return a + (b - a) * step / kSteps; };
+        const TurnMillMove::Point place{at(move.start.u, move.end.u), at(move.start.v, move.end.v),
+                                        at(move.start.w, move.end.w)};
+        ASSERT_LE(shaft.GetMaterial(place.u) - GetFreeRadius(place), allowed)
+            << "move " << i << " of type " << move.type << " at " << place.u << ", " << place.v;
+        if (isCut) {
+          ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
+          ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
+          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - 1e-6) << place.u;
+        }
+      }
+      if (isCut) shaft.cuts.push_back(move);
+    }
+    cutCount += shaft.cuts.size();
+
+    if (settings.preventExitChattering) continue;
+    const double start = std::max(settings.axialLimitStart, 0.0),
+                 end = std::min(settings.axialLimitEnd, kLength);
+    for (double u = start + 0.05; u < end - 0.05; u += 0.37) {
+      const double goal = std::max(GetRadius(shaft.part, u), settings.minV);
+      const double wall = std::max(GetRadius(shaft.part, u - 0.05), GetRadius(shaft.part, u + 0.05));
+      EXPECT_LE(shaft.GetMaterial(u), std::max(goal + settings.depthStep, wall) + 1e-6) << "at " << u;
+    }
+  }
+  EXPECT_GT(cutCount, 5000);
+}
+
+TEST(TurnMillPlan, ClearsAGroove) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = 21;
+  settings.depthStep = 2;
+  settings.cutTolerance = kTolerance;
+  settings.retractDistance = 10;
+  const TurnMillPolylines part{{{-5.5, 0},
+                                {-5.5, 21.5},
+                                {45.5, 21.5},
+                                {45.5, 12.5},
+                                {64.5, 12.5},
+                                {64.5, 21.5},
+                                {105.5, 21.5},
+                                {105.5, 0}}};
+  const TurnMillPolylines stock{{{-5, 0}, {-5, 21}, {105, 21}, {105, 0}}};
+
+  settings.preventExitChattering = false;
+  TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
+  ASSERT_EQ(cuts.size(), 4);
+  double above = 21;
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    SCOPED_TRACE(i);
+    const auto [start, end] = std::minmax(cuts[i].start.u, cuts[i].end.u);
+    EXPECT_DOUBLE_EQ(start, 45.5);
+    EXPECT_DOUBLE_EQ(end, 64.5);
+    EXPECT_DOUBLE_EQ(cuts[i].start.v, 20 - 2.0 * i);
+    EXPECT_EQ(cuts[i].start.u < cuts[i].end.u, i % 2 == 0) << "there and back";
+    EXPECT_NEAR(cuts[i].topRadius, above + 2.2, 1e-9) << "links stay in the groove";
+    above = cuts[i].start.v;
+  }
+
+  // Cuts end a tool diameter before walls; this groove is narrower.
+  settings.preventExitChattering = true;
+  cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
+  ASSERT_EQ(cuts.size(), 4);
+  for (const TurnMillMove& cut : cuts) {
+    EXPECT_DOUBLE_EQ(cut.start.u, 55);
+    EXPECT_DOUBLE_EQ(cut.end.u, 55);
+  }
+}
+
+TEST(TurnMillPlan, RefusesLevelsWithoutNumber) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = 21;
+  settings.depthStep = 1e-9;
+  EXPECT_THROW(TurnMillIntervalTree(settings, {}, {}), misc::krException);
+}

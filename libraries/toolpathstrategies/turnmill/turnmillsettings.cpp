@@ -1,0 +1,108 @@
+#include "toolpathstrategies/turnmill/turnmillsettings.h"
+
+#include <algorithm>
+
+#include "platform/tpengine/job/c5axistool.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krmachiningarearoughingparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
+#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+
+namespace {
+
+void ReadLimits(const krRotaryMachiningBasedTpCalcParams& rotary, TurnMillSettings& settings) {
+  if (rotary.GetRadialLimitFlg()) {
+    settings.radialLimitStart = settings.minV = rotary.GetRadialLimitStart();
+    settings.radialLimitEnd = rotary.GetRadialLimitEnd();
+  }
+  if (rotary.GetAxialLimitFlg()) {
+    settings.axialLimitStart = rotary.GetAxialLimitStart();
+    settings.axialLimitEnd = rotary.GetAxialLimitEnd();
+  }
+}
+
+void ReadResearchSwitches(const kr5axParams& params, double toolDiameter, TurnMillSettings& settings) {
+  const auto flag = [&](const wchar_t* name, bool value) {
+    return krResearchProject::GetBoolParam(params, name, value);
+  };
+  const auto number = [&](const wchar_t* name, double value) {
+    return krResearchProject::GetDoubleParam(params, name, value);
+  };
+  const double millimetre =
+      measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, params.GetUnits());
+
+  settings.useRampDownAngle = flag(L"turnMillUseRampDownAngle", true);
+  settings.preventExitChattering = flag(L"turnMillPreventExitChattering", true);
+  settings.spiralStepdown = number(L"turnMillSpiralStepdown", 10 * millimetre);
+  settings.spiralStepup = number(L"turnMillSpiralStepup", 50 * millimetre);
+  settings.fastStepover = number(L"turnMillFastStepover", 400 * millimetre);
+  settings.transitionRadius = number(L"turnMillTransitionRadius", toolDiameter * 0.5);
+  settings.onlySlicerOutput = flag(L"turnMillOnlySlicerOutput", false);
+  settings.topPolylineOutput = flag(L"turnMillTopPolylineOutput", false);
+  settings.doFinishing = flag(L"turnMillDoFinishing", false);
+  settings.tiltingAngle = number(L"turnMillTiltingAngle", 0);
+}
+
+}  // namespace
+
+TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool) {
+  const krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+  const krTurnMillingBasedTpCalcParams& turnMill = methods.GetTurnMillingBasedTpCalcParams();
+  const krRotaryMachiningBasedTpCalcParams& rotary = methods.GetRotaryMachiningBasedTpCalcParams();
+  const krCollCtrlOpStockParams& stock = params.GetCollCtrlOpStockParams();
+  const krLinkParams& links = params.GetLinkParams();
+  const double diameter = tool.GetDiameter();
+
+  const auto direction = rotary.GetRotationAxisDirection();
+  if (direction == cadcam::krTPoint3d<double>())
+    throw misc::krException(0, L"ReadTurnMillParams: Axis direction vector must not be zero!");
+
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.axisBasePoint = rotary.GetRotationAxisBasePoint();
+  settings.axisDirection = direction.Normalized();
+  ReadLimits(rotary, settings);
+  settings.wallStockToLeave = rotary.GetWallSurfacesStockToLeave();
+  settings.stockOffset = stock.GetStockOffsetMode() == krCollCtrlOpStockParams::StockOffsetMode::SomExpand
+                             ? stock.GetStockDefTolerance()
+                             : -stock.GetStockDefTolerance();
+  settings.stockType = static_cast<uint32_t>(stock.GetStockType());
+
+  settings.cutTolerance = params.GetCutTolerance();
+  if (params.GetDistanceFlag()) settings.maxPointDistance = params.GetDistance();
+  if (params.GetMaxAngleChangeFlg()) settings.maxAngleChange = params.GetMaxAngleChange();
+  settings.depthStep = rotary.GetMachiningAreaRoughingParams().GetDepthStep();
+
+  const bool isStepoverOfTool =
+      turnMill.GetStepover() != krTurnMillingBasedTpCalcParams::Stepover::SoMaxStepover;
+  settings.stepover = isStepoverOfTool ? diameter * turnMill.GetStepoverToolDiameter() * 0.01
+                                       : params.GetMaxStepoverDistance();
+  const bool isOffsetOfTool =
+      turnMill.GetAxisOffset() != krTurnMillingBasedTpCalcParams::AxisOffset::AoDistances;
+  settings.axisOffset = isOffsetOfTool ? diameter * turnMill.GetAxisOffsetToolDiameter() * 0.01
+                                       : turnMill.GetAxisOffsetDistance();
+  settings.rampAngle = methods.GetTriangleMeshBasedTpCalcParams().GetRampAngle();
+
+  settings.feedRate = params.GetFeedRate();
+  settings.plungeFeedRate = params.GetPlungeFeedRate();
+  settings.retractFeedRate = params.GetRetractFeedRate();
+  settings.feedPlaneDistance = links.GetFeedPlaneIncremental();
+  settings.retractDistance = std::max(settings.feedPlaneDistance, links.GetAirMoveSafetyDistance());
+
+  settings.cuttingMode = params.GetMachDirForOneWay() == kr5axParams::direction::DirClimb;
+  settings.linkType = turnMill.GetLinkType() == krTurnMillingBasedTpCalcParams::LinkType::LtTopSpiral ? 0 : 2;
+  settings.biDirectional =
+      turnMill.GetAxialMoves() == krTurnMillingBasedTpCalcParams::AxialMoves::AmBiDirectional;
+  settings.machByLanes = params.GetMachiningAreaMode() == kr5axParams::machiningAreaMode::MachByLanes;
+  settings.negativeCutDirection =
+      turnMill.GetCutDirection() == krTurnMillingBasedTpCalcParams::CutDirection::CdNegative;
+  settings.profilePart =
+      turnMill.GetPartType() == krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile;
+  ReadResearchSwitches(params, diameter, settings);
+  return settings;
+}

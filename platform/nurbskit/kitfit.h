@@ -1,0 +1,19 @@
+// NURBS curves through given points.
+#pragma once
+
+#include "platform/nurbskit/kitcurve.h"
+
+namespace kit {
+
+// Parameters for a curve through points: from 0 to 1, in proportion to the distances.
+KR_EXPORT std::vector<double> GetChordParameters(std::span<const Point> points);
+
+// A clamped curve with equal weights that passes each point at its parameter. InvalidInput for a degree that
+// points and parameters don't allow, and for parameters that don't rise. Takes time in proportion to the
+// number of points.
+KR_EXPORT Result<Curve> Interpolate(std::span<const Point> points, std::span<const double> parameters,
+                                    int degree);
+// With parameters of its own. Points that repeat the one before them are passed once.
+KR_EXPORT Result<Curve> Interpolate(std::span<const Point> points, int degree);
+
+}  // namespace kit

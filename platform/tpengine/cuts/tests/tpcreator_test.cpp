@@ -1,0 +1,156 @@
+#include "platform/tpengine/cuts/tpcreator.h"
+
+#include <gtest/gtest.h>
+
+#include "misc/krupdatehandlermanager.h"
+#include "platform/tpengine/job/kr5axdetailedcollinfo.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/job/krcachinginfo.h"
+#include "platform/tpengine/job/kronthefly5axdata.h"
+#include "platform/tpengine/job/kronthefly5axdatahandler.h"
+#include "platform/tpengine/job/krtpengineif.h"
+#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "platform/tpengine/params/krtpengineex.h"
+
+namespace {
+
+using cadcam::krCNCMove;
+
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+// A strategy whose cuts are given.
+class CreatorOfCuts : public TPCreator {
+ public:
+  CreatorOfCuts(const krTPCreatorArguments& arguments, const TPCuts& cuts)
+      : TPCreator(arguments), cuts_(cuts) {
+    progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.5},
+                                 {krTpOperationsProgressData::Tilt, 0.6},
+                                 {krTpOperationsProgressData::CreateRealTP, 0.9},
+                                 {krTpOperationsProgressData::PostWrite, 1}});
+  }
+  void CreateToolPath() override {
+    Tilt(params_.GetToolAxisControlParams());
+    Write(CreateRealTP(cuts_));
+    PostWrite();
+    SetDetailedCollisionInfo();
+  }
+
+ private:
+  const TPCuts& cuts_;
+};
+
+class FactoryOfCuts : public TPCreatorFactoryInterface {
+ public:
+  explicit FactoryOfCuts(const TPCuts& cuts) : cuts_(cuts) {}
+  bool IsApplicable(const kr5axParams&) const override { return true; }
+  std::unique_ptr<TPCreatorBase> Create(const krTPCreatorArguments& arguments) const override {
+    return std::make_unique<CreatorOfCuts>(arguments, cuts_);
+  }
+
+ private:
+  const TPCuts& cuts_;
+};
+
+struct ProgressLog : interact::krUpdateHandlerGeneric {
+  void SetProgress(double percent) override { reports.push_back(percent); }
+  std::vector<double> reports;
+};
+
+struct Job {
+  kr5axParams params{kMetric};
+  kr5axDetailedCollInfo collisions;
+  ProgressLog progress;
+
+  cadcam::krToolPath Calculate(const TPCuts& cuts) {
+    const misc::krAutoPointer<cadcam::krTool> tool;
+    krOnTheFly5axDataHandler dataHandler;
+    krOnTheFly5axData data(kMetric);
+    const kr5axGeoSet geoSet;
+    kr5axDataProxy proxy;
+    krCachingInfo caches;
+    krCachingIOData caching{caches};
+    const misc::krAutoPointer<rigkit::krRigkitMachDef> machine;
+    const misc::krAutoPointer<motrex::krEngine> engine;
+    const krTPCreatorArguments arguments{tool,  params,     progress, dataHandler, data,  geoSet,
+                                         proxy, collisions, caching,  machine,     engine};
+    return krtpengineIf::Calculate(arguments, {misc::MakeAutoPointer<FactoryOfCuts>(cuts)}, false);
+  }
+};
+
+TPCuts OneSlice(const std::vector<CContour>& contours) {
+  TPCuts cuts;
+  slice& only = cuts.GetPassList().emplace_back().GetSliceList().emplace_back();
+  for (const CContour& contour : contours)
+    only.GetContList().push_back(misc::MakeAutoPointer<CContour>(contour));
+  return cuts;
+}
+
+}  // namespace
+
+TEST(TPCreator, MakesSectionsAndMovesOfContoursAndPoints) {
+  CContour cut;
+  cut.SetAttribute<40>(true);
+  cut.AddTail({{1, 2, 3}, {1, 0, 0}});
+  cut.AddTail({{4, 5, 6}, {0, 1, 0}, 50});
+  cut.points.back().contactIndex = 7;
+  CContour link;
+  MakeContourALink(link, cadcam::krTPLink::Retract);
+  link.leadValue = 0.5;
+  link.AddTail({{7, 8, 9}, {0, 0, 1}, 80});
+  link.points.back().markFlag = true;
+  link.points.back().sideAngle = 0.25;
+
+  Job job;
+  job.params.SetFeedRate(200);
+  const cadcam::krToolPath path = job.Calculate(OneSlice({cut, link}));
+
+  const auto& sections = path.GetChildren().front()->GetChildren().front()->GetChildren();
+  ASSERT_EQ(sections.size(), 2);
+  EXPECT_EQ(sections.front()->GetKind(), cadcam::krTPSectionKind::Contour);
+  EXPECT_TRUE(sections.front()->GetAttribute<40>());
+  ASSERT_EQ(sections.back()->GetKind(), cadcam::krTPSectionKind::Link);
+  EXPECT_EQ(static_cast<cadcam::krTPLink&>(*sections.back()).GetLinkValue(), cadcam::krTPLink::Retract);
+
+  const std::vector<krCNCMove::Point> positions{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}};
+  const std::vector<krCNCMove::Vector> axes{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  const std::vector<double> feeds{200, 100, 80}, values{CIntersectionPoint::kNoContact, 7, -1};
+  size_t i = 0;
+  for (const auto& move : path) {
+    SCOPED_TRACE(i);
+    EXPECT_EQ(move->GetPosition(), positions[i]);
+    EXPECT_EQ(move->GetToolOrientation(), axes[i]);
+    EXPECT_DOUBLE_EQ(move->GetMoveScalar(), feeds[i]);
+    EXPECT_EQ(move->GetMoveValue(), values[i]);
+    EXPECT_EQ(move->GetMoveBoolean(), i == 2);
+    EXPECT_EQ(move->GetType(), i == 2 ? cadcam::krMoveType::SixAxis : cadcam::krMoveType::FiveAxis);
+    ++i;
+  }
+  EXPECT_EQ(i, positions.size());
+  EXPECT_EQ(job.collisions.collisionInfo, 0);
+  // Operations end where the table says; Write has no share of its own.
+  EXPECT_EQ(job.progress.reports, (std::vector<double>{60, 90, 90, 100}));
+}
+
+TEST(TPCreator, ReportsCollisions) {
+  CContour cut;
+  cut.AddTail({{0, 0, 0}, {0, 0, 1}});
+  cut.AddTail({{1, 0, 0}, {0, 0, 1}});
+  cut.points.back().isColliding = true;
+  Job job;
+  EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 1);
+  EXPECT_EQ(job.collisions.distinctCollInfos, std::vector<int>{job.collisions.collisionInfo});
+  EXPECT_NE(job.collisions.collisionInfo, 0);
+}
+
+TEST(TPCreator, RefusesToTilt) {
+  for (const bool limits : {false, true}) {
+    Job job;
+    krToolAxisControlParams control = job.params.GetToolAxisControlParams();
+    if (limits)
+      control.SetLimitsFlg(true);
+    else
+      control.SetTiltStrategy(kr5axParams::tiltStrategy::FixedAngle);
+    job.params.SetToolAxisControlParams(control);
+    EXPECT_THROW(job.Calculate({}), krTpengineEx);
+  }
+}

@@ -1,0 +1,5 @@
+#include "platform/tpengine/job/tpcreatorfactoryinterface.h"
+
+TPCreatorBase::~TPCreatorBase() = default;
+
+TPCreatorFactoryInterface::~TPCreatorFactoryInterface() = default;
