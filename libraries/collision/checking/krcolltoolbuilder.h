@@ -15,7 +15,7 @@ struct krCollToolOptions {
   double clipShift = 0, clipMinimum = -1e308, clipMaximum = 1e308;
 };
 
-// Tools that are no solids of revolution raise a krException, as do offsets that leave nothing to check.
+// Tools that are no solids of revolution raise a krException.
 KR_EXPORT krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettings& settings,
                                    const krCollToolOptions& options);
 
