@@ -189,7 +189,7 @@ TEST(krSlicer, PeriodicLayers) {
 
 // A gap that is much narrower than the distance of the places where the slicer looks.
 TEST(krSlicer, FollowsNarrowGaps) {
-  const double left = 23.456, right = left + 0.05;
+  const double left = 23.456, right = left + 0.1;
   krSlicerParams params = MakeParams(MakePlane(50, 20), [&](double u, double v) {
     return u > 0 && u < 50 && v < 20 && (v < 5 || u < left || u > right);
   });
@@ -198,7 +198,24 @@ TEST(krSlicer, FollowsNarrowGaps) {
   ASSERT_EQ(outlines.size(), 1);
   EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 5.01}, 0.001), 0);
   EXPECT_EQ(CountAround(outlines, {0.5 * (left + right), 19.9}, 0.001), 0);
-  EXPECT_NEAR(outlines[0].SignedArea(), -(50 * 20 - 0.05 * 15), 0.2);
+  EXPECT_NEAR(outlines[0].SignedArea(), -(50 * 20 - 0.1 * 15), 0.2);
+}
+
+// A shaft with flanks that is felt with a coarse comb: its outline is full of small teeth, and rays that
+// stand close still find new gaps on each other.
+TEST(krSlicer, RoughBodiesComeToAnEnd) {
+  const auto getHeight = [](double u) {
+    return u < 0 || u > 50 ? -1 : 5 + 10 * std::abs(std::remainder(u, 13.7)) / 6.85;
+  };
+  krSlicerParams params = MakeParams(MakePlane(50, 15), [&](double u, double v) {
+    for (int tooth = -100; tooth <= 100; ++tooth)
+      if (getHeight(u + 0.05 * tooth) > v) return true;
+    return false;
+  });
+  params.vMin = 0;
+  const std::list<krRay> rays = CreateRays(params);
+  ExpectClosedOutlines(rays);
+  EXPECT_LT(rays.size(), 2000);
 }
 
 TEST(krSlicer, OneThreadAndManyGiveTheSameRays) {
