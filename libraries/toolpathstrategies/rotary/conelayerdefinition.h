@@ -1,6 +1,8 @@
-// The layer on which the slicer of a rotary job works: a cone about the rotation axis, on which the tool stands.
+// The layer on which the slicer of a rotary job works: a cone about the rotation axis, on which the tool
+// stands.
 #pragma once
 
+#include "mathdef/krangles.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "platform/tpengine/slicer/krlayerdefinition.h"
 
@@ -18,8 +20,8 @@ class ConeLayerDefinition : public RotConfSpace::krLayerDefinition {
     double GetRadiusAt(double height) const;
   };
 
-  // The heights are those of the box, and a little more. Tools stand beside the radial direction by the lateral offset,
-  // and no nearer to the axis than the minimum radius.
+  // The heights are those of the box, and a little more. Tools stand beside the radial direction by the
+  // lateral offset, and no nearer to the axis than the minimum radius.
   ConeLayerDefinition(const cadcam::kr3dBoundingBox<double>& box, const Space& space, const Cone& cone,
                       double lateralOffset, double minimumRadius);
 

@@ -95,7 +95,9 @@ class Subdivider {
   }
 
   void Push(const Point& a, const Point& b, const Point& c) { open_.push_back({{a, b, c}, 3}); }
-  void Push(const Point& a, const Point& b, const Point& c, const Point& d) { open_.push_back({{a, b, c, d}, 4}); }
+  void Push(const Point& a, const Point& b, const Point& c, const Point& d) {
+    open_.push_back({{a, b, c, d}, 4});
+  }
 
   // The first sides are split.
   void SplitTriangle(const Polygon& q, int sides) {
@@ -150,7 +152,8 @@ class Subdivider {
 
 }  // namespace
 
-krTMesh<double> SelectTrianglesOutsideCone(const krTMesh<double>& mesh, const cadcam::krTCylCoordSpace<double>& space,
+krTMesh<double> SelectTrianglesOutsideCone(const krTMesh<double>& mesh,
+                                           const cadcam::krTCylCoordSpace<double>& space,
                                            const kr::Rotary::ConeLayerDefinition::Cone& cone) {
   std::vector<bool> isOutside;
   for (const Point& p : mesh.GetPoints()) {

@@ -32,7 +32,8 @@ Loops GetEndsOfRings(const std::list<krRay>& rays) {
   return lines;
 }
 
-// Where the outline turns back on a ray it may go a long way round: no segment spans more than a third of a turn then.
+// Where the outline turns back on a ray it may go a long way round: no segment spans more than a third of a
+// turn then.
 void AppendWay(const krPosition& from, const krPosition& to, std::vector<Point>& points) {
   const double start = from.u, v = to.GetV();
   if (from.ray == to.ray && from.opens != to.opens) {
@@ -71,7 +72,8 @@ Loops RaysToLoops(const std::list<krRay>& rays, double radius, double tolerance)
   Loops loops = GetEndsOfRings(rays);
   for (const auto& outline : RotConfSpace::TraceOutlines(rays)) {
     std::vector<Point> points{{outline.front()->u, outline.front()->GetV()}};
-    for (size_t i = 0; i < outline.size(); ++i) AppendWay(*outline[i], *outline[(i + 1) % outline.size()], points);
+    for (size_t i = 0; i < outline.size(); ++i)
+      AppendWay(*outline[i], *outline[(i + 1) % outline.size()], points);
     const auto repeated = std::ranges::unique(points);
     points.erase(repeated.begin(), repeated.end());
     for (SegmentVec& chain :

@@ -46,7 +46,8 @@ class BodySlicer {
   using Cone = ConeLayerDefinition::Cone;
 
   // Layers lie between the two distances.
-  BodySlicer(const krRotaryConfig& config, bool isPart, double innermost, double outermost, const Progress& progress)
+  BodySlicer(const krRotaryConfig& config, bool isPart, double innermost, double outermost,
+             const Progress& progress)
       : config_(config),
         isPart_(isPart),
         space_(config.axis.base, config.axis.direction),
@@ -81,7 +82,8 @@ class BodySlicer {
       }
     }
     if (loops.empty() && !isPart_) return std::nullopt;
-    return SlicerResult(loops, radius, config_.cutTolerance, isPart_ ? std::optional(GetBand(loops)) : std::nullopt);
+    return SlicerResult(loops, radius, config_.cutTolerance,
+                        isPart_ ? std::optional(GetBand(loops)) : std::nullopt);
   }
 
  private:
@@ -89,10 +91,11 @@ class BodySlicer {
     return {config_.coneAngle, distance / mathdef::FastCos(config_.coneAngle)};
   }
 
-  misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance, double lateralOffset) const {
+  misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance,
+                                                                   double lateralOffset) const {
     // A little above the layer: on a face that lies in it, rounding would decide whether the tool touches.
-    return misc::MakeAutoPointer<ConeLayerDefinition>(box_, space_, GetCone(distance + config_.cutTolerance / 2),
-                                                      lateralOffset, config_.cutTolerance);
+    return misc::MakeAutoPointer<ConeLayerDefinition>(
+        box_, space_, GetCone(distance + config_.cutTolerance / 2), lateralOffset, config_.cutTolerance);
   }
 
   misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance) const {
@@ -103,7 +106,8 @@ class BodySlicer {
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
     std::vector<misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>> checks;
-    for (const double share : {-1.0, -0.5, 0.0, 0.5, 1.0}) checks.push_back(create(share * config_.offAxisOffset));
+    for (const double share : {-1.0, -0.5, 0.0, 0.5, 1.0})
+      checks.push_back(create(share * config_.offAxisOffset));
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
@@ -127,8 +131,9 @@ class BodySlicer {
     if (loops.empty()) return {partStart - length, partEnd + length};
     const double reach = 5 * length + 2 * (config_.wallStockToLeave + config_.toolRadius);
     const auto [low, high] = GetLoopsYRange(loops);
-    return {std::min({config_.stockAxialRange.first - reach, partStart - reach, low - 2 * config_.cutTolerance}),
-            std::max({config_.stockAxialRange.second + reach, partEnd + reach, high + 2 * config_.cutTolerance})};
+    return {
+        std::min({config_.stockAxialRange.first - reach, partStart - reach, low - 2 * config_.cutTolerance}),
+        std::max({config_.stockAxialRange.second + reach, partEnd + reach, high + 2 * config_.cutTolerance})};
   }
 
   const krRotaryConfig& config_;

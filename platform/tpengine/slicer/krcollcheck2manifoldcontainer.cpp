@@ -9,9 +9,10 @@ namespace RotConfSpace {
 
 krCollCheck2ManifoldContainer::krCollCheck2ManifoldContainer(Checks checks) : checks_(std::move(checks)) {
   if (checks_.size() <= 8) return;
-  throw misc::krException(0,
-                          L"RotConfSpace::krCollCheck2ManifoldContainer::krCollCheck2ManifoldContainer: Too many "
-                          L"inner checkers");
+  throw misc::krException(
+      0,
+      L"RotConfSpace::krCollCheck2ManifoldContainer::krCollCheck2ManifoldContainer: Too many "
+      L"inner checkers");
 }
 
 bool krCollCheck2ManifoldContainer::Check(double u, double v) {
@@ -39,8 +40,8 @@ void krCollCheck2ManifoldContainer::SetWitnesses(const std::vector<uint64_t>& wi
   std::vector<uint64_t> own[8];
   for (const uint64_t witness : witnesses) {
     if (witness >> 61 != 0) {
-      throw misc::krException(0,
-                              L"RotConfSpace::krCollCheck2ManifoldContainer::Key::Key: Left shift loses data");
+      throw misc::krException(
+          0, L"RotConfSpace::krCollCheck2ManifoldContainer::Key::Key: Left shift loses data");
     }
     own[witness & 7].push_back(witness >> 3);
   }

@@ -18,7 +18,8 @@ class KR_EXPORT krCollCheck2ManifoldContainer : public krCollCheck2Manifold {
   bool CheckAndStoreWitness(double u, double v) override;
   bool CheckWitness(double u, double v) override;
 
-  // Numbers of checks that aren't there are left out; a witness with any of its highest three bits set raises.
+  // Numbers of checks that aren't there are left out; a witness with any of its highest three bits set
+  // raises.
   void SetWitness(uint64_t witness) override { SetWitnesses({witness}); }
   void SetWitnesses(const std::vector<uint64_t>& witnesses) override;
   void GetWitnesses(std::vector<uint64_t>& witnesses) const override;
