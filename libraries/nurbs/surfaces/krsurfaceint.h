@@ -61,6 +61,11 @@ class KR_EXPORT krSurfaceInt {
   // An untrimmed surface raises 2098.
   const Loops& GetTrimLoops() const;
 
+  // Gives every loop a polygon within the tolerance; see krTrimLoopInt.
+  void PolygonizeTrimLoops(double tolerance);
+  // Whether the parameters belong to the trimmed surface; its border does. Loops without a polygon raise.
+  bool IsPointInside(double u, double v) const;
+
   // The other side of the surface is the outer one.
   bool IsReversed() const { return isReversed_; }
   void SetReversed(bool isReversed) { isReversed_ = isReversed; }
