@@ -1,6 +1,8 @@
 // Planes in space.
 #pragma once
 
+#include <optional>
+
 #include "mathdef/krtpoint.h"
 
 namespace cadcam {
@@ -20,6 +22,16 @@ krTPlane<T> BuildPlane(const krTPoint3d<T>& normal, const krTPoint3d<T>& point) 
   }
   const krTPoint3d<T> unit = normal.Normalized();
   return {unit, unit.Dot(point)};
+}
+
+// The t for which start + t * way lies in the plane: 0 to 1 on the segment, others on the line beyond it. A
+// line along the plane has none.
+template <class T>
+std::optional<T> IntersectSegmentWithPlane(const krTPlane<T>& plane, const krTPoint3d<T>& start,
+                                           const krTPoint3d<T>& way) {
+  const T speed = plane.normal.Dot(way);
+  if (std::abs(speed) < T(1e-12)) return std::nullopt;
+  return (plane.offset - plane.normal.Dot(start)) / speed;
 }
 
 }  // namespace cadcam

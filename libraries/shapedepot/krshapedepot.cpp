@@ -155,7 +155,7 @@ misc::krstring krShapeDepot::BuildVersionInfo() {
 }
 
 misc::krstring krShapeDepot::BuildSystemInfo() {
-#ifdef NDEBUG
+#ifdef __OPTIMIZE__
   const wchar_t* buildType = L"Release";
 #else
   const wchar_t* buildType = L"Debug";

@@ -25,6 +25,11 @@
 
 struct krShapeDepotInt;
 
+namespace misc {
+// Reserved for a host's internal use; there is nothing in it.
+struct krInternalData {};
+}  // namespace misc
+
 class KR_EXPORT krShapeDepot {
  public:
   using Units = measures::krUnitsFactory::Units;
@@ -154,6 +159,11 @@ class KR_EXPORT krShapeDepot {
   static misc::krParamStorage* GetParamsStorage();
   static void SetParamsStorageCustomFactory(misc::krParamsStorageCustomFactory* factory);
   static misc::krParamsStorageCustomFactory* GetParamsStorageCustomFactory();
+
+  static misc::krInternalData GetKRInternalData() {
+    return {};
+  }
+  static void SetKRInternalData(const misc::krInternalData&) {}
 
  protected:
   krShapeDepotInt& GetInt() {

@@ -88,7 +88,8 @@ void Visualizer::Clear() {
   WithViewer([](Viewer& viewer) { viewer.Clear(); });
 }
 
-void Visualizer::RegisterCallback(const std::string& menuEntry, std::function<void()> function) {
+void Visualizer::RegisterCallback(const std::string& menuEntry,
+                                  std::function<void(const std::string& group)> function) {
   WithViewer([&](Viewer& viewer) { viewer.RegisterCallback(menuEntry, std::move(function)); });
 }
 

@@ -32,8 +32,10 @@ class KR_EXPORT Viewer {
   virtual void SetGroupVisibility(const std::string& group, bool visible) = 0;
   virtual void Show() = 0;
   virtual void Clear() = 0;
-  // Offers a function in the viewer's menu, at a path like that of a group.
-  virtual void RegisterCallback(const std::string& menuEntry, std::function<void()> function) = 0;
+  // Offers a function in the viewer's menu, at a path like that of a group. It is called with the group that
+  // the user has chosen.
+  virtual void RegisterCallback(const std::string& menuEntry,
+                                std::function<void(const std::string& group)> function) = 0;
 };
 
 class KR_EXPORT Visualizer {
@@ -56,7 +58,8 @@ class KR_EXPORT Visualizer {
 
   static void Show();
   static void Clear();
-  static void RegisterCallback(const std::string& menuEntry, std::function<void()> function);
+  static void RegisterCallback(const std::string& menuEntry,
+                               std::function<void(const std::string& group)> function);
 };
 
 }  // namespace glimpse

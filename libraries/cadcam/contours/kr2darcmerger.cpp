@@ -77,9 +77,12 @@ bool IsPossibleToMergeArcs(const Arc& first, const Arc& second, double tolerance
   if (first.IsClockwise() != second.IsClockwise()) return false;
   const Samples samples = GetSamples(first, second);
   const Point start = first.GetStartPoint(), end = second.GetEndPoint();
+  const Point farthest = GetFartherPoint(samples, start);
   Point center;
-  if (!FitCenter(start, start == end ? GetFartherPoint(samples, start) : end, samples, center)) return false;
+  if (!FitCenter(start, start == end ? farthest : end, samples, center)) return false;
   const double toStart = Distance(start, center), toEnd = Distance(end, center);
+  // So far out rounding hides how much the points differ.
+  if (toStart > 1e6 * Distance(start, farthest)) return false;
   const bool isNear = std::all_of(samples.begin(), samples.end(), [&](const Point& sample) {
     return std::abs(Distance(sample, center) - toStart) <= tolerance;
   });

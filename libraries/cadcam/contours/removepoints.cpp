@@ -23,7 +23,7 @@ double GetSquaredMiss(const Point& p, const Point& start, const Point& end) {
 }
 
 // The directions from an anchor in which a ray surely passes within the tolerance of all points added. They
-// are kept as slopes against the direction of the first point that lies farther away.
+// lie between two rays less than a half turn apart.
 class Sector {
  public:
   Sector(const Point& anchor, double tolerance) : anchor_(anchor), tolerance_(tolerance * (1 - 1e-9)) {}
@@ -31,34 +31,43 @@ class Sector {
   // Whether the point is far enough from the anchor to be missed at all.
   bool Add(const Point& p) {
     const Point d = p - anchor_;
-    const double distance = d.Length(), reach = GetReach(distance);
+    // The reach is less than the tolerance by what rounding may add to a distance.
+    const double distance = d.Length(), reach = std::max(0.0, tolerance_ - 1e-14 * distance);
     if (distance <= reach) return false;
-    if (axis_ == Point()) axis_ = d / distance;
-    // The two rays that pass the point at the tolerance.
-    const double along = std::sqrt((distance - reach) * (distance + reach));
-    const Point own(axis_.Dot(d), axis_.Cross(d));
-    const Point left(own.x * along - own.y * reach, own.y * along + own.x * reach);
-    const Point right(own.x * along + own.y * reach, own.y * along - own.x * reach);
-    if (left.x > 0) highest_ = std::min(highest_, left.y / left.x);
-    if (right.x > 0) lowest_ = std::max(lowest_, right.y / right.x);
+    // The two rays that pass the point at the reach.
+    const Point axis = d / distance;
+    const double sine = reach / distance;
+    const double cosine = std::sqrt((distance - reach) * (distance + reach)) / distance;
+    const Point right(axis.x * cosine + axis.y * sine, axis.y * cosine - axis.x * sine);
+    const Point left(axis.x * cosine - axis.y * sine, axis.y * cosine + axis.x * sine);
+    if (state_ == State::Full) {
+      right_ = right;
+      left_ = left;
+      state_ = State::Bounded;
+    } else if (state_ == State::Bounded) {
+      const bool keepsRight = IsBetween(right_, right, left), keepsLeft = IsBetween(left_, right, left);
+      if (!keepsRight && !IsBetween(right, right_, left_)) state_ = State::Empty;
+      if (!keepsLeft && !IsBetween(left, right_, left_)) state_ = State::Empty;
+      if (!keepsRight) right_ = right;
+      if (!keepsLeft) left_ = left;
+    }
     return true;
   }
 
   bool Contains(const Point& p) const {
-    if (axis_ == Point()) return true;
-    const Point d = p - anchor_;
-    const double x = axis_.Dot(d), y = axis_.Cross(d);
-    return x > 0 && lowest_ * x <= y && y <= highest_ * x;
+    return state_ == State::Full || (state_ == State::Bounded && IsBetween(p - anchor_, right_, left_));
   }
 
  private:
-  // Less than the tolerance by what rounding may add to a distance.
-  double GetReach(double distance) const { return std::max(0.0, tolerance_ - 1e-14 * distance); }
+  enum class State { Full, Bounded, Empty };
 
-  Point anchor_, axis_;
+  static bool IsBetween(const Point& d, const Point& right, const Point& left) {
+    return right.Cross(d) >= 0 && d.Cross(left) >= 0 && (right.Dot(d) > 0 || left.Dot(d) > 0);
+  }
+
+  Point anchor_, right_, left_;
   double tolerance_;
-  double lowest_ = -std::numeric_limits<double>::infinity();
-  double highest_ = std::numeric_limits<double>::infinity();
+  State state_ = State::Full;
 };
 
 // Finds the points that stay.
@@ -98,38 +107,43 @@ class Reducer {
   std::vector<double> farthest_;
 };
 
-// Leaves out the start of a closed polyline that lies on the way from its last to its second point.
-void RemoveSeam(PolyLine& polyline, double tolerance) {
-  std::vector<Point>& points = polyline.GetPoints();
-  if (points.size() < 4 || !polyline.IsClosed()) return;
-  const Point &second = points[1], &last = points[points.size() - 2];
-  if (GetSquaredMiss(points[0], second, last) > tolerance * tolerance) return;
-  if (std::all_of(points.begin() + 2, points.end() - 1,
-                  [&](const Point& p) { return IsSamePoint(p, second); })) {
+// Leaves out the start of a closed polyline where the way from the last to the second point that stays misses
+// nothing between.
+void RemoveSeam(PolyLine& result, const std::vector<Point>& points, size_t second, size_t last,
+                double tolerance) {
+  std::vector<Point>& kept = result.GetPoints();
+  if (kept.size() < 4 || !result.IsClosed()) return;
+  const Point &from = points[last], &to = points[second];
+  const auto isNear = [&](const Point& p) { return GetSquaredMiss(p, from, to) <= tolerance * tolerance; };
+  if (!std::all_of(points.begin(), points.begin() + second, isNear) ||
+      !std::all_of(points.begin() + last, points.end(), isNear) ||
+      std::all_of(kept.begin() + 2, kept.end() - 1, [&](const Point& p) { return IsSamePoint(p, to); })) {
     return;
   }
-  points.pop_back();
-  points.erase(points.begin());
-  polyline.Close();
+  kept.pop_back();
+  kept.erase(kept.begin());
+  result.Close();
 }
 
 PolyLine Reduce(const PolyLine& polyline, double tolerance, bool keepSeam, const Handler& handler,
                 double from, double to) {
   const std::vector<Point>& points = polyline.GetPoints();
   if (points.size() < 3) return polyline;
-  PolyLine result{points.front()};
+  std::vector<size_t> kept{0};
   Reducer reducer(points, tolerance);
   for (size_t anchor = 0; anchor + 1 < points.size();) {
     anchor = reducer.FindNext(anchor);
-    result.AddPoint(points[anchor]);
+    if (!IsSamePoint(points[anchor], points[kept.back()])) kept.push_back(anchor);
     if (handler) {
       handler->SetProgress(from +
                            (to - from) * static_cast<double>(anchor) / static_cast<double>(points.size()));
     }
   }
-  if (!keepSeam) RemoveSeam(result, tolerance);
   // All points lie at the start.
-  if (result.GetPoints().size() == 1 && polyline.IsClosed()) return polyline;
+  if (kept.size() == 1 && polyline.IsClosed()) return polyline;
+  PolyLine result;
+  for (const size_t i : kept) result.AddPoint(points[i]);
+  if (!keepSeam && kept.size() > 2) RemoveSeam(result, points, kept[1], kept[kept.size() - 2], tolerance);
   return result;
 }
 

@@ -1,5 +1,7 @@
 #include "cadcam/geometry/createarc.h"
 
+#include <initializer_list>
+
 #include "mathdef/krangles.h"
 
 namespace geoDef {
@@ -9,6 +11,12 @@ constexpr double kPi = mathdef::kPi, kTurn = 2 * kPi, kTolerance = 1e-12;
 
 [[noreturn]] void Fail(const wchar_t* what) {
   throw misc::krException(0, what);
+}
+
+double GetLargestCoordinate(std::initializer_list<Vector3> points) {
+  double largest = 0;
+  for (const Vector3& p : points) largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  return largest;
 }
 
 // The second axis of an arc's frame; the first points at its start. All three points are given from the
@@ -76,18 +84,24 @@ double SweepThroughPoint(const Vector2& start, const Vector2& inner, const Vecto
 
 Arc3d CreateArcThroughPoints(const Vector3& p1, const Vector3& p2, const Vector3& p3) {
   const Vector3 a = p2 - p1, b = p3 - p2, c = p1 - p3;
-  const Vector3 cross = b.Cross(c);
+  const Vector3 cross = a.Cross(b);
+  // Flatter ones can't be told from points on a line, nor can their ends be kept.
+  const double rounding = 1e-15 * GetLargestCoordinate({p1, p2, p3}) * (a.Length() + b.Length());
+  if (cross.Length() <= 1e-9 * a.Length() * b.Length() + rounding) {
+    Fail(L"Passed points does not define an circle.");
+  }
   const double divisor = -2 * cross.Dot(cross);
-  if (divisor == 0) Fail(L"Passed points does not define an circle.");
-  const double alpha = c.Dot(a) * b.Dot(b) / divisor, beta = b.Dot(a) * c.Dot(c) / divisor;
-  const Vector3 center = alpha * p1 + beta * p2 + (1 - alpha - beta) * p3;
-  const Vector3 start = p1 - center, inner = p2 - center, end = p3 - center;
-  return MakeArc(center, start.Length(), start, inner, end, SweepThroughPoint(start, inner, end));
+  const double alpha = c.Dot(a) * b.Dot(b) / divisor, gamma = c.Dot(b) * a.Dot(a) / divisor;
+  const Vector3 center = p2 - alpha * a + gamma * b, start = p1 - center;
+  // The way turns at the second point by half the sweep.
+  const double sweep = 2 * std::atan2(cross.Length(), a.Dot(b));
+  const krTijCoordSystem3d<double> frame(center, start.Normalized(), cross.Cross(start).Normalized());
+  return {{start.Length(), 0, sweep}, frame};
 }
 
 Arc3d CreateArcFromBulge(const Vector3& start, const Vector3& end, const Vector3& normal, double bulge) {
   const Vector3 chord = end - start;
-  if (std::abs(normal.Dot(chord)) > kTolerance) {
+  if (std::abs(normal.Dot(chord)) > kTolerance * std::max(1.0, GetLargestCoordinate({start, end}))) {
     Fail(L"start and end point must be in the same plane defined by normalToPlane");
   }
   const double size = std::abs(bulge);

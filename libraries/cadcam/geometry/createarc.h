@@ -13,7 +13,8 @@ using Helix3d = krTHelix<double, krTAbstractCoordSystem3d<double>>;
 
 // The circle runs counter-clockwise about the normal, which is not zero.
 KR_EXPORT Circle3d CreateCircle(const Vector3& center, double radius, const Vector3& normal);
-// The arc from the first through the second to the third point. Points on a line raise.
+// The arc from the first through the second to the third point. Points on a line raise, and so do those that
+// leave it by less than a billionth of their distances.
 KR_EXPORT Arc3d CreateArcThroughPoints(const Vector3& p1, const Vector3& p2, const Vector3& p3);
 // The arc from start to end in the plane with that normal, of the circle that lies to the left of the way
 // when |bulge| < 1. A positive bulge, the tangent of a quarter of the sweep, gives its counter-clockwise

@@ -98,7 +98,7 @@ Contour Draw(const krGrooveTurningTool::Insert& insert) {
     case krGrooveType::E: {
       const double slope = std::atan(((B - D) / 2) / ((A - C) - r)) + kPi / 2;
       const Point c(left + r, A - r), s = c + r * Point(-FastSin(slope), FastCos(slope)),
-                                      t = c + r * Point(FastCos(e), FastSin(e));
+                                      t = c + r * Point(FastSin(e), FastCos(e));
       return Pen({0, 0})
           .LineTo({0, C})
           .LineTo(s)

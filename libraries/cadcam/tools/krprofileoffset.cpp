@@ -85,14 +85,15 @@ Profile OffsetSide(const Profile& profile, double distance) {
 }
 
 double GetMaxShrink(const Profile& profile, double tolerance) {
+  const auto box = profile.GetBoundingBox();
   const auto isAcceptable = [&](double shrink) {
     const Profile shrunk = OffsetSide(profile, -shrink);
     const auto& elements = shrunk.GetElements();
-    return !elements.empty() && std::all_of(elements.begin(), elements.end(), [&](const auto& element) {
-      return element->GetStartPoint().x >= 0.97 * tolerance;
-    });
+    // A thin neck at the top must not vanish: other parts may stand on it.
+    if (elements.empty() || shrunk.GetBoundingBox().max.y < box.max.y - shrink - 1e-6) return false;
+    return std::all_of(elements.begin(), elements.end(),
+                       [&](const auto& element) { return element->GetStartPoint().x >= 0.97 * tolerance; });
   };
-  const auto box = profile.GetBoundingBox();
   double low = 0, high = std::min(box.max.x, box.GetSizeY());
   if (isAcceptable(high)) return high;
   while (high - low > tolerance) {

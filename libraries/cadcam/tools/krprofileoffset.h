@@ -15,7 +15,8 @@ Profile OffsetBody(const Profile& profile, double distance);
 // The body goes on below its profile: only side and top move, and the result begins at the same height.
 Profile OffsetSide(const Profile& profile, double distance);
 
-// How far side and top can move inwards until the tolerance is all that is left of the smallest radius.
+// How far side and top can move inwards until the tolerance is all that is left of the smallest radius. The
+// profile ends on the axis.
 double GetMaxShrink(const Profile& profile, double tolerance);
 
 }  // namespace cadcam::krToolOffsetter

@@ -233,7 +233,10 @@ void FillGap(Profile& lower, Profile& upper) {
 
 Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   const bool hasArbor = !parts.arbor.GetElements().empty(), hasHolder = !parts.holder.GetElements().empty();
-  const Shape shape = OffsetShape(old, -shrink, old.shoulderLength - shrink);
+  Shape shape = OffsetShape(old, -shrink, old.shoulderLength - shrink);
+  // The top comes down also where the flutes or the shoulder's base reach up to it.
+  shape.fluteLength = std::min(shape.fluteLength, shape.shoulderLength);
+  shape.shoulderBase = std::min(shape.shoulderBase, shape.shoulderLength);
   if (!hasArbor && !hasHolder) return shape;
   for (Profile* part : {&parts.arbor, &parts.holder}) {
     if (!part->GetElements().empty()) ShrinkPart(*part, shrink, tolerance);
@@ -244,7 +247,8 @@ Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   // begins lower; otherwise a neck as wide as the part becomes the shoulder.
   Profile& lowest = hasArbor ? parts.arbor : parts.holder;
   const double neck = lowest.GetStartPoint().x;
-  if (old.shoulderRadius != old.radius && shape.shoulderRadius > neck + kRounding) {
+  const bool hasOwnShoulder = old.shoulderRadius != old.radius && old.shoulderLength > old.fluteLength;
+  if (hasOwnShoulder && shape.shoulderRadius > neck + kRounding) {
     Prepend(lowest, {neck, lowest.GetStartPoint().y - shrink});
     return shape;
   }
@@ -291,7 +295,7 @@ class OffsetVisitor final : public krToolVisitor {
   void Visit(const krTaperMill& mill) override {
     if (KeepsAsItIs(mill)) return;
     const Dimensions dimensions = Offset(mill, [&] { return mill.GetCornerRadius() + offset_; });
-    const double radius = mill.GetCornerRadius() + offset_;
+    const double radius = std::max(0.0, mill.GetCornerRadius() + offset_);
     const auto type = radius <= kTolerance                                     ? krCornerRadiusType::None
                       : mill.GetCornerRadiusType() == krCornerRadiusType::Full ? krCornerRadiusType::Full
                                                                                : krCornerRadiusType::Corner;
@@ -326,6 +330,7 @@ class OffsetVisitor final : public krToolVisitor {
     const double tipLength = getTipLength();
     if (tipLength > shape.fluteLength) {
       shape.fluteLength = tipLength;
+      shape.shoulderLength = std::max(shape.shoulderLength, tipLength);
       if (shape.shoulderRadius == shape.radius) shape.shoulderBase = std::max(shape.shoulderBase, tipLength);
     }
     const auto units = tool.GetUnits();

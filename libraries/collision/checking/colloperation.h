@@ -4,9 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "collision/checking/colloptmesh.h"
+#include "collision/checking/krmovecolltool.h"
 #include "collision/checking/krtoolmanager.h"
-#include "collision/primitives/krdynamicpos.h"
 
 namespace cc {
 
@@ -19,10 +18,6 @@ class KR_EXPORT CollOperation {
   using Box = cadcam::kr3dBoundingBox<double>;
   using MeshPointer = misc::krAutoPointer<const CollOptMesh>;
   using ToolPointer = krToolManager::ToolPointer;
-
-  struct Ray {
-    Point point, direction;
-  };
 
   // The units are those of the tolerance. No mesh raises "Accessing KR_NULL pointer".
   CollOperation(measures::krUnitsFactory::Units units, const MeshPointer& mesh,
@@ -53,14 +48,12 @@ class KR_EXPORT CollOperation {
   // When the tool collides during the move: [start, end, start, end, ...], ascending, each from 0 to 1.
   std::vector<double> GetCheckInfo(const krDynamicPos& move, const krCollOpToolParams& offsets);
 
-  struct MoveResult {
-    bool isFree;
-    double distance;  // to the contact; negative: how far the tool must go back first; 1e308 when free
-  };
-  // How far the tool can travel along a direction, looking no farther than the given distance. A tool that
-  // touches the part and moves into it gets no farther than 0.
-  MoveResult MoveAlongVector(const krStaticPos& position, const Point& direction, double distance,
-                             const krCollOpToolParams& offsets);
+  // The motions are described in krmovecolltool.h.
+  krMoveResult MoveAlongVector(const krStaticPos& position, const Point& direction, double distance,
+                               const krCollOpToolParams& offsets);
+  krDrop DropTool3d(const krRay& ray, const krCollOpToolParams& offsets);
+  krDrop2d DropTool2d(const cadcam::krTPoint2d<double>& place, const krCollOpToolParams& offsets);
+  krDrop GetCheckInfoAlongVector(const krRay& ray, const krCollOpToolParams& offsets);
 
   // How far the tool must move along a direction until it is free, in lengths of the direction; 0 when it is
   // free already.
@@ -69,28 +62,6 @@ class KR_EXPORT CollOperation {
   // The same with the last point that held the tool; (0, 0, 0) when it was free.
   double GetWitnessDistance(const krStaticPos& position, const Point& direction,
                             const krCollOpToolParams& offsets, Point& contact);
-
-  // Coordinates without a contact are -1e308.
-  struct Drop {
-    bool isFree;  // the tool met nothing
-    Point tool;
-    Point contact;
-  };
-  // Where a tool that comes along its axis meets the part. The direction of the ray is the axis, from the tip
-  // to the shank. The tool starts beyond the part and is pushed back until it is free: a tool with its
-  // extender must be longer than the part is high, or it may stop in a cavity. Without an extender,
-  // krException 5051 is raised.
-  Drop DropTool3d(const Ray& ray, const krCollOpToolParams& offsets);
-  struct Drop2d {
-    bool isFree;
-    double height;
-    Point contact;
-  };
-  // The same for a vertical tool over a point. Without an extender, krException 5400 is raised.
-  Drop2d DropTool2d(const cadcam::krTPoint2d<double>& point, const krCollOpToolParams& offsets);
-  // Where a tool that moves along the ray first touches the part, with the ray's direction as its axis. The
-  // contact point is not computed.
-  Drop GetCheckInfoAlongVector(const Ray& ray, const krCollOpToolParams& offsets);
 
  private:
   measures::krUnitsFactory::Units units_;

@@ -1,6 +1,8 @@
 #include "collision/checking/colloptmesh.h"
 
 #include <cmath>
+#include <new>
+#include <utility>
 
 #include "collision/checking/krcollcontrolexception.h"
 #include "platform/os/largepages.h"
@@ -24,22 +26,26 @@ std::vector<collTri> CollectTriangles(interact::krUpdateHandlerExecutant* progre
   for (const CollOptMesh::Mesh& mesh : meshes) count += mesh->GetTriangles().size();
   std::vector<collTri> triangles;
   os::ReserveLarge(triangles, count);
-  for (const CollOptMesh::Mesh& mesh : meshes) {
-    if (progress) progress->CheckAbort();
-    const auto& points = std::as_const(*mesh).GetPoints();
-    for (const auto& [vertices, normals, normal] : std::as_const(*mesh).GetTriangles()) {
+  for (size_t i = 0; i < meshes.size(); ++i) {
+    if (progress) progress->SetFraction(0.5 * static_cast<double>(i) / static_cast<double>(meshes.size()));
+    const auto& points = std::as_const(*meshes[i]).GetPoints();
+    for (const auto& [vertices, normals, normal] : std::as_const(*meshes[i]).GetTriangles()) {
       const collTri triangle{points[vertices[0]], points[vertices[1]], points[vertices[2]]};
       if (!IsDegenerate(triangle)) triangles.push_back(triangle);
     }
   }
+  if (progress) progress->SetFraction(0.5);
   return triangles;
 }
 
 }  // namespace
 
-CollOptMesh::CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes)
+CollOptMesh::CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes) try
     : tree_(CollectTriangles(progress, meshes)) {
   for (const Mesh& mesh : meshes) box_.Extend(mesh->GetBoundingBox());
+  if (progress) progress->SetFraction(1);
+} catch (const std::bad_alloc&) {
+  throw krcollControlException(4004);
 }
 
 }  // namespace cc

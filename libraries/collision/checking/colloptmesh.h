@@ -18,8 +18,8 @@ class KR_EXPORT CollOptMesh {
   using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 
   // Takes the triangles of all meshes in their order, but for those that are too thin to have a side. They
-  // are copied. No mesh at all raises krcollControlException 4000. The progress may be missing; it is asked
-  // whether the host wants to stop.
+  // are copied. The progress may be missing. No mesh at all raises krcollControlException 4000, too little
+  // memory 4004.
   CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes);
 
   // An index into this list is a triangle's number.

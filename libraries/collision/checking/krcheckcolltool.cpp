@@ -6,6 +6,7 @@
 
 #include "cadcam/contours/krparameterintervals.h"
 #include "collision/contact/dreieck.h"
+#include "collision/primitives/krcontactfailure.h"
 
 namespace cc {
 
@@ -16,10 +17,9 @@ using prof::Tippunkt;
 using prof::Vektor;
 using Box = cadcam::kr3dBoundingBox<double>;
 
-constexpr double kPlane = 1e-12;       // mm; so close to a plane a corner lies in it
-constexpr double kShortest = 1e-12;    // of a stretch of a move in which a tool collides
-constexpr double kLeft = 1e-7;         // mm; a contact that ends sooner is left already
-constexpr double kEverywhere = 1e308;  // no limit
+constexpr double kPlane = 1e-12;     // mm; so close to a plane a corner lies in it
+constexpr double kShortest = 1e-12;  // of a stretch of a move in which a tool collides
+constexpr double kLeft = 1e-7;       // mm; a contact that ends sooner is left already
 
 // A box or a triangle: its middle, and how far it reaches from there against a direction.
 struct BoxReach {
@@ -45,8 +45,8 @@ prof::Dreieck MakeSimplex(const collTri& triangle) {
 
 // The plane that touches a piece of the tool where it is nearest to a point.
 struct TouchingPlane {
-  TouchingPlane(const krCollElement& element, const Tippunkt& tip, const Vektor& point) {
-    const auto contact = element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, point));
+  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point) {
+    const prof::Kontakt contact = primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, point));
     distance = contact.abstand;
     normal = prof::richtungInWelt(tip, contact.normale);
   }
@@ -54,43 +54,90 @@ struct TouchingPlane {
   Vektor normal;
 };
 
+// The largest dot product of the direction with the way from the tip to a point of the piece.
+double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
+  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
+}
+
+// Encloses a piece of a tool: the quickest test of all.
+struct Ball {
+  Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : centre(tip.ursprung + tip.z * GetHeight(primitive)),
+        radius(GetRadius(primitive.GetPiece()) + kLeft) {}
+
+  static double GetHeight(const krCollPrimitive& primitive) {
+    return (primitive.GetBottom() + primitive.GetTop()) / 2;
+  }
+  static double GetRadius(const krCollPiece& piece) {
+    const double radius = piece.GetMaxRadius();
+    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+  }
+  bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
+
+  Vektor centre;
+  double radius;
+};
+
 // A piece of a tool at one position.
 class Standing {
  public:
-  Standing(const krCollElement& element, const Tippunkt& tip) : element_(element), tip_(tip) {}
+  Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
 
-  void MoveTo(const Vektor& point) { tip_.ursprung = point; }
+  void MoveTo(const Vektor& point) {
+    ball_.centre += point - tip_.ursprung;
+    tip_.ursprung = point;
+  }
 
-  // False only where nothing within the reach can be touched.
+  // False only where nothing within the box can be touched.
+  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
+  // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
-    const TouchingPlane plane(element_, tip_, reach.middle);
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
+  }
+
+  double GetLongestWayOut(const Box& box, const Vektor& direction) const {
+    return ball_.MayTouch(box) ? GetLongestWayOut(BoxReach(box), direction) : 0;
+  }
+  // The piece has left everything within the reach when it has gone so far along a unit direction; 0 where it
+  // can't touch anything.
+  template <class Reach>
+  double GetLongestWayOut(const Reach& reach, const Vektor& direction) const {
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
+    const double depth = reach(plane.normal) - plane.distance;
+    if (depth < 0) return 0;
+    const double wayOut = GetReach(primitive_, tip_, -direction) +
+                          direction.Dot(reach.middle - tip_.ursprung) + reach(-direction);
+    const double slope = -direction.Dot(plane.normal);
+    return slope * wayOut > depth ? depth / slope : wayOut;
   }
 
   bool IsTouching(const collTri& triangle) const {
     if (IsBeyondEnds(triangle)) return false;
     prof::Dreieck simplex = MakeSimplex(triangle);
-    if (!(simplex.AbstandWerkzeug(tip_, element_.GetBody()).abstand <= 0)) return false;
-    return !element_.GetHollow() || !element_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
+    if (!(simplex.AbstandWerkzeug(tip_, primitive_.GetElement()).abstand <= 0)) return false;
+    return !primitive_.GetHollow() || !primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
   }
 
   // How far the piece must go along a unit direction to leave a triangle that it touches; 0 if it has left it
-  // already.
-  double GetWayOut(const collTri& triangle, const Vektor& direction) const {
+  // already. It has left it for certain when it has gone beyond.
+  double GetWayOut(const collTri& triangle, const Vektor& direction, double beyond) const {
     prof::Dreieck simplex = MakeSimplex(triangle);
-    const auto touching =
-        simplex.KollisionsIntervall(tip_, element_.GetBody(), prof::richtungInWerkzeug(tip_, direction));
-    const double way = touching ? touching->second : 0;
+    const double way =
+        simplex
+            .Kollisionsende(tip_, primitive_.GetElement(), prof::richtungInWerkzeug(tip_, direction), beyond)
+            .value_or(0);
     if (!(way > kLeft)) return 0;
-    if (!element_.GetHollow()) return way;
+    if (!primitive_.GetHollow()) return way;
     const Bewegung motion(tip_.ursprung, tip_.z, tip_.ursprung + direction * way, tip_.z);
-    const auto walls = element_.GetHollow()->KollisionsIntervalle(motion, simplex.GetEcken());
+    const auto walls = primitive_.GetHollow()->KollisionsIntervalle(motion, simplex.GetEcken());
     return walls.empty() || walls[0].first * way > kLeft ? 0 : walls[0].second * way;
   }
 
   Vektor GetContactPoint(const collTri& triangle) const {
-    return MakeSimplex(triangle).AbstandWerkzeug(tip_, element_.GetBody()).punkt;
+    return MakeSimplex(triangle).AbstandWerkzeug(tip_, primitive_.GetElement()).punkt;
   }
 
  private:
@@ -98,28 +145,30 @@ class Standing {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
     const auto [low, high] =
         std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
-    return high <= element_.GetBottom() + kPlane || low >= element_.GetTop() - kPlane;
+    return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
 
-  const krCollElement& element_;
+  const krCollPrimitive& primitive_;
   Tippunkt tip_;
+  Ball ball_;
 };
 
 // A tool on its way.
 struct Motion : Bewegung {
   explicit Motion(const krDynamicPos& move)
       : Bewegung(move.GetStart().point, move.GetStart().axis, move.GetEnd().point, move.GetEnd().axis),
-        way(move.GetEnd().point - move.GetStart().point) {}
-  Vektor way;
+        way(move.GetEnd().point - move.GetStart().point),
+        turn(move.GetStart().axis.Cross(move.GetEnd().axis)) {
+    if (const double sine = turn.Length(); sine > 0) turn *= GetDrehwinkel() / sine;
+  }
+  Vektor way, turn;  // the turn points along the axis about which the tool turns, and is as long as the angle
 };
 
 // A piece of a tool during a part of its move, which the caller may shorten.
 class Moving {
  public:
-  Moving(const krCollElement& element, const Motion& motion, double from, double to)
-      : element_(element),
-        motion_(motion),
-        turn_(motion.GetDrehwinkel() * element.GetBody().GetHuellradius()) {
+  Moving(const krCollPrimitive& primitive, const Motion& motion, double from, double to)
+      : primitive_(primitive), motion_(motion), ball_(primitive, {}) {
     SetRange(from, to);
   }
 
@@ -127,7 +176,13 @@ class Moving {
     from_ = from;
     to_ = to;
     middle_ = motion_.TippunktBei((from + to) / 2);
+    ball_ = Ball(primitive_, middle_);
+    ball_.radius += (to - from) / 2 *
+                    (motion_.way.Length() + motion_.GetDrehwinkel() * std::abs(Ball::GetHeight(primitive_)));
   }
+
+  // False only where nothing within the box can be touched.
+  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
 
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
@@ -139,11 +194,11 @@ class Moving {
   void VisitContacts(const collTri& triangle, const Visit& visit) const {
     if (StaysBeyondEnds(triangle)) return;
     prof::Dreieck simplex = MakeSimplex(triangle);
-    if (const prof::HohlWerkzeug* hollow = element_.GetHollow()) {
+    if (const prof::HohlWerkzeug* hollow = primitive_.GetHollow()) {
       for (const auto& [from, to] : hollow->KollisionsIntervalle(motion_, simplex.GetEcken(), from_, to_)) {
         visit(from, to);
       }
-    } else if (const auto range = motion_.KollisionsIntervall(element_.GetBody(), simplex, from_, to_)) {
+    } else if (const auto range = motion_.KollisionsIntervall(primitive_.GetElement(), simplex, from_, to_)) {
       visit(range->first, range->second);
     }
   }
@@ -152,11 +207,20 @@ class Moving {
   // In the time that the piece needs to cross its distance from the reach, it can't touch.
   template <class Reach>
   bool MayTouch(const Reach& reach, double from, double to, const Tippunkt& tip) const {
-    const TouchingPlane plane(element_, tip, reach.middle);
+    const TouchingPlane plane(primitive_, tip, reach.middle);
     const double distance = plane.distance - reach(plane.normal);
     if (distance <= 0) return true;
     const double half = (to - from) / 2, along = plane.normal.Dot(motion_.way);
-    const double ahead = (turn_ + along) * half, behind = (turn_ - along) * half;
+    double ahead = along * half, behind = -along * half;
+    if (motion_.GetDrehwinkel() > 0) {
+      // A point of the piece moves along the normal as fast as it reaches from the tip in this direction,
+      // which itself turns against the piece.
+      const Vektor lever = plane.normal.Cross(motion_.turn);
+      const double bend =
+          motion_.GetDrehwinkel() * half / 2 * lever.Length() * primitive_.GetElement().GetHuellradius();
+      ahead += (GetReach(primitive_, tip, lever) + bend) * half;
+      behind += (GetReach(primitive_, tip, -lever) + bend) * half;
+    }
     if (ahead <= distance && behind <= distance) return false;
     constexpr double kShortestRange = 1.0 / 64;
     if (to - from < kShortestRange) return true;
@@ -170,7 +234,7 @@ class Moving {
 
   // Whether the triangle stays below the piece or above it all the time.
   bool StaysBeyondEnds(const collTri& triangle) const {
-    return StaysBeyond(triangle, element_.GetBottom(), -1) || StaysBeyond(triangle, element_.GetTop(), 1);
+    return StaysBeyond(triangle, primitive_.GetBottom(), -1) || StaysBeyond(triangle, primitive_.GetTop(), 1);
   }
   bool StaysBeyond(const collTri& triangle, double height, double side) const {
     const Tippunkt start = motion_.TippunktBei(from_), end = motion_.TippunktBei(to_);
@@ -187,18 +251,18 @@ class Moving {
     return true;
   }
 
-  const krCollElement& element_;
+  const krCollPrimitive& primitive_;
   const Motion& motion_;
-  double turn_;  // no point of the piece travels farther while the axis turns
   double from_, to_;
   Tippunkt middle_;
+  Ball ball_;  // around all places of the piece
 };
 
 // Calls visit(triangle's number) for each triangle that the piece touches where it stands, perhaps several
 // times for large ones, until it returns true. Returns whether it did.
 template <class Visit>
 bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& visit) {
-  return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+  return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                               [&](uint32_t number, const collTri& part) {
                                 return piece.MayTouch(TriangleReach(part)) &&
                                        piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
@@ -209,25 +273,27 @@ template <class IsColliding>
 uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
   uint32_t mask = 0;
   for (int part = 0; part < krCollTool::PartCount; ++part) {
-    if (isColliding(tool.GetElements(static_cast<krCollTool::Part>(part)))) mask |= 1u << part;
+    if (isColliding(tool.GetPrimitives(static_cast<krCollTool::Part>(part)))) mask |= 1u << part;
   }
   return mask;
 }
 
 }  // namespace
 
-bool CheckPosition(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position) {
+bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position) try {
   const Tippunkt tip(position.point, position.axis);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    return VisitTouched(mesh, Standing(element, tip), [](uint32_t) { return true; });
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    return VisitTouched(mesh, Standing(primitive, tip), [](uint32_t) { return true; });
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
-bool CheckMove(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move) try {
   const Motion motion(move);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    const Moving piece(element, motion, 0, 1);
-    return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    const Moving piece(primitive, motion, 0, 1);
+    return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                                 [&](uint32_t number, const collTri& part) {
                                   if (!piece.MayTouch(TriangleReach(part))) return false;
                                   bool isTouching = false;
@@ -236,22 +302,24 @@ bool CheckMove(const CollOptMesh& mesh, krCollElements elements, const krDynamic
                                   return isTouching;
                                 });
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
 uint32_t CheckPositionParts(const CollOptMesh& mesh, const krCollTool& tool, const krStaticPos& position) {
-  return GetPartMask(tool, [&](krCollElements part) { return CheckPosition(mesh, part, position); });
+  return GetPartMask(tool, [&](krCollPrimitives part) { return CheckPosition(mesh, part, position); });
 }
 
 uint32_t CheckMoveParts(const CollOptMesh& mesh, const krCollTool& tool, const krDynamicPos& move) {
-  return GetPartMask(tool, [&](krCollElements part) { return CheckMove(mesh, part, move); });
+  return GetPartMask(tool, [&](krCollPrimitives part) { return CheckMove(mesh, part, move); });
 }
 
-std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollElements elements,
-                                            const krStaticPos& position) {
+std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                            const krStaticPos& position) try {
   const Tippunkt tip(position.point, position.axis);
   std::vector<uint32_t> touched;
-  for (const krCollElement& element : elements) {
-    VisitTouched(mesh, Standing(element, tip), [&](uint32_t number) {
+  for (const krCollPrimitive& primitive : primitives) {
+    VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
       touched.push_back(number);
       return false;
     });
@@ -259,21 +327,26 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollEleme
   std::sort(touched.begin(), touched.end());
   touched.erase(std::unique(touched.begin(), touched.end()), touched.end());
   return touched;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-bool IsTouching(krCollElements elements, const krStaticPos& position, const collTri& triangle) {
+bool IsTouching(krCollPrimitives primitives, const krStaticPos& position, const collTri& triangle) try {
   const Tippunkt tip(position.point, position.axis);
-  return std::any_of(elements.begin(), elements.end(), [&](const krCollElement& element) {
-    return Standing(element, tip).IsTouching(triangle);
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    return Standing(primitive, tip).IsTouching(triangle);
   });
+} catch (...) {
+  ThrowContactFailure();
 }
 
-double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                const krDynamicPos& move) try {
   const Motion motion(move);
   double free = 1;
-  for (const krCollElement& element : elements) {
-    Moving piece(element, motion, 0, free);
-    mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(BoxReach(box)); },
+  for (const krCollPrimitive& primitive : primitives) {
+    Moving piece(primitive, motion, 0, free);
+    mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
                            if (!piece.MayTouch(TriangleReach(part))) return false;
                            const double before = free;
@@ -286,13 +359,16 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollElements elements
     if (free <= kShortest) return 0;
   }
   return free;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move) {
+std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
+                                 const krDynamicPos& move) try {
   using namespace cadcam::krContourArcFitterInternal;
   const Motion motion(move);
   std::vector<double> colliding;
-  for (const krCollElement& element : elements) {
+  for (const krCollPrimitive& primitive : primitives) {
     // Only stretches in which no triangle was found yet are asked for.
     std::vector<Moving> open;
     const auto findOpen = [&] {
@@ -301,14 +377,14 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements element
         SubtractInterval(ends, colliding[i], colliding[i + 1], kShortest);
       }
       open.clear();
-      for (size_t i = 0; i < ends.size(); i += 2) open.emplace_back(element, motion, ends[i], ends[i + 1]);
+      for (size_t i = 0; i < ends.size(); i += 2) open.emplace_back(primitive, motion, ends[i], ends[i + 1]);
     };
     const auto mayTouch = [&](const auto& reach) {
       return std::any_of(open.begin(), open.end(),
                          [&](const Moving& piece) { return piece.MayTouch(reach); });
     };
     findOpen();
-    mesh.GetTree().Visit([&](const Box& box) { return mayTouch(BoxReach(box)); },
+    mesh.GetTree().Visit([&](const Box& box) { return mayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
                            if (!mayTouch(TriangleReach(part))) return false;
                            const std::vector<double> before = colliding;
@@ -322,47 +398,54 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements element
                          });
   }
   return colliding;
+} catch (...) {
+  ThrowContactFailure();
 }
 
-krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position,
-                     const krPoint& direction) {
+krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
+                     const krPoint& direction) try {
   const Vektor unit = direction.Normalized();
   const Tippunkt start(position.point, position.axis);
   double way = 0;
-  const krCollElement* lastElement = nullptr;
+  const krCollPrimitive* lastPrimitive = nullptr;
   uint32_t lastTriangle = 0;
   // Where nothing touches any more does not depend on the order in which triangles push the tool there. Those
-  // farthest ahead push it most.
-  const auto push = [&](const krCollElement& element) {
+  // that may push it farthest come first.
+  const auto push = [&](const krCollPrimitive& primitive) {
     const double before = way;
-    Standing piece(element, start);
+    Standing piece(primitive, start);
     piece.MoveTo(start.ursprung + unit * way);
     mesh.GetTree().VisitNearest(
         [&](const Box& box) {
-          const BoxReach reach(box);
-          return piece.MayTouch(reach) ? -unit.Dot(reach.middle) - reach(unit) : HUGE_VAL;
+          const double wayOut = piece.GetLongestWayOut(box, unit);
+          return wayOut > kLeft ? -way - wayOut : HUGE_VAL;
         },
-        [] { return kEverywhere; },
+        [&] { return -way - kLeft; },
         [&](uint32_t number, const collTri& part) {
           const collTri& triangle = mesh.GetTriangles()[number];
-          if (!piece.MayTouch(TriangleReach(part)) || !piece.IsTouching(triangle)) return;
-          const double wayOut = piece.GetWayOut(triangle, unit);
+          if (piece.GetLongestWayOut(TriangleReach(part), unit) <= kLeft || !piece.IsTouching(triangle))
+            return;
+          const double wayOut =
+              piece.GetWayOut(triangle, unit, piece.GetLongestWayOut(TriangleReach(triangle), unit));
           if (wayOut == 0) return;
           way += wayOut;
           piece.MoveTo(start.ursprung + unit * way);
-          lastElement = &element;
+          lastPrimitive = &primitive;
           lastTriangle = number;
         });
     return way > before;
   };
-  // Done when all pieces in a row are free at the same place.
-  for (size_t i = 0, free = 0; free < elements.size(); i = (i + 1) % elements.size()) {
-    free = push(elements[i]) ? 0 : free + 1;
+  // Done when all pieces in a row are free at the same place. The upper ones come first: they push a tool out
+  // of a part that its tip alone would fit into.
+  for (size_t i = primitives.size(), free = 0; free<primitives.size(); i = i> 1 ? i - 1 : primitives.size()) {
+    free = push(primitives[i - 1]) ? 0 : free + 1;
   }
-  if (!lastElement) return {0, {}};
-  Standing piece(*lastElement, start);
+  if (!lastPrimitive) return {0, {}};
+  Standing piece(*lastPrimitive, start);
   piece.MoveTo(start.ursprung + unit * way);
   return {way / direction.Length(), piece.GetContactPoint(mesh.GetTriangles()[lastTriangle])};
+} catch (...) {
+  ThrowContactFailure();
 }
 
 }  // namespace cc

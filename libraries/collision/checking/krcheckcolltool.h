@@ -1,9 +1,9 @@
 // Questions about pieces of a tool and a collision mesh.
 //
-// For one piece pass {&element, 1}, for a part of a tool GetElements(part), for a whole tool GetElements().
-// The mesh has no inside: a piece that touches no triangle is free. Triangles that lie wholly below a piece
-// or in its bottom plane don't touch it, nor do those above: a tool may stand on a floor and move along it.
-// Moves are rigid: the tip travels on a straight line while the axis turns evenly.
+// For one piece pass {&primitive, 1}, for a part of a tool GetPrimitives(part), for a whole tool
+// GetPrimitives(). The mesh has no inside: a piece that touches no triangle is free. Triangles that lie
+// wholly below a piece or in its bottom plane don't touch it, nor do those above: a tool may stand on a floor
+// and move along it. Moves are rigid: the tip travels on a straight line while the axis turns evenly.
 #pragma once
 
 #include <vector>
@@ -16,8 +16,9 @@ namespace cc {
 
 using krPoint = cadcam::krTPoint3d<double>;
 
-KR_EXPORT bool CheckPosition(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position);
-KR_EXPORT bool CheckMove(const CollOptMesh& mesh, krCollElements elements, const krDynamicPos& move);
+KR_EXPORT bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives,
+                             const krStaticPos& position);
+KR_EXPORT bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move);
 
 // The bits of the parts that collide: see krCollTool.
 KR_EXPORT uint32_t CheckPositionParts(const CollOptMesh& mesh, const krCollTool& tool,
@@ -25,15 +26,15 @@ KR_EXPORT uint32_t CheckPositionParts(const CollOptMesh& mesh, const krCollTool&
 KR_EXPORT uint32_t CheckMoveParts(const CollOptMesh& mesh, const krCollTool& tool, const krDynamicPos& move);
 
 // The numbers of all triangles that are touched, in ascending order.
-KR_EXPORT std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollElements elements,
+KR_EXPORT std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimitives primitives,
                                                       const krStaticPos& position);
-KR_EXPORT bool IsTouching(krCollElements elements, const krStaticPos& position, const collTri& triangle);
+KR_EXPORT bool IsTouching(krCollPrimitives primitives, const krStaticPos& position, const collTri& triangle);
 
 // How much of the move is free from its start on, 0 to 1.
-KR_EXPORT double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollElements elements,
+KR_EXPORT double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primitives,
                                           const krDynamicPos& move);
 // When the tool collides during the move: [start, end, start, end, ...] in ascending order.
-KR_EXPORT std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollElements elements,
+KR_EXPORT std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
                                            const krDynamicPos& move);
 
 struct krRetraction {
@@ -41,7 +42,7 @@ struct krRetraction {
   krPoint contact;  // the last point that held the tool; (0, 0, 0) when it was free
 };
 // How far the tool must be moved along a direction until it is free for the first time.
-KR_EXPORT krRetraction Retract(const CollOptMesh& mesh, krCollElements elements, const krStaticPos& position,
-                               const krPoint& direction);
+KR_EXPORT krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives,
+                               const krStaticPos& position, const krPoint& direction);
 
 }  // namespace cc

@@ -4,6 +4,7 @@ namespace {
 
 constexpr misc::krExceptionText kTexts[] = {
     {4000, L"No surfaces for collision checking are found."},
+    {4004, L"Internal Error. Unknown exception by allocating memory for mesh"},
     {6501, L"krTool must be set before setting toolinfo"},
 };
 

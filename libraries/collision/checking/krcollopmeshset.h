@@ -68,6 +68,12 @@ class KR_EXPORT krCollOpMeshSet {
   misc::krstring GetCacheKey() const;
 
  private:
+  // The tool of each mesh comes from toolOf(entry).
+  template <class ToolOf>
+  bool CheckAll(const krStaticPos& position, const ToolOf& toolOf);
+  template <class ToolOf>
+  bool CheckRemembered(const krStaticPos& position, const ToolOf& toolOf);
+
   std::vector<Entry> entries_;
   Triangles colliding_;
   double toolLength_;

@@ -38,10 +38,10 @@ struct krCollOpPartsParams {
   bool checkShoulder = false;
   bool checkExtender = false;  // has an effect only with an extender length
   double extenderLength = 0;   // of the cylinder that continues the tool upwards
-  Offsets holderOffsets;
-  Offsets arborOffsets;
-  Offsets shoulderOffsets;
-  bool checkTip = true;  // of the cutting part
+  Offsets holderOffsets = {};
+  Offsets arborOffsets = {};
+  Offsets shoulderOffsets = {};
+  bool checkTip = true;  // false where the cutting part is not checked
   double clearance = 0;  // degrees by which the tool may tilt
   // Only what lies between these heights is checked, raised by the shift.
   double clipShift = 0;

@@ -43,20 +43,31 @@ class KR_EXPORT krToolManager {
   void InitOffsetLadder(double base, double first, double last, size_t steps);
 
  private:
-  struct Entry {
+  struct Request {
     krCollOpToolParams offsets;
-    double clearance;
+    int64_t clearance;  // in steps
     krCollOpPartsParams parts;
+    bool operator==(const Request& other) const;
+  };
+  struct Entry {
+    Request request;
     krCollToolPointer tool;
   };
+
+  krCollToolPointer FindOrBuild(std::list<Entry>& tools, const Request& request);
+  krCollToolPointer Build(const Request& request) const;
 
   double tolerance_;
   bool hasRoughOffsets_, hasConeExtensions_ = false;
   measures::krUnitsFactory::Units units_ = measures::krUnitsFactory::Metric;
   ToolPointer tool_;
   krCollOpPartsParams parts_, toolParts_;
-  std::vector<double> ladder_;  // the offset of each step
-  std::list<Entry> tools_;      // the last used first
+  struct Ladder {
+    double base = 0, range = 0, ratio = 0, last = 0;
+    std::vector<std::list<Entry>> steps;
+  };
+  Ladder ladder_;
+  std::list<Entry> tools_;  // the last used first
 };
 
 }  // namespace cc

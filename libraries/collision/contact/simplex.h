@@ -29,6 +29,15 @@ class KR_EXPORT Simplex {
   // element's frame), touches. A direction of no length raises WerkzeugFehler.
   std::optional<std::pair<double, double>> KollisionsIntervall(const Tippunkt& tip, const Werkzeug& element,
                                                                const Vektor& direction);
+  // The end of that interval, sought from a t back at which the element has left already; none if it never
+  // touches before. Several times as fast.
+  std::optional<double> Kollisionsende(const Tippunkt& tip, const Werkzeug& element, const Vektor& direction,
+                                       double beyond);
+
+ private:
+  // The first touch from t on, in the sense 1 or -1, by an element that is free there.
+  std::optional<double> Annaehern(const Tippunkt& tip, const Werkzeug& element, const Vektor& step, double t,
+                                  double sense);
 };
 
 // An element's answer, turned into the world.

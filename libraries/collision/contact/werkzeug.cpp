@@ -59,6 +59,11 @@ Werkzeug::Werkzeug(double huellradius, double middleHeight)
   if (!std::isfinite(huellradius)) throw WerkzeugFehler();
 }
 
+Kontakt Werkzeug::AbstandPunkt(const Vektor& point) const {
+  const Halbebene plane(point);
+  return toSpace(Lage({point.z, plane.GetRadius()}), plane);
+}
+
 Werkzeug::Punktkontakt Werkzeug::AbstandPunkt(const Vektor& point, const Vektor& arriving,
                                               const Vektor& leaving) const {
   const Halbebene plane(point);

@@ -35,12 +35,13 @@ class KR_EXPORT Werkzeug {
   // The largest distance of an element point from the frame's origin.
   double GetHuellradius() const { return huellradius_; }
 
+  Kontakt AbstandPunkt(const Vektor& point) const;
+
   struct Punktkontakt : Kontakt {
     Seitentest seiten;
   };
-  // The arriving and the leaving edge are those of a corner of a mesh piece, zero where it has none.
-  Punktkontakt AbstandPunkt(const Vektor& point, const Vektor& arriving = {},
-                            const Vektor& leaving = {}) const;
+  // Of a corner of a mesh piece with its arriving and its leaving edge, zero where it has none.
+  Punktkontakt AbstandPunkt(const Vektor& point, const Vektor& arriving, const Vektor& leaving) const;
 
   struct Linienkontakt : Kontakt {
     bool gilt;  // false: the triangle on the inward side of the line comes closer or reaches deeper

@@ -17,50 +17,51 @@ double Floor(double length) {
 }
 
 krElement MakeElement(const krCollPiece& piece) {
+  const double z = piece.GetFrameHeight();
   if (const auto* cylinder = piece.As<krCollCylinder>()) {
     const double radius = Floor(cylinder->radius);
-    return CreateConeElement(Floor(cylinder->height), radius, radius, 0);
+    return CreateConeElement(Floor(cylinder->height), radius, radius, z);
   }
   if (const auto* cone = piece.As<krCollCone>()) {
     const double height = cone->height < 0 ? cone->height : Floor(cone->height);
-    return CreateConeElement(height, cone->bottomRadius, cone->topRadius, 0);
+    return CreateConeElement(height, cone->bottomRadius, cone->topRadius, z);
   }
   if (const auto* lens = piece.As<krCollLens>()) {
-    return misc::MakeAutoPointer<prof::Linse_flach>(lens->GetHeight(), lens->diameter, lens->flatRadius, 0.0);
+    return misc::MakeAutoPointer<prof::Linse_flach>(lens->GetHeight(), lens->diameter, lens->flatRadius, z);
   }
   if (!piece.cut) {
     if (const auto* sphere = piece.As<krCollSphere>()) {
-      return misc::MakeAutoPointer<prof::Kugel>(sphere->radius, 0.0);
+      return misc::MakeAutoPointer<prof::Kugel>(sphere->radius, z);
     }
     if (const auto* torus = piece.As<krCollTorus>()) {
-      return misc::MakeAutoPointer<prof::Torus>(torus->ringRadius, torus->tubeRadius, 0.0);
+      return misc::MakeAutoPointer<prof::Torus>(torus->ringRadius, torus->tubeRadius, z);
     }
   }
-  return CreateBarrelElement(*piece.GetArc(), piece.GetRange());
+  const auto [centreRadius, centreHeight, radius] = *piece.GetArc();
+  const auto [lower, upper] = piece.GetRange();
+  return CreateBarrelElement({centreRadius, centreHeight + z, radius}, {lower + z, upper + z});
 }
 
 }  // namespace
 
-krCollPrimitive::krCollPrimitive(const krCollPiece& piece)
-    : piece_(piece), frameHeight_(piece.GetFrameHeight()), range_(piece.GetRange()) {
+krCollPrimitive::krCollPrimitive(const krCollPiece& piece) : piece_(piece), top_(piece.GetTop()) {
   CallContactEngine([&] {
     element_ = MakeElement(piece);
     if (!piece.bore) return;
     bore_ = CreateConeElement(Floor(piece.GetHeight()), Floor(piece.bore->bottomRadius),
-                              Floor(piece.bore->topRadius), 0);
+                              Floor(piece.bore->topRadius), piece.z);
     hollow_ = misc::MakeAutoPointer<prof::HohlWerkzeug>(*element_, *bore_);
   });
 }
 
 cadcam::kr3dBoundingBox<double> krCollPrimitive::GetBox(const krStaticPos& position) const {
   using Point = krStaticPos::Point;
-  const Point origin = position.point + position.axis * frameHeight_;
   const auto getReach = [&](double along) {
     return element_->Reichweite({along, std::sqrt(std::max(0.0, 1 - along * along))});
   };
   const Point& axis = position.axis;
-  return {origin - Point(getReach(-axis.x), getReach(-axis.y), getReach(-axis.z)),
-          origin + Point(getReach(axis.x), getReach(axis.y), getReach(axis.z))};
+  return {position.point - Point(getReach(-axis.x), getReach(-axis.y), getReach(-axis.z)),
+          position.point + Point(getReach(axis.x), getReach(axis.y), getReach(axis.z))};
 }
 
 }  // namespace cc

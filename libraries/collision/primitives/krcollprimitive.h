@@ -17,21 +17,22 @@ class KR_EXPORT krCollPrimitive {
   explicit krCollPrimitive(const krCollPiece& piece);
 
   const krCollPiece& GetPiece() const { return piece_; }
-  // The outer solid, in a frame whose origin lies on the tool axis at the frame height above the tip.
+  // The outer solid in the frame of the whole tool: its origin is the tool tip, its z axis points to the
+  // shank. So the pieces of a tool share one position and one motion.
   const prof::Werkzeug& GetElement() const { return *element_; }
-  double GetFrameHeight() const { return frameHeight_; }
-  // The heights in that frame between which the piece lies.
-  const krCollCut& GetRange() const { return range_; }
   // The same solid with its bore; null if it has none.
   const prof::HohlWerkzeug* GetHollow() const { return hollow_.Get(); }
+
+  // The heights above the tip at which it ends.
+  double GetBottom() const { return piece_.z; }
+  double GetTop() const { return top_; }
 
   // The smallest box around the piece, without regard to its bore.
   cadcam::kr3dBoundingBox<double> GetBox(const krStaticPos& position) const;
 
  private:
   krCollPiece piece_;
-  double frameHeight_;
-  krCollCut range_;
+  double top_;
   krElement element_, bore_;
   misc::krAutoPointer<const prof::HohlWerkzeug> hollow_;
 };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
 #include "misc/krupdatehandlermanager.h"
@@ -187,6 +189,14 @@ TEST(krStlTranslator, ReadsWhatItWrites) {
   EXPECT_EQ(32u, mesh->GetTriangles().size());
   EXPECT_EQ(kInch, mesh->GetUnits());
   EXPECT_EQ(Codes{2255}, GetCodes([&] { krStlTranslator::StlRead(folder.Path("none.stl"), kInch); }));
+}
+
+TEST(krShapeDepot, TellsWhatItRunsOn) {
+  EXPECT_EQ(L"Version:2019.08.3.2, Revision: 880161.", krShapeDepot(kMetric).GetVersionInfo());
+  const std::string hardware = misc::ToNarrowString(krShapeDepot::BuildHardwareInfo());
+  EXPECT_TRUE(std::regex_match(hardware,
+                               std::regex("\\S.*; Cores: \\d+/\\d+; RAM: \\d+GB; caching (en|dis)abled\\.")))
+      << hardware;
 }
 
 TEST(krHostInfo, MemoryIsRoundedUp) {

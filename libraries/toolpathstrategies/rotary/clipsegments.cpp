@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/planar/simplifypolyline2d.h"
+
 namespace kr::Rotary::Geometry {
 namespace {
 
@@ -109,6 +111,27 @@ Loops SplitIntoChains(const SegmentVec& pieces, std::optional<double> period) {
     chains.back().push_back(piece);
   }
   return chains;
+}
+
+SegmentVec SimplifyWrappedSegments(const SegmentVec& segments, double radius, double tolerance) {
+  SegmentVec withoutSeams = segments;
+  std::erase_if(withoutSeams,
+                [](const Segment& s) { return std::abs(std::abs(s.end.x - s.start.x) - kTurn) <= 1e-12; });
+  SegmentVec result;
+  for (const SegmentVec& chain : SplitIntoChains(ScaleX(withoutSeams, radius))) {
+    std::vector<Point> points{chain.front().start};
+    for (const Segment& s : chain) points.push_back(s.end);
+    for (const Segment& s :
+         ScaleX(PolylineToSegments(cadcam::SimplifyPolyline2d(points, tolerance)), 1 / radius)) {
+      if (std::abs(s.end.x - s.start.x) > mathdef::kPi + 1e-12) {
+        const Point a = s.GetPoint(1 / 3.0), b = s.GetPoint(2 / 3.0);
+        result.insert(result.end(), {{s.start, a}, {a, b}, {b, s.end}});
+      } else {
+        result.push_back(s);
+      }
+    }
+  }
+  return result;
 }
 
 void ClipOffsets(Offsets& offsets, const SegmentVec& boundary, bool keepOutside,

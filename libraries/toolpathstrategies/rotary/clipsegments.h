@@ -16,6 +16,10 @@ SegmentVec ClipSegments(const SegmentVec& segments, const Tree& boundary, bool k
 // With a period, a chain goes on behind the seam.
 Loops SplitIntoChains(const SegmentVec& pieces, std::optional<double> period = {});
 
+// Segments in angle space with fewer points, chain by chain: lengths count at the radius. Those over a whole
+// turn are seams, and left out; others over more than half a turn come in three pieces.
+SegmentVec SimplifyWrappedSegments(const SegmentVec& segments, double radius, double tolerance);
+
 // Offsets of which nothing is left are removed by all of these.
 void ClipOffsets(Offsets& offsets, const SegmentVec& boundary, bool keepOutside,
                  std::optional<double> period = {});

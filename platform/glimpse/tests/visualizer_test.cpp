@@ -14,7 +14,9 @@ struct Recorder : Viewer {
   }
   void Show() override { log += "show;"; }
   void Clear() override { log += "clear;"; }
-  void RegisterCallback(const std::string& entry, std::function<void()>) override { log += entry + ";"; }
+  void RegisterCallback(const std::string& entry, std::function<void(const std::string&)>) override {
+    log += entry + ";";
+  }
   std::vector<Drawing> drawings;
   std::string log;
 };

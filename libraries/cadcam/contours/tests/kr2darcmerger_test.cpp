@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "cadcam/contours/krarccreator.h"
+#include "cadcam/contours/krgeometryevaluator.h"
+#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/tests/contourtext.h"
 
 namespace {
@@ -65,6 +70,32 @@ TEST(ArcMerger, FindsFlatArcsFarFromTheOrigin) {
   EXPECT_EQ(elements[0]->GetStartPoint(), arcs.GetStartPoint());
   EXPECT_EQ(elements[0]->GetEndPoint(), arcs.GetEndPoint());
   EXPECT_NEAR(elements[0]->GetLength(), arcs.GetLength(), 1e-9);
+}
+
+TEST(ArcMerger, StaysNearBothArcs) {
+  using krGeometryEvaluator::GetPointFromParameter;
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  for (const double tolerance : {1e-12, 1e-6, 1e-3}) {
+    for (int round = 0; round < 5000; ++round) {
+      // Two arcs in line that bulge to the same side, from hardly to clearly.
+      const Point start(50 * unit(random), 50 * unit(random)), way(30 * unit(random), 30 * unit(random));
+      const auto make = [&](const Point& from, const Point& to) {
+        const Point middle = (from + to) * 0.5 + Point(way.y, -way.x) * std::pow(10, 4 * unit(random) - 5);
+        return krArcCreator::CreateArcThroughThreePoints(from, middle, to);
+      };
+      const Point joint = start + way;
+      const auto first = make(start, joint), second = make(joint, joint + way * (1.5 + unit(random)));
+      Arc merged = *first;
+      if (!kr2dArcMerger::IsPossibleToMergeArcs(*first, *second, tolerance, merged)) continue;
+      for (const double t : {0.2, 0.5, 0.8}) {
+        const Point p = GetPointFromParameter(merged, t);
+        const double miss = std::min(krMinSquaredDistance::CalculateToArc(p, *first),
+                                     krMinSquaredDistance::CalculateToArc(p, *second));
+        ASSERT_LE(std::sqrt(miss), 2 * tolerance + 1e-7) << round << " radius " << merged.GetRadius();
+      }
+    }
+  }
 }
 
 TEST(ArcMerger, StartsClosedContoursWhereNoRunIsCut) {

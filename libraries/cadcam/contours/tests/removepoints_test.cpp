@@ -35,6 +35,10 @@ TEST(RemovePoints, KeepsTurnsAndSeams) {
        {{0, 0.5}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 0.5}},
        true,
        {{0, 0.5}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 0.5}}},
+      {"a first step as long as the tolerance",
+       {{10, 30}, {10.01, 30}, {2, 35}, {32, 37}, {30, 10}, {10, 30}},
+       false,
+       {{10, 30}, {2, 35}, {32, 37}, {30, 10}, {10, 30}}},
       {"out and back", {{0, 0}, {1, 0}, {2, 0}, {1, 0}, {0, 0}}, false, {{0, 0}, {2, 0}, {0, 0}}},
   };
   for (const auto& [name, polyline, keepSeam, expected] : cases) {
@@ -95,6 +99,41 @@ TEST(RemovePoints, EqualsTheTestOfAllPairs) {
     kept += expected.size();
   }
   EXPECT_GT(kept, 4000u);
+}
+
+// Steps as long as the tolerance between far ones, as data with few decimals has them. The seam may go too.
+TEST(RemovePoints, NoPointIsFartherFromTheResultThanTheTolerance) {
+  std::mt19937 random(5);
+  std::uniform_int_distribution<int> coordinate(0, 40), step(-1, 1);
+  const double tolerance = 0.001;
+  size_t dropped = 0;
+  for (int round = 0; round < 3000; ++round) {
+    PolyLine polyline;
+    Point p;
+    for (int i = 0; i < 12; ++i) {
+      p = i % 3 == 0 ? Point(coordinate(random), coordinate(random))
+                     : p + Point(step(random), step(random)) * tolerance;
+      polyline.AddPoint(p);
+    }
+    polyline.Close();
+    const Points points = polyline.GetPoints();
+    ASSERT_EQ(kr2dPolyLineUtils::CreateReduced(polyline, tolerance, true).GetPoints(),
+              ReduceByAllPairs(points, tolerance))
+        << round;
+    const Points kept = kr2dPolyLineUtils::CreateReduced(polyline, tolerance, false).GetPoints();
+    for (const Point& point : points) {
+      double miss = Distance(point, kept[0]);
+      for (size_t i = 1; i < kept.size(); ++i) {
+        double t;
+        Point nearest;
+        miss = std::min(
+            miss, std::sqrt(krMinSquaredDistance::PointToSegment2d(point, kept[i - 1], kept[i], t, nearest)));
+      }
+      ASSERT_LE(miss, tolerance * (1 + 1e-9)) << round;
+    }
+    dropped += points.size() - kept.size();
+  }
+  EXPECT_GT(dropped, 3000u);
 }
 
 TEST(RemovePoints, ReportsRisingProgress) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "mathdef/krangles.h"
 
 namespace {
@@ -53,14 +55,42 @@ TEST(CreateArc, RunsThroughThreePoints) {
       closest = std::min(closest, (PointOn(arc, i / 12000.0) - c.points[1]).Length());
     EXPECT_LE(closest, 1e-3);
   }
-  EXPECT_EQ(GetMessage([] {
-              CreateArcThroughPoints({0, 0, 0}, {1, 0, 0}, {2, 0, 0});
-            }),
-            L"Passed points does not define an circle.");
-  EXPECT_EQ(GetMessage([] {
-              CreateArcThroughPoints({0, 0, 0}, {1, 0, 0}, {0, 0, 0});
-            }),
-            L"Passed points does not define an circle.");
+}
+
+TEST(CreateArc, RefusesPointsOnALine) {
+  const struct {
+    Vector3 points[3];
+  } cases[] = {
+      {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}},
+      {{{0, 0, 0}, {1, 0, 0}, {0, 0, 0}}},
+      {{{0, 0, 0}, {0.5, 1e-10, 0}, {1, 0, 0}}},
+      // Rounded to two decimals, but still in line.
+      {{{-0.36, 2.24, 0}, {0.32, -5.99, 0}, {5.08, -63.6, 0}}},
+      {{{9000.1, 9000.2, 0}, {9000.2, 9000.4, 0}, {9000.3, 9000.6, 0}}},
+  };
+  for (const auto& [p] : cases) {
+    EXPECT_EQ(GetMessage([&] { CreateArcThroughPoints(p[0], p[1], p[2]); }),
+              L"Passed points does not define an circle.")
+        << &p - &cases[0].points;
+  }
+}
+
+TEST(CreateArc, KeepsEndsInTiltedPlanesFarFromTheOrigin) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  const auto makePoint = [&] { return Vector3(unit(random), unit(random), unit(random)); };
+  for (int i = 0; i < 2000; ++i) {
+    // The rounded points lie off their plane.
+    const Vector3 origin = 10000 * makePoint(), normal = makePoint().Normalized();
+    const auto makeInPlane = [&] { return origin + 50 * normal.Cross(makePoint()); };
+    const Vector3 start = makeInPlane(), end = makeInPlane();
+    const Arc3d arc = CreateArcFromBulge(start, end, normal, 2 * unit(random));
+    ExpectNear(PointOn(arc, 0), start, 1e-9);
+    ExpectNear(PointOn(arc, 1), end, 1e-9);
+    const Arc3d again = CreateArcThroughPoints(start, PointOn(arc, 0.4), end);
+    EXPECT_NEAR(again.GetSweepAngle(), std::abs(arc.GetSweepAngle()), 1e-6);
+    ExpectNear(PointOn(again, 1), end, 1e-6);
+  }
 }
 
 TEST(CreateArc, FollowsTheBulge) {

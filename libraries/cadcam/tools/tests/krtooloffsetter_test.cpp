@@ -184,5 +184,40 @@ TEST(ToolOffsetter, ShrinksNoFartherThanTheToolStands) {
   EXPECT_GT(Typed(shrunk).GetToolDiameter(), 0.019);
 }
 
+TEST(ToolOffsetter, ShrinksToolsWhoseFlutesReachTheirTop) {
+  const Dimensions shortMill{kMetric, 10, 20, 20, krHolderDefinition(kMetric), krArborDefinition(kMetric)};
+  Dimensions ball = shortMill;
+  ball.fluteLength = ball.shoulderLength = 5;
+  const krTaperedTool::Taper taper{5, 0.3, krCornerRadiusType::Corner};
+  const struct {
+    Tool tool;
+    double diameter, length;
+  } cases[] = {
+      {MakeAutoPointer<krEndMill>(shortMill), 9, 19},
+      {MakeAutoPointer<krBullMill>(shortMill, 1.0), 9, 19},
+      {MakeAutoPointer<krSpherMill>(ball), 9, 4.5},
+      {MakeAutoPointer<krTaperMill>(shortMill, taper), 9, 19},
+  };
+  for (const auto& [tool, diameter, length] : cases) {
+    const Tool shrunk = krToolOffsetter::OffsetTool(tool, -0.5, 0.01);
+    EXPECT_NEAR(Typed(shrunk).GetToolDiameter(), diameter, 1e-9) << diameter;
+    EXPECT_NEAR(shrunk->GetFluteLength(), length, 1e-9);
+    EXPECT_NEAR(shrunk->GetShoulderLength(), length, 1e-9);
+  }
+}
+
+TEST(ToolOffsetter, HoldersStayOnThinNecks) {
+  for (const double neck : {0.3, 0.5, 0.7, 3.0}) {
+    const Tool mill = MakeAutoPointer<krEndMill>(
+        MakeDimensions({{4, 0}, {4, 10}, {neck, 20}, {neck, 35}}, {{20, 0}, {20, 25}}));
+    const Tool shrunk = krToolOffsetter::OffsetTool(mill, -0.5, 0.01);
+    const auto before = mill->GetBoundingBox(HolderPart), after = shrunk->GetBoundingBox(HolderPart);
+    // The tip has moved up by 0.5.
+    EXPECT_NEAR(after.min.z + 0.5, before.min.z, 1e-6) << neck;
+    EXPECT_LE(after.max.z + 0.5, before.max.z) << neck;
+    EXPECT_GE(after.max.z + 0.5, before.max.z - 0.5 - 1e-6) << neck;
+  }
+}
+
 }  // namespace
 }  // namespace cadcam

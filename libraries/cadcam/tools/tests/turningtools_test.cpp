@@ -258,6 +258,25 @@ TEST(krTurningTools, AllGrooveFormsAreClosedAndTurnWithTheHolder) {
   }
 }
 
+TEST(krTurningTools, GroovesHaveTheAreaOfTheirForm) {
+  // With a straight edge. The roundings change less than two squares of their radius.
+  const double r = 0.5;
+  const struct {
+    krGrooveTurningTool::Insert insert;
+    double area;
+  } cases[] = {
+      {{3, krGrooveType::A, r, 8, 4, 5, 6, 0}, 6 * 3 + 4 * 5},
+      {{3, krGrooveType::B, r, 8, 1, 3, 6, 0}, 6 * 3 + (1 + 2 * r) * 5},
+      {{3, krGrooveType::C, r, 7, 2, 5, 6, 0}, 6 * 2 + 2 * 5},
+      {{3, krGrooveType::D, r, 10, 4, 5, 2, 0}, 2 * 5 + (2 + 4) / 2.0 * 5},
+      {{3, krGrooveType::E, r, 10, 4, 5, 2, 0}, 2 * 5 + (2 + 4) / 2.0 * 5},
+  };
+  for (const auto& [insert, area] : cases) {
+    const double own = Area(krGrooveTurningTool(MakeHolder(Insert::Groove), insert).GetInsertOutline());
+    EXPECT_NEAR(own, area, 2 * r * r) << int(insert.type);
+  }
+}
+
 TEST(krTurningTools, LeftAndRightHandAreMirrored) {
   const auto boxOf = [](krToolHand hand) {
     return krTriangleTurningTool(MakeHolder(Insert::Triangle, Holder::GenericA, hand), {3, 1, 10})

@@ -10,8 +10,6 @@
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/contact/dreieck.h"
-#include "collision/contact/kugel.h"
-#include "collision/contact/torus.h"
 #include "misc/krparallelfor.h"
 
 namespace cc {
@@ -39,18 +37,14 @@ CollOptMesh MakeScene() {
            misc::MakeAutoPointer<Mesh>(MakeTriangles({a, b, c, a, c, d, b, d, e}))}};
 }
 
-krElement MakeBall(double radius, double z) {
-  return misc::MakeAutoPointer<prof::Kugel>(radius, z);
-}
-
 // A bull mill with shank and holder, and a ring that stands free above its tip.
-const std::vector<krCollElement> kBullMill = {
-    krCollElement(misc::MakeAutoPointer<prof::Torus>(3.0, 2.0, 0.0)),
-    krCollElement(CreateConeElement(28, 5, 5, 2)),
-    krCollElement(CreateConeElement(30, 9, 16, 30)),
+const std::vector<krCollPrimitive> kBullMill = {
+    krCollPrimitive({krCollTorus{3, 2}, 0}),
+    krCollPrimitive({krCollCylinder{5, 28}, 2}),
+    krCollPrimitive({krCollCone{9, 16, 30}, 30}),
 };
-const std::vector<krCollElement> kRing = {
-    krCollElement(CreateConeElement(10, 14, 14, 4), CreateConeElement(10, 11, 12, 4)),
+const std::vector<krCollPrimitive> kRing = {
+    krCollPrimitive({krCollCylinder{14, 10}, 4, krCollOrigin::Side, {}, krCollBore{11, 12}}),
 };
 
 struct Random {
@@ -74,27 +68,28 @@ struct Random {
 // The same questions without a tree and without any test in front of the contact engine.
 struct PlainLoop {
   const CollOptMesh& mesh;
-  const std::vector<krCollElement>& elements;
+  const std::vector<krCollPrimitive>& primitives;
 
   template <class Visit>
   void ForAll(const Visit& visit) const {
     for (const collTri& t : mesh.GetTriangles()) {
       prof::Dreieck triangle(t.p0, t.p1, t.p2);
-      for (const krCollElement& element : elements) visit(element, triangle);
+      for (const krCollPrimitive& primitive : primitives) visit(primitive, triangle);
     }
   }
-  static bool IsTouching(const krCollElement& element, prof::Dreieck& triangle, const krStaticPos& position) {
+  static bool IsTouching(const krCollPrimitive& primitive, prof::Dreieck& triangle,
+                         const krStaticPos& position) {
     const prof::Tippunkt tip(position.point, position.axis);
-    return triangle.AbstandWerkzeug(tip, element.GetBody()).abstand <= 0 &&
-           !(element.GetHollow() && element.GetHollow()->IsInBohrung(tip, triangle.GetEcken()));
+    return triangle.AbstandWerkzeug(tip, primitive.GetElement()).abstand <= 0 &&
+           !(primitive.GetHollow() && primitive.GetHollow()->IsInBohrung(tip, triangle.GetEcken()));
   }
   std::vector<uint32_t> GetTouched(const krStaticPos& position) const {
     std::vector<uint32_t> touched;
     for (uint32_t i = 0; i < mesh.GetTriangles().size(); ++i) {
       const collTri& t = mesh.GetTriangles()[i];
       prof::Dreieck triangle(t.p0, t.p1, t.p2);
-      for (const krCollElement& element : elements) {
-        if (!IsTouching(element, triangle, position)) continue;
+      for (const krCollPrimitive& primitive : primitives) {
+        if (!IsTouching(primitive, triangle, position)) continue;
         touched.push_back(i);
         break;
       }
@@ -108,11 +103,11 @@ struct PlainLoop {
     const auto add = [&](const Intervall& interval) {
       cadcam::krContourArcFitterInternal::AddInterval(all, interval.first, interval.second, 1e-12);
     };
-    ForAll([&](const krCollElement& element, prof::Dreieck& triangle) {
-      if (element.GetHollow()) {
-        for (const Intervall& i : element.GetHollow()->KollisionsIntervalle(motion, triangle.GetEcken()))
+    ForAll([&](const krCollPrimitive& primitive, prof::Dreieck& triangle) {
+      if (primitive.GetHollow()) {
+        for (const Intervall& i : primitive.GetHollow()->KollisionsIntervalle(motion, triangle.GetEcken()))
           add(i);
-      } else if (const auto interval = motion.KollisionsIntervall(element.GetBody(), triangle)) {
+      } else if (const auto interval = motion.KollisionsIntervall(primitive.GetElement(), triangle)) {
         add(*interval);
       }
     });
@@ -200,11 +195,12 @@ TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
       // No place on the way was free, but for gaps that a tool doesn't fit through.
       for (int k = 1; k < 20; ++k) ASSERT_FALSE(plain.GetTouched(at(way * k / 20)).empty()) << i << ", " << k;
       double nearest = 1e308;
-      for (const krCollElement& element : *tool) {
+      for (const krCollPrimitive& primitive : *tool) {
         const prof::Tippunkt tip(at(way).point, position.axis);
         nearest = std::min(
             nearest,
-            std::abs(element.GetBody().AbstandPunkt(prof::punktInWerkzeug(tip, retraction.contact)).abstand));
+            std::abs(
+                primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, retraction.contact)).abstand));
       }
       if (tool == &kBullMill) {
         ASSERT_LT(nearest, 1e-6) << i;
@@ -216,8 +212,8 @@ TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
 
 TEST(CheckCollTool, PushedUpABallRollsOverTheTorus) {
   const CollOptMesh mesh = MakeMesh(cadcam::test::MakeTorus(800, 600, 40, 15));
-  const std::vector<krCollElement> tool{krCollElement(MakeBall(5, 0)),
-                                        krCollElement(CreateConeElement(100, 5, 5, 5))};
+  const std::vector<krCollPrimitive> tool{krCollPrimitive({krCollSphere{5}, 0}),
+                                          krCollPrimitive({krCollCylinder{5, 100}, 5})};
   for (const double x : {20.5, 25.0, 33.0, 40.0, 48.0, 59.9}) {
     const krRetraction drop = Retract(mesh, tool, {{x, 0, -60}, {0, 0, 1}, {1, 0, 0}}, {0, 0, 1});
     const double height = std::sqrt(20 * 20 - (x - 40) * (x - 40));
@@ -229,9 +225,9 @@ TEST(CheckCollTool, PushedUpABallRollsOverTheTorus) {
 TEST(CheckCollTool, StandsAndMovesOnAFloor) {
   const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 0}, {50, -50, 0}, {0, 50, 0}}));
   const krStaticPos standing({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), deeper({0, 0, -1e-6}, {0, 0, 1}, {1, 0, 0});
-  for (const krElement& body :
-       {CreateConeElement(10, 5, 5, 0), CreateConeElement(10, 5, 8, 0), MakeBall(5, 0)}) {
-    const std::vector<krCollElement> tool{krCollElement(body)};
+  for (const krCollShape& shape : {krCollShape(krCollCylinder{5, 10}), krCollShape(krCollCone{5, 8, 10}),
+                                   krCollShape(krCollSphere{5})}) {
+    const std::vector<krCollPrimitive> tool{krCollPrimitive({shape, 0})};
     EXPECT_FALSE(CheckPosition(mesh, tool, standing));
     EXPECT_TRUE(CheckPosition(mesh, tool, deeper));
     EXPECT_FALSE(CheckMove(mesh, tool, {{0, 0, 0}, {20, 0, 0}, {0, 0, 1}}));
@@ -243,12 +239,12 @@ TEST(CheckCollTool, StandsAndMovesOnAFloor) {
 
 TEST(CheckCollTool, NamesThePartsThatCollide) {
   const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 20}, {50, -50, 20}, {0, 50, 20}}));
-  std::array<std::vector<krCollElement>, krCollTool::PartCount> parts;
-  parts[krCollTool::CuttingPart].emplace_back(CreateConeElement(25, 5, 5, 0));
-  parts[krCollTool::Holder].emplace_back(CreateConeElement(25, 10, 10, 25));
+  std::array<std::vector<krCollPrimitive>, krCollTool::PartCount> parts;
+  parts[krCollTool::CuttingPart].emplace_back(krCollPiece{krCollCylinder{5, 25}, 0});
+  parts[krCollTool::Holder].emplace_back(krCollPiece{krCollCylinder{10, 25}, 25});
   const krCollTool tool(parts, 60, 5);
   EXPECT_FALSE(tool.HasExtender());
-  EXPECT_EQ(tool.GetElements().size(), 2);
+  EXPECT_EQ(tool.GetPrimitives().size(), 2);
   const auto at = [](double z) { return krStaticPos({0, 0, z}, {0, 0, 1}, {1, 0, 0}); };
   EXPECT_EQ(CheckPositionParts(mesh, tool, at(0)), 1u);
   EXPECT_EQ(CheckPositionParts(mesh, tool, at(-10)), 8u);

@@ -34,7 +34,7 @@ bool IsInside(const Outline& outline, double radius, double z) {
         const double share = (z - piece.z) / piece.GetHeight();
         const bool isInBore =
             piece.bore && radius < std::lerp(piece.bore->bottomRadius, piece.bore->topRadius, share);
-        return !isInBore && radius <= primitive.GetElement().RadiusInHoehe(z - primitive.GetFrameHeight());
+        return !isInBore && radius <= primitive.GetElement().RadiusInHoehe(z);
       });
 }
 

@@ -62,16 +62,14 @@ TEST(CollPrimitive, ElementFitsThePiece) {
     EXPECT_NEAR(piece.GetMaxRadius(), max, kNear);
 
     const krCollPrimitive primitive(piece);
-    const krCollCut& range = primitive.GetRange();
-    EXPECT_NEAR(primitive.GetFrameHeight() + range.lower, piece.z, 1e-15);
     double widest = 0;
     cadcam::kr3dBoundingBox<double> box;
     for (int i = 0; i <= 4000; ++i) {
-      const double z = std::lerp(range.lower, range.upper, i / 4000.0);
+      const double z = std::lerp(primitive.GetBottom(), primitive.GetTop(), i / 4000.0);
       const double radius = primitive.GetElement().RadiusInHoehe(z);
       widest = std::max(widest, radius);
       const Vektor& axis = position.axis;
-      const Vektor middle = position.point + axis * (primitive.GetFrameHeight() + z);
+      const Vektor middle = position.point + axis * z;
       const auto across = [&](double along) { return radius * std::sqrt(1 - along * along); };
       const Vektor reach(across(axis.x), across(axis.y), across(axis.z));
       box.Extend(middle - reach);
@@ -88,7 +86,7 @@ TEST(CollPrimitive, KeepsItsBoreWhenCopied) {
       krCollPiece{krCollCylinder{5, 10}, 2, krCollOrigin::Side, {}, krCollBore{2, 3}});
   const krCollPrimitive copy = *first;
   first.reset();
-  const Tippunkt tip({0, 0, copy.GetFrameHeight()}, {0, 0, 1});
+  const Tippunkt tip({0, 0, 0}, {0, 0, 1});
   const Vektor inside[] = {{2.4, 0, 7}}, wall[] = {{2.6, 0, 7}};
   EXPECT_TRUE(copy.GetHollow()->IsInBohrung(tip, inside));
   EXPECT_FALSE(copy.GetHollow()->IsInBohrung(tip, wall));

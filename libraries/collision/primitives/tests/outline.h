@@ -16,7 +16,7 @@ struct Outline {
   double GetRadius(double z) const {
     double radius = 0;
     for (const krCollPrimitive& primitive : primitives) {
-      radius = std::max(radius, primitive.GetElement().RadiusInHoehe(z - primitive.GetFrameHeight()));
+      radius = std::max(radius, primitive.GetElement().RadiusInHoehe(z));
     }
     return radius;
   }

@@ -1,0 +1,157 @@
+#include "collision/checking/krcollopmeshset.h"
+
+#include <algorithm>
+
+#include "collision/checking/krcheckcolltool.h"
+#include "misc/krkeyextractor.h"
+
+namespace cc {
+
+namespace {
+
+// The whole tool counts, from its tip to the top of the highest part that is checked.
+double GetCheckedLength(const cadcam::krTool& tool, const krCollOpPartsParams& parts) {
+  int mask = cadcam::ShoulderParts;
+  if (parts.checkArbor || parts.checkHolder) mask |= cadcam::ArborPart;
+  if (parts.checkHolder) mask |= cadcam::HolderPart;
+  return tool.GetPartsLength(mask);
+}
+
+krCollOpToolParams AddOffsets(const krCollOpToolParams& own, const krCollOpToolParams& further) {
+  own.GetOffsetValue();  // both raise if they have none
+  further.GetOffsetValue();
+  return own + further;
+}
+
+}  // namespace
+
+krCollOpMeshSet::krCollOpMeshSet(const ToolPointer& tool, const krCollOpPartsParams& parts,
+                                 bool hasRoughOffsets)
+    : toolLength_(GetCheckedLength(*tool, parts)),
+      tool_(tool),
+      parts_(parts),
+      hasRoughOffsets_(hasRoughOffsets) {}
+
+void krCollOpMeshSet::AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance) {
+  mesh.GetChecked();
+  Entry entry{GetTriangleCount(), offsets, mesh, tolerance, krToolManager(tolerance, hasRoughOffsets_), {}};
+  entry.manager.SetTool(tool_, parts_, tool_->GetUnits(), false);
+  entry.tool = entry.manager.GetCollTool(offsets);
+  entries_.push_back(std::move(entry));
+}
+
+uint64_t krCollOpMeshSet::GetTriangleCount() const {
+  return entries_.empty() ? 0 : entries_.back().firstTriangle + entries_.back().mesh->GetTriangles().size();
+}
+
+const collTri& krCollOpMeshSet::GetTriangleByIndex(uint64_t index) const {
+  for (const Entry& entry : entries_) {
+    const auto& triangles = entry.mesh->GetTriangles();
+    if (index < entry.firstTriangle + triangles.size()) return triangles[index - entry.firstTriangle];
+  }
+  throw misc::krException(0, L"GetTriangleByIndex: index out of range");
+}
+
+bool krCollOpMeshSet::CheckPosition(const krStaticPos& position) const {
+  return std::any_of(entries_.begin(), entries_.end(), [&](const Entry& entry) {
+    return cc::CheckPosition(*entry.mesh, entry.tool->GetPrimitives(), position);
+  });
+}
+
+bool krCollOpMeshSet::CheckMove(const krDynamicPos& move) const {
+  return std::any_of(entries_.begin(), entries_.end(), [&](const Entry& entry) {
+    return cc::CheckMove(*entry.mesh, entry.tool->GetPrimitives(), move);
+  });
+}
+
+template <class ToolOf>
+bool krCollOpMeshSet::CheckAll(const krStaticPos& position, const ToolOf& toolOf) {
+  colliding_.clear();
+  for (Entry& entry : entries_) {
+    const krCollToolPointer tool = toolOf(entry);
+    for (const uint32_t triangle : cc::GetCollidingTriangles(*entry.mesh, tool->GetPrimitives(), position)) {
+      colliding_.push_back(entry.firstTriangle + triangle);
+    }
+  }
+  return !colliding_.empty();
+}
+
+template <class ToolOf>
+bool krCollOpMeshSet::CheckRemembered(const krStaticPos& position, const ToolOf& toolOf) {
+  Triangles still;
+  auto next = colliding_.begin();
+  for (Entry& entry : entries_) {
+    const auto& triangles = entry.mesh->GetTriangles();
+    const auto end = std::lower_bound(next, colliding_.end(), entry.firstTriangle + triangles.size());
+    if (next == end) continue;
+    const krCollToolPointer tool = toolOf(entry);
+    std::copy_if(next, end, std::back_inserter(still), [&](uint64_t triangle) {
+      return IsTouching(tool->GetPrimitives(), position, triangles[triangle - entry.firstTriangle]);
+    });
+    next = end;
+  }
+  if (still.empty()) return false;
+  colliding_.swap(still);
+  return true;
+}
+
+bool krCollOpMeshSet::CheckPositionParts(const krStaticPos& position) {
+  return CheckAll(position, [](const Entry& entry) { return entry.tool; });
+}
+
+bool krCollOpMeshSet::CollectCollisions(const krStaticPos& position) {
+  return CheckRemembered(position, [](const Entry& entry) { return entry.tool; });
+}
+
+bool krCollOpMeshSet::CheckPositionWithOffset(const krStaticPos& position, const krCollOpToolParams& offsets,
+                                              double angle) {
+  return CheckAll(position, [&](Entry& entry) {
+    return entry.manager.GetCollToolForOffset(AddOffsets(entry.offsets, offsets), angle);
+  });
+}
+
+bool krCollOpMeshSet::CollectCollisionsWithOffset(const krStaticPos& position,
+                                                  const krCollOpToolParams& offsets) {
+  return CheckRemembered(
+      position, [&](Entry& entry) { return entry.manager.GetCollTool(AddOffsets(entry.offsets, offsets)); });
+}
+
+bool krCollOpMeshSet::CollectCollisionsWithOffsetAndTurn(const krStaticPos& position,
+                                                         const krCollOpToolParams& offsets, double angle) {
+  return CheckRemembered(position, [&](Entry& entry) {
+    return entry.manager.GetCollToolForOffset(AddOffsets(entry.offsets, offsets), angle);
+  });
+}
+
+void krCollOpMeshSet::SetCollidingTriangles(Triangles triangles) {
+  std::sort(triangles.begin(), triangles.end());
+  triangles.erase(std::unique(triangles.begin(), triangles.end()), triangles.end());
+  colliding_.swap(triangles);
+}
+
+int64_t krCollOpMeshSet::GetFirstCollidingIndex() const {
+  return colliding_.empty() ? -1 : static_cast<int64_t>(colliding_.front());
+}
+
+double krCollOpMeshSet::GetMaxPositionDistance(const krStaticPos& a, const krStaticPos& b) const {
+  return std::max(Distance(a.point, b.point),
+                  Distance(a.point + a.axis * toolLength_, b.point + b.axis * toolLength_));
+}
+
+misc::krstring krCollOpMeshSet::GetCacheKey() const {
+  misc::krKeyExtractor key;
+  for (const Entry& entry : entries_) {
+    key << entry.offsets.innerOffset << entry.offsets.xyOffset << entry.offsets.zOffset << entry.tolerance;
+  }
+  key << toolLength_;
+  key << parts_.checkArbor << parts_.checkHolder << parts_.checkCuttingPart << parts_.checkShoulder
+      << parts_.checkExtender << parts_.extenderLength;
+  for (const auto* offsets : {&parts_.holderOffsets, &parts_.arborOffsets, &parts_.shoulderOffsets}) {
+    key << offsets->lower << offsets->upper;
+  }
+  key << parts_.checkTip << parts_.clearance << parts_.clipShift << parts_.clipMinimum << parts_.clipMaximum
+      << hasRoughOffsets_;
+  return key.GetKey();
+}
+
+}  // namespace cc

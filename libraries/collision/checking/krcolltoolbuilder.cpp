@@ -1,0 +1,241 @@
+#include "collision/checking/krcolltoolbuilder.h"
+
+#include <algorithm>
+
+#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/tools/krwiretool.h"
+
+namespace cc {
+
+namespace {
+
+constexpr double kSlack = 1e-12;
+
+bool HoldsPieces(const krCollToolPart& part) {
+  return std::any_of(part.vectors.begin(), part.vectors.end(), [](const auto& v) { return !v.IsEmpty(); });
+}
+
+double GetBottom(const krPrimitiveVector& vector) {
+  return vector.GetBottomPrimitive()->z;
+}
+double GetTop(const krPrimitiveVector& vector) {
+  return vector.GetTopPrimitive()->GetTop();
+}
+
+// The cutting part and its tip become one.
+krCollToolPart SumUp(const krCollToolPart& cutting, const krCollToolPart& tip) {
+  if (std::abs(cutting.tolerance.GetValue() - tip.tolerance.GetValue()) > kSlack) {
+    throw misc::krException(0, L"The two primitive vectors to be added have different tolerances");
+  }
+  krCollToolPart sum{{}, cutting.tolerance, cutting.isActive};
+  const auto append = [&](const krCollToolPart& part) {
+    for (const krPrimitiveVector& vector : part.vectors) {
+      if (!vector.IsEmpty()) sum.vectors.push_back(vector);
+    }
+  };
+  if (cutting.isActive) append(cutting);
+  if (!tip.isActive || !HoldsPieces(tip)) return sum;
+  if (sum.vectors.empty()) {
+    append(tip);
+  } else if (sum.vectors.size() == 1) {
+    for (const krPrimitiveVector& vector : tip.vectors) sum.vectors[0].Append(vector);
+  } else {
+    throw misc::krException(0, L"GetActiveVectorsSum not implemented for multiple cutting parts");
+  }
+  return sum;
+}
+
+const krPrimitiveVector* FindLowest(const krCollToolPart& part) {
+  const krPrimitiveVector* lowest = nullptr;
+  for (const krPrimitiveVector& vector : part.vectors) {
+    if (!vector.IsEmpty() && (!lowest || GetBottom(vector) < GetBottom(*lowest) - kSlack)) lowest = &vector;
+  }
+  return lowest;
+}
+
+// Of equally high ones the last.
+template <class Part>
+auto FindHighest(Part& part) -> decltype(&part.vectors[0]) {
+  decltype(&part.vectors[0]) highest = nullptr;
+  for (auto& vector : part.vectors) {
+    if (!vector.IsEmpty() && (!highest || GetBottom(vector) >= GetBottom(*highest))) highest = &vector;
+  }
+  return highest;
+}
+
+// A cone below a part that stands high above the middle of the one below it.
+void AddConeExtension(krCollToolPart& part, const krCollToolPart& below) {
+  const krPrimitiveVector *lowest = FindLowest(part), *lowestBelow = FindLowest(below);
+  if (!part.isActive || !below.isActive || !lowest || !lowestBelow) return;
+  const krCollPiece& bottom = *lowest->GetBottomPrimitive();
+  double half = 0;
+  for (const krPrimitiveVector& vector : below.vectors) {
+    if (!vector.IsEmpty()) half += (GetTop(vector) - GetBottom(vector)) / 2;
+  }
+  const double gap = bottom.z - GetBottom(*lowestBelow) - half, radius = bottom.GetBottomRadius();
+  if (gap <= kSlack) return;
+  double height = radius / 2 > gap + kSlack ? gap : radius / 2;
+  if (height >= half - kSlack) height = half;
+  krPrimitiveVector cone(part.tolerance);
+  cone.AddCone(part.tolerance.GetValue(), radius, height, bottom.z - height, krCollOrigin::Side);
+  part.vectors.insert(part.vectors.begin(), cone);
+}
+
+void CloseGapsBetween(const std::vector<krCollToolPart*>& parts) {
+  std::vector<krPrimitiveVector*> vectors;
+  for (krCollToolPart* part : parts) {
+    for (krPrimitiveVector& vector : part->vectors) {
+      if (!vector.IsEmpty()) vectors.push_back(&vector);
+    }
+  }
+  std::stable_sort(vectors.begin(), vectors.end(),
+                   [](const auto* a, const auto* b) { return GetBottom(*a) < GetBottom(*b); });
+  for (size_t i = 0; i < vectors.size(); ++i) {
+    const double top = GetTop(*vectors[i]);
+    // Another list may reach over the gap already.
+    const auto isBridged = [&](const krPrimitiveVector* upper) {
+      const double end = GetBottom(*upper);
+      return std::any_of(vectors.begin(), vectors.end(), [&](const krPrimitiveVector* other) {
+        if (other == upper || other == vectors[i]) return false;
+        const double otherBottom = GetBottom(*other), otherTop = GetTop(*other);
+        return (otherBottom < top && top < otherTop) || (otherBottom < end && end < otherTop);
+      });
+    };
+    const auto next = std::find_if(vectors.begin() + i + 1, vectors.end(), [&](const auto* upper) {
+      return GetBottom(*upper) >= top && !isBridged(upper);
+    });
+    if (next != vectors.end()) vectors[i]->Stretch(**next);
+  }
+}
+
+// A long cylinder on the highest piece, as wide as that is on top. On a ball or a torus it begins in the
+// middle.
+krCollToolPart MakeExtender(const krCollToolPart& below, double length, const krTolerance& tolerance) {
+  const krPrimitiveVector* highest = FindHighest(below);
+  if (!highest) throw misc::krException(0, L"krCollTool::MakeInfiniteExtender exception");
+  const krCollPiece& top = *highest->GetTopPrimitive();
+  if (top.As<krCollLens>()) throw misc::krException(0, L"krCollTool::MakeInfiniteExtender exception 2");
+  const bool isRound = !top.cut && (top.As<krCollSphere>() || top.As<krCollTorus>());
+  krPrimitiveVector extender(tolerance);
+  extender.AddCylinder(top.GetTopRadius(), length, isRound ? top.z + top.GetHeight() / 2 : top.GetTop(),
+                       krCollOrigin::Side);
+  return {{extender}, tolerance, true};
+}
+
+std::vector<krCollPrimitive> MakePrimitives(const krCollToolPart& part) {
+  std::vector<krCollPrimitive> primitives;
+  if (!part.isActive) return primitives;
+  for (const krPrimitiveVector& vector : part.vectors) {
+    for (const krCollPiece& piece : vector.GetPieces()) {
+      if (piece.GetHeight() > -kSlack) primitives.emplace_back(piece);  // nothing is left of the others
+    }
+  }
+  return primitives;
+}
+
+double GetBoxDiagonal(const std::array<std::vector<krCollPrimitive>, krCollTool::PartCount>& parts) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto& part : parts) {
+    for (const krCollPrimitive& primitive : part) box.Extend(primitive.GetBox({}));
+  }
+  return box.IsInitialized() ? box.GetDiagonalLength() : 0;
+}
+
+krCollToolParts MakeParts(const krCollToolPartsSettings& settings) {
+  const auto make = [](const krCollToolPartsSettings::Group& group) {
+    return krCollToolPart{{}, group.tolerance, group.isActive};
+  };
+  krCollToolParts parts{make(settings.holder), make(settings.arbor), make(settings.shoulder),
+                        make(settings.cutting), make(settings.cutting)};
+  parts.tip.isActive = settings.isTipActive;
+  return parts;
+}
+
+void RequireNoOffset(const krCollToolPartsSettings::Group& group) {
+  if (group.isActive && !group.offsets.IsZero()) {
+    throw misc::krException(0, L"CollisionToolOffsetter: Not implemented");
+  }
+}
+
+krCollToolParts Grow(const krCollToolParts& plain, const krCollToolPartsSettings& settings) {
+  for (const auto* group : {&settings.holder, &settings.arbor, &settings.cutting, &settings.shoulder}) {
+    RequireNoOffset(*group);
+  }
+  return plain;
+}
+
+double GetToolRadius(const cadcam::krTool& tool) {
+  if (const auto* revolved = dynamic_cast<const cadcam::krRevolvedTool*>(&tool)) {
+    return revolved->GetToolDiameter() / 2;
+  }
+  const auto* wire = dynamic_cast<const cadcam::krWireTool*>(&tool);
+  return wire ? wire->GetWireDiameter() / 2 : 0;
+}
+
+}  // namespace
+
+krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettings& settings,
+                         const krCollToolOptions& options) {
+  if (std::abs(options.clearance) > kSlack) {
+    throw misc::krException(0, L"Tools that may tilt are not supported in collision checks");
+  }
+  krCollToolParts plain = MakeParts(settings);
+  ConvertTool(tool, plain);
+  for (krCollToolPart* part : {&plain.holder, &plain.arbor, &plain.shoulder, &plain.tip, &plain.cutting}) {
+    for (krPrimitiveVector& vector : part->vectors) vector.ReplaceTruncatedByPlain();
+  }
+  return FinishCollTool(plain, Grow(plain, settings), GetToolRadius(tool), settings, options,
+                        [&](krCollToolPart&) { RequireNoOffset(settings.extender); });
+}
+
+krCollTool FinishCollTool(const krCollToolParts& plain, krCollToolParts grown, double radius,
+                          const krCollToolPartsSettings& settings, const krCollToolOptions& options,
+                          const std::function<void(krCollToolPart&)>& growExtender) {
+  krCollToolPart &holder = grown.holder, &arbor = grown.arbor, &shoulder = grown.shoulder;
+  krCollToolPart cutting = SumUp(grown.cutting, grown.tip), extender{{}, settings.extender.tolerance, false};
+  if (options.hasConeExtensions) {
+    AddConeExtension(holder, arbor);
+    AddConeExtension(arbor, shoulder);
+    AddConeExtension(shoulder, cutting);
+  }
+  if (options.clipShift != 0 || options.clipMinimum != -1e308 || options.clipMaximum != 1e308) {
+    for (krCollToolPart* part : {&holder, &arbor, &cutting, &shoulder}) {
+      ClipToolPartSlot(*part, options.clipShift, options.clipMinimum, options.clipMaximum);
+    }
+  }
+  CloseGapsBetween({&cutting, &shoulder, &arbor, &holder});
+
+  const auto isChecked = [](const krCollToolPart& part) { return part.isActive && HoldsPieces(part); };
+  const auto extend = [&](krCollToolPart& below, const krCollToolPart& plainBelow) {
+    extender = MakeExtender(plainBelow, settings.extenderLength, settings.extender.tolerance);
+    growExtender(extender);
+    krPrimitiveVector* highest = FindHighest(below);
+    if (HoldsPieces(extender)) highest->Stretch(extender.vectors[0]);
+  };
+  if (settings.extender.isActive) {
+    if (isChecked(holder)) {
+      extend(holder, plain.holder);
+    } else if (isChecked(arbor)) {
+      extend(arbor, plain.arbor);
+    } else if (isChecked(shoulder)) {
+      extend(shoulder, plain.shoulder);
+    } else if (isChecked(cutting)) {
+      extend(cutting, SumUp(plain.cutting, plain.tip));
+    }
+  }
+
+  std::array<std::vector<krCollPrimitive>, krCollTool::PartCount> parts;
+  const auto finish = [&](krCollTool::Part number, krCollToolPart& part) {
+    for (krPrimitiveVector& vector : part.vectors) vector.CloseGaps();
+    parts[number] = MakePrimitives(part);
+  };
+  finish(krCollTool::CuttingPart, cutting);
+  finish(krCollTool::Shoulder, shoulder);
+  finish(krCollTool::Arbor, arbor);
+  finish(krCollTool::Holder, holder);
+  const double extenderValue = GetBoxDiagonal(parts);
+  finish(krCollTool::Extender, extender);
+  return {std::move(parts), extenderValue, radius};
+}
+
+}  // namespace cc

@@ -1,0 +1,184 @@
+// From a cutting tool to its answers.
+#include "collision/checking/krcolltoolbuilder.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "collision/checking/colloperation.h"
+#include "collision/checking/krcollcontrolexception.h"
+#include "collision/checking/krcollopmeshset.h"
+
+namespace cc {
+namespace {
+
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+krCollToolPartsSettings MakeSettings() {
+  const krCollToolPartsSettings::Group group{krTolerance(kMetric, 0.01), {}, true};
+  return {group, group, group, group, group, 100, true};
+}
+
+krCollToolPart MakePart(const std::vector<krCollPiece>& pieces) {
+  krCollToolPart part{{}, krTolerance(kMetric, 0.01), true};
+  for (const krCollPiece& piece : pieces) {
+    krPrimitiveVector vector(part.tolerance);
+    vector.Add(piece);
+    part.vectors.push_back(vector);
+  }
+  return part;
+}
+
+krCollTool Finish(const krCollToolParts& parts, const krCollToolPartsSettings& settings,
+                  const krCollToolOptions& options = {}) {
+  return FinishCollTool(parts, parts, 5, settings, options, [](krCollToolPart&) {});
+}
+
+// Whether a point at this height and distance from the axis lies in the tool.
+bool IsInTool(krCollPrimitives primitives, double radius, double z) {
+  return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    return primitive.GetElement().AbstandPunkt({radius, 0, z}).abstand <= 0;
+  });
+}
+
+TEST(CollToolBuilder, FillsWhatLiesBetweenTheParts) {
+  // A ball mill whose arbor ends 10 mm below the holder.
+  const krCollToolParts parts{MakePart({{krCollCylinder{20, 30}, 150}}),
+                              MakePart({{krCollCylinder{8, 40}, 100}}),
+                              MakePart({{krCollCylinder{5, 60}, 40}}), MakePart({{krCollSphere{5}, 0}}),
+                              MakePart({{krCollCylinder{5, 35}, 5}})};
+  krCollToolPartsSettings settings = MakeSettings();
+  const krCollTool tool = Finish(parts, settings);
+  EXPECT_TRUE(tool.HasExtender());
+  for (double z = 0.01; z < 280; z += 0.5) EXPECT_TRUE(IsInTool(tool.GetPrimitives(), 0, z)) << z;
+  EXPECT_TRUE(IsInTool(tool.GetPrimitives(krCollTool::Extender), 19.9, 279));
+  EXPECT_FALSE(IsInTool(tool.GetPrimitives(), 0, 281));
+  EXPECT_NEAR(tool.GetExtenderValue(), std::hypot(40, 40, 180), 1e-9);
+
+  // A cone of half the holder's radius leads to it from below.
+  const krCollTool extended = Finish(parts, settings, {.hasConeExtensions = true});
+  EXPECT_TRUE(IsInTool(extended.GetPrimitives(krCollTool::Holder), 9.9, 145));
+  EXPECT_FALSE(IsInTool(extended.GetPrimitives(krCollTool::Holder), 10.1, 145));
+  EXPECT_FALSE(IsInTool(tool.GetPrimitives(krCollTool::Holder), 9.9, 145));
+
+  settings.extender.isActive = false;
+  const krCollTool clipped = Finish(parts, settings, {.clipShift = 1, .clipMinimum = 20, .clipMaximum = 160});
+  EXPECT_FALSE(clipped.HasExtender());
+  EXPECT_FALSE(IsInTool(clipped.GetPrimitives(), 0, 20.9));
+  EXPECT_TRUE(IsInTool(clipped.GetPrimitives(), 0, 21.1));
+  EXPECT_TRUE(IsInTool(clipped.GetPrimitives(), 19, 160.9));
+  EXPECT_FALSE(IsInTool(clipped.GetPrimitives(), 19, 161.1));
+}
+
+TEST(CollToolBuilder, LeavesOutInactiveParts) {
+  krCollToolParts parts{MakePart({}), MakePart({{krCollCylinder{8, 40}, 50}}),
+                        MakePart({{krCollCylinder{5, 10}, 40}}), MakePart({{krCollSphere{5}, 0}}),
+                        MakePart({{krCollCylinder{5, 35}, 5}})};
+  parts.arbor.isActive = parts.shoulder.isActive = false;
+  const krCollTool tool = Finish(parts, MakeSettings());
+  EXPECT_TRUE(tool.GetPrimitives(krCollTool::Arbor).empty());
+  EXPECT_EQ(tool.GetPrimitives(krCollTool::CuttingPart).size(), 2);
+  // The extender stands on the cutting part then.
+  EXPECT_TRUE(IsInTool(tool.GetPrimitives(krCollTool::Extender), 4.9, 41));
+  EXPECT_FALSE(IsInTool(tool.GetPrimitives(), 5.1, 60));
+
+  parts.cutting = MakePart({{krCollCylinder{5, 10}, 5}, {krCollCylinder{5, 25}, 15}});
+  EXPECT_THROW(Finish(parts, MakeSettings()), misc::krException);
+}
+
+using Mesh = cadcam::krTMesh<double>;
+using MeshPointer = misc::krAutoPointer<const CollOptMesh>;
+
+MeshPointer MakeTorus() {
+  return misc::MakeAutoPointer<CollOptMesh>(
+      nullptr, std::vector{misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(100, 80, 40, 15))});
+}
+
+// 10 mm thick; the shoulder ends at 40, the arbor at 50 and the holder, 30 mm thick, at 90.
+krToolManager::ToolPointer MakeBallMill() {
+  return misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+}
+
+constexpr krCollOpPartsParams kFlutes{.checkCuttingPart = true, .checkShoulder = true};
+
+TEST(ToolManager, KeepsWhatWasBuilt) {
+  krToolManager manager(0.01);
+  EXPECT_THROW(manager.GetCollTool({}), krcollControlException);
+  manager.SetTool(MakeBallMill(), kFlutes, kMetric, false);
+  const krCollToolPointer first = manager.GetCollTool({1, 1, 1});
+  EXPECT_EQ(manager.GetCollTool({1, 1 + 5e-13, 1}).Get(), first.Get());
+  EXPECT_NE(manager.GetCollTool({2, 2, 2}).Get(), first.Get());
+  krToolManager copy = manager;
+  EXPECT_EQ(copy.GetCollTool({1, 1, 1}).Get(), first.Get());
+
+  krCollOpPartsParams cuttingOnly = kFlutes;
+  cuttingOnly.checkShoulder = false;
+  manager.SetParams(cuttingOnly);
+  EXPECT_TRUE(manager.GetCollTool({1, 1, 1})->GetPrimitives(krCollTool::Shoulder).empty());
+  manager.SetParams(kFlutes);
+  EXPECT_EQ(manager.GetCollTool({1, 1, 1}).Get(), first.Get());
+
+  // Of many requests only the last ones are kept.
+  for (int i = 0; i < 300; ++i) manager.GetCollTool({10.0 + i, 10.0 + i, 10.0 + i});
+  EXPECT_NE(manager.GetCollTool({1, 1, 1}).Get(), first.Get());
+  EXPECT_THROW(manager.GetCollToolForOffset({}, -1), misc::krException);
+}
+
+TEST(CollOperation, AnswersForTheWholeTool) {
+  CollOperation operation(kMetric, MakeTorus(), {}, 0.01);
+  EXPECT_THROW(operation.CheckPosition({}, {}), krcollControlException);
+  krCollOpPartsParams parts = kFlutes;
+  parts.checkHolder = parts.checkArbor = parts.checkExtender = true;
+  parts.extenderLength = 100;
+  operation.SetToolWithParams(MakeBallMill(), parts);
+
+  EXPECT_NEAR(operation.DropTool2d({40, 0}, {}).height, 15, 0.05);
+  EXPECT_NEAR(operation.GetExtenderValue({}), std::hypot(30, 30, 90), 1e-6);
+  // In the middle of the torus the holder, 50 mm above the tip, touches first.
+  const auto at = [](double z) { return krStaticPos({11, 0, z}, {0, 0, 1}, {1, 0, 0}); };
+  EXPECT_FALSE(operation.CheckPosition(at(-35), {}));
+  EXPECT_EQ(operation.CheckPositionParts(at(-45), {}), 1u << krCollTool::Holder);
+  EXPECT_NEAR(operation.GetRetractDistanceAlongVector(at(-45), {0, 0, 1}, {}), std::sqrt(29) - 5, 0.05);
+  parts.checkHolder = parts.checkExtender = false;
+  operation.SetParams(parts);
+  EXPECT_FALSE(operation.CheckPosition(at(-45), {}));
+  EXPECT_FALSE(operation.HasExtenderFlag({}));
+}
+
+TEST(CollOpMeshSet, NumbersTrianglesThroughAndRemembersThem) {
+  const MeshPointer torus = MakeTorus();
+  const uint64_t count = torus->GetTriangles().size();
+  krCollOpMeshSet set(MakeBallMill(), kFlutes);
+  set.AddMesh(torus, {}, 0.01);
+  const misc::krstring key = set.GetCacheKey();
+  set.AddMesh(torus, {1, 1, 1}, 0.01);
+  EXPECT_NE(set.GetCacheKey(), key);
+  EXPECT_EQ(set.GetTriangleCount(), 2 * count);
+  EXPECT_EQ(&set.GetTriangleByIndex(count + 3), &torus->GetTriangles()[3]);
+  EXPECT_THROW(set.GetTriangleByIndex(2 * count), misc::krException);
+  EXPECT_EQ(set.GetFirstCollidingIndex(), -1);
+
+  const auto at = [](double x, double z) { return krStaticPos({x, 0, z}, {0, 0, 1}, {1, 0, 0}); };
+  EXPECT_FALSE(set.CheckPositionParts(at(40, 16)));
+  ASSERT_TRUE(set.CheckPositionParts(at(40, 14)));
+  EXPECT_TRUE(set.CheckPosition(at(40, 14)));
+  const krCollOpMeshSet::Triangles touched = set.GetCollidingTriangles();
+  // Both meshes are the same.
+  ASSERT_EQ(touched.size() % 2, 0);
+  EXPECT_EQ(touched[touched.size() / 2], touched[0] + count);
+
+  // Nearby some of them still collide, farther away none: then they stay remembered.
+  EXPECT_TRUE(set.CollectCollisions(at(40, 14.8)));
+  EXPECT_LT(set.GetCollidingTriangles().size(), touched.size());
+  const krCollOpMeshSet::Triangles fewer = set.GetCollidingTriangles();
+  EXPECT_FALSE(set.CollectCollisions(at(-40, 14)));
+  EXPECT_EQ(set.GetCollidingTriangles(), fewer);
+  EXPECT_EQ(set.GetFirstCollidingIndex(), static_cast<int64_t>(fewer[0]));
+
+  // The shoulder ends 40 mm above the tip.
+  EXPECT_NEAR(set.GetMaxPositionDistance({}, {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}), 40 * std::sqrt(2), 1e-9);
+}
+
+}  // namespace
+}  // namespace cc

@@ -1,0 +1,225 @@
+#include "toolpathstrategies/rotary/createcutsforradius.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "toolpathstrategies/rotary/clipsegments.h"
+#include "toolpathstrategies/rotary/createhelicalsections.h"
+#include "toolpathstrategies/rotary/createoffsets.h"
+#include "toolpathstrategies/rotary/stitchloops.h"
+
+namespace kr::Rotary {
+namespace {
+
+using Range = rotary::krRotaryConfig::Range;
+
+size_t CountLoops(const Offsets& offsets) {
+  size_t count = 0;
+  for (const Loops& loops : offsets) count += loops.size();
+  return count;
+}
+
+// Everything but the first stages works in angle space.
+class RadiusPipeline {
+ public:
+  RadiusPipeline(const StockAndPartSlices& slices, const rotary::krRotaryConfig& config,
+                 rotary::Logger& logger, rotary::DebugHelper& debug, const std::string& prefix)
+      : slices_(slices),
+        config_(config),
+        logger_(logger),
+        debug_(debug),
+        prefix_(prefix),
+        radius_(slices.part.GetRadius()),
+        loopRange_(GetLoopsYRange(slices.part.GetLoops())),
+        toolReach_(mathdef::FastCos(config.coneAngle) * config.toolRadius) {}
+
+  CreateCutsForRadiusResult Run(const SegmentVec& trimContours) {
+    logger_.ResetStartTime();
+    CreateRings();
+    WrapIntoPeriod();
+    if (!config_.finishing) {
+      TrimByContours(trimContours);
+      if (config_.spiral && !offsets_.empty()) AddHelices();
+    }
+    TrimByStock();
+    if (config_.axialLimitEnabled) TrimByAxialLimits();
+    if (offsets_.empty() && helices_.empty()) return {};
+    Repair();
+    return Finish();
+  }
+
+ private:
+  // The axial range that the tool works in.
+  Range GetWorkRange() const {
+    return {std::min(config_.partAxialRange.first, config_.stockAxialRange.first - toolReach_),
+            std::max(config_.partAxialRange.second, config_.stockAxialRange.second + toolReach_)};
+  }
+
+  void CreateRings() {
+    const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
+    Show(slices_.part.GetLoops(), "beforeUnwrap");
+    Show(slices_.part.GetUnwrappedLoops(), "beforeOffset");
+    if (config_.pattern == 0) {
+      const auto [low, high] = GetWorkRange();
+      const double slack = config_.smallGapLength;
+      offsets_ = CreateOffsets(
+          loops, {.stepOver = config_.stepOver,
+                  .cutTolerance = config_.cutTolerance,
+                  .smoothCornersFactor = config_.smoothCornersFactor,
+                  .smoothFinalContourFactor = config_.smoothFinalContourFactor,
+                  .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
+                                                     slices_.layer.distance == config_.startRadius),
+                  .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
+    } else {
+      offsets_ = CreateLinePattern(loops, radius_, config_.stepOver, config_.pattern == 1);
+    }
+    std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });
+    logger_.LogDuration("create_offsets", slices_.layer.distance,
+                        "{\"input_size\":" + std::to_string(loops.size()) + "}");
+    Geometry::ScaleX(offsets_, 1 / radius_);
+    Show(offsets_, "afterOffset");
+  }
+
+  void WrapIntoPeriod() {
+    const auto [low, high] = loopRange_;
+    const SegmentVec period = Geometry::CreateRectangleLoop({0, 2 * low - high}, {kTurn, 2 * high - low});
+    Geometry::ClipOffsets(offsets_, period, false, kTurn);
+    StitchOffsets(offsets_, radius_, 2 * config_.cutTolerance, true);
+    CloseAndCheck(offsets_, "after toolpath wrap ");
+  }
+
+  // The first ring finishes the walls, and stays.
+  void TrimByContours(const SegmentVec& contours) {
+    if (contours.empty() || offsets_.empty()) return;
+    Offsets rest(offsets_.begin() + 1, offsets_.end());
+    Geometry::TrimOffsetsByContour(rest, contours,
+                                   {.gapLength = config_.toolRadius, .radius = radius_, .invertSide = true});
+    offsets_.resize(1);
+    offsets_.insert(offsets_.end(), rest.begin(), rest.end());
+    CloseAndCheck(offsets_, "after toolpath trimming");
+  }
+
+  void AddHelices() {
+    constexpr double kNoLimit = 1e300;
+    Range limits{-kNoLimit, kNoLimit};
+    if (config_.useStock && !slices_.stock->GetLoops().empty())
+      limits = GetLoopsYRange(slices_.stock->GetLoops());
+    if (config_.axialLimitEnabled) {
+      limits = {std::min(limits.first, config_.axialLimitStart),
+                std::max(limits.second, config_.axialLimitEnd)};
+    }
+    HelicalSections sections = CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
+                                                     {.work = GetWorkRange(),
+                                                      .limits = limits,
+                                                      .minimumLength = config_.helixCutsOffset,
+                                                      .pitch = config_.stepOver,
+                                                      .widening = config_.cutTolerance / 2});
+    if (sections.helices.empty()) return;
+    for (const Point& place : sections.rampPlaces) AddRampPlace(place);
+    helices_.push_back(std::move(sections.helices));
+    CloseAndCheck(offsets_, "after trimming helical sections");
+  }
+
+  void TrimByStock() {
+    Loops contours;
+    if (config_.useStock) {
+      contours = slices_.stock->GetLoops();
+    } else {
+      const double reach = toolReach_ - config_.cutTolerance;
+      const double low = config_.stockAxialRange.first - reach, high = config_.stockAxialRange.second + reach;
+      contours = {{{{kTurn, low}, {0, low}}, {{0, high}, {kTurn, high}}}};
+    }
+    if (contours.empty()) return;
+    Show(contours, "stockContour");
+    const size_t count = CountLoops(offsets_) * contours.size();
+    Geometry::StockTrim trim{{.gapLength = config_.smallGapLength, .radius = radius_}, config_.trimOnlyFull};
+    Geometry::TrimByStockContours(helices_, contours, trim);
+    if (config_.ensureFinishCut) {
+      trim.finishRange.emplace((config_.partAxialRange.first + loopRange_.first) / 2,
+                               (config_.partAxialRange.second + loopRange_.second) / 2);
+    }
+    Geometry::TrimByStockContours(offsets_, contours, trim);
+    CloseAndCheck(offsets_, "after stock contour trimming");
+    logger_.LogDuration("stock_trimming", slices_.layer.distance,
+                        "{\"input_size\":" + std::to_string(count) + "}");
+  }
+
+  void TrimByAxialLimits() {
+    for (Offsets* offsets : {&offsets_, &helices_}) {
+      Geometry::TrimToAxialBand(*offsets, config_.axialLimitStart, config_.axialLimitEnd, false);
+      Geometry::CloseLoops(*offsets, radius_, config_.cutTolerance);
+      for (const Loops& loops : *offsets) {
+        for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
+      }
+    }
+    CloseAndCheck(offsets_, "after axial machining limits trimming");
+  }
+
+  // Where a path was cut off, there is material behind its end.
+  void AddRampPlacesAtLimits(const SegmentVec& loop) {
+    const Point &start = loop.front().start, &end = loop.back().end;
+    if (Geometry::WrappedDistanceSquared(start, end, 0, kTurn) <= Geometry::kSamePlace) return;
+    for (const Point& p : {start, end}) {
+      if (std::abs(p.y - config_.axialLimitStart) <= 1e-12 ||
+          std::abs(p.y - config_.axialLimitEnd) <= 1e-12) {
+        AddRampPlace(p);
+      }
+    }
+  }
+
+  void Repair() {
+    for (Offsets* offsets : {&offsets_, &helices_}) {
+      Geometry::RemoveShortPaths(*offsets, config_.smallPathLength, radius_);
+      StitchOffsets(*offsets, radius_, 2 * config_.cutTolerance, false);
+      CloseAndCheck(*offsets, "after repairing");
+      if (config_.conventional) Geometry::ReverseLoops(*offsets);
+    }
+    logger_.LogDuration("trim_post_process", slices_.layer.distance);
+  }
+
+  CreateCutsForRadiusResult Finish() {
+    if (!helices_.empty()) result_.helicalLoops = std::move(helices_[0]);
+    const auto pockets = rotary::SortOffsets(
+        offsets_, {.maxDistance = 1.05 * config_.stepOver, .radius = radius_, .mayReverse = config_.zigzag});
+    result_.cuts = InsertLeadsAtRadius(pockets, slices_.part, config_, debug_, config_.finishing);
+    return std::move(result_);
+  }
+
+  void AddRampPlace(const Point& p) { result_.rampPlaces.emplace_back(p.x, p.y, slices_.layer.distance); }
+
+  void CloseAndCheck(Offsets& offsets, const char* label) {
+    Geometry::CloseLoops(offsets, radius_, config_.cutTolerance);
+    ValidateToolpath(offsets, radius_, config_.cutTolerance);
+    Show(offsets, label);
+  }
+
+  void Show(const Loops& loops, const std::string& label) {
+    if (debug_.IsDebugOutputEnabled()) debug_.ShowLoops(Geometry::ScaleX(loops, radius_), prefix_ + label);
+  }
+  void Show(const Offsets& offsets, const std::string& label) {
+    for (size_t i = 0; i < offsets.size(); ++i) Show(offsets[i], label + "/offset " + std::to_string(i));
+  }
+
+  const StockAndPartSlices& slices_;
+  const rotary::krRotaryConfig& config_;
+  rotary::Logger& logger_;
+  rotary::DebugHelper& debug_;
+  const std::string& prefix_;
+  const double radius_;
+  const Range loopRange_;
+  const double toolReach_;
+  Offsets offsets_, helices_;
+  CreateCutsForRadiusResult result_;
+};
+
+}  // namespace
+
+CreateCutsForRadiusResult CreateCutsForRadius(const StockAndPartSlices& slices,
+                                              const SegmentVec& trimContours,
+                                              const rotary::krRotaryConfig& config, rotary::Logger& logger,
+                                              rotary::DebugHelper& debug, const std::string& prefix) {
+  if (config.useStock && !slices.stock) return {};
+  return RadiusPipeline(slices, config, logger, debug, prefix).Run(trimContours);
+}
+
+}  // namespace kr::Rotary

@@ -1,0 +1,35 @@
+// The cuts of one pocket at one radius: from its slice to paths with leads, in the order in which they are
+// cut.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "toolpathstrategies/rotary/insertleads.h"
+#include "toolpathstrategies/rotary/logger.h"
+#include "toolpathstrategies/rotary/radiallayers.h"
+
+namespace kr::Rotary {
+
+struct StockAndPartSlices {
+  SlicerResult part;
+  std::optional<SlicerResult> stock;  // none where the stock doesn't reach
+  ConeNormalDistance layer;
+};
+
+struct CreateCutsForRadiusResult {
+  std::vector<PocketWithLeads> cuts;
+  Loops helicalLoops;
+  // Places in angle space, with the layer's distance as z, where cuts end in the material: the tool must ramp
+  // there.
+  std::vector<cadcam::krTPoint3d<double>> rampPlaces;
+};
+
+// All rings but the first leave out what lies in the trim contours, which are closed in angle space;
+// finishing ignores them. The drawings' names begin with the prefix.
+CreateCutsForRadiusResult CreateCutsForRadius(const StockAndPartSlices& slices,
+                                              const SegmentVec& trimContours,
+                                              const rotary::krRotaryConfig& config, rotary::Logger& logger,
+                                              rotary::DebugHelper& debug, const std::string& prefix);
+
+}  // namespace kr::Rotary

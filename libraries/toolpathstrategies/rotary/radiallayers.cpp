@@ -1,0 +1,111 @@
+#include "toolpathstrategies/rotary/radiallayers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rotary {
+namespace {
+
+// How many steps cover a gap.
+double CountSteps(double gap, double step) {
+  return std::ceil((gap - 1e-12) / step);
+}
+
+// Takes lands in their order, from the outside in, as long as the steps to their neighbours are long enough.
+class LandSelector {
+ public:
+  LandSelector(double outermost, double step, double factor)
+      : kept{outermost}, step_(step), shortest_(step * factor) {}
+
+  void Add(double level) {
+    const auto below = std::ranges::lower_bound(kept, level, std::greater());
+    const bool fits = HasRoom(level, *std::prev(below)) && (below == kept.end() || HasRoom(level, *below));
+    fits ? static_cast<void>(kept.insert(below, level)) : rejected.push_back(level);
+  }
+
+  std::vector<double> kept, rejected;  // descending
+
+ private:
+  bool HasRoom(double level, double neighbour) const {
+    const double gap = std::abs(level - neighbour);
+    return gap > 0 && gap / std::max(1.0, CountSteps(gap, step_)) >= shortest_;
+  }
+
+  double step_, shortest_;
+};
+
+std::vector<double> CalculateIntermediateLevels(const std::vector<double>& levels,
+                                                const krRotaryConfig& config) {
+  const auto& settings = config.islices;
+  std::vector<double> between;
+  for (size_t i = 1; i < levels.size(); ++i) {
+    const double a = levels[i - 1], b = levels[i];
+    int count = settings.numberOfSlices;
+    if (settings.depthStepCalculationMode != 1) {
+      const double step = settings.constantDepthStep;
+      count = step > 0 ? static_cast<int>(std::min(CountSteps(std::abs(a - b), step) - 1, 1e6)) : 0;
+    }
+    const double distance = 1.0 / (count + 1) * (a - b);
+    for (int k = 1; k <= count; ++k) between.push_back(b + k * distance);
+  }
+  return between;
+}
+
+}  // namespace
+
+RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, double endRadius, double step,
+                                   double factor) {
+  if (!(startRadius <= endRadius)) {
+    throw misc::krException(0, L"rotary::CalculateRadialLevels: the end radius lies below the start radius");
+  }
+  LandSelector selector(endRadius, step, factor);
+  for (const Band& land : lands) {
+    if (land.lower >= startRadius + 1e-12 && land.upper <= endRadius - 1e-12) selector.Add(land.upper);
+  }
+  RadialLevels result;
+  const std::vector<double>& kept = selector.kept;
+  for (size_t i = 1; i < kept.size(); ++i) {
+    const double steps = CountSteps(kept[i - 1] - kept[i], step);
+    for (int k = 0; k < steps; ++k)
+      result.levels.push_back(kept[i - 1] + k * ((kept[i] - kept[i - 1]) / steps));
+  }
+  for (double level = kept.back(); level >= startRadius; level -= step) {
+    result.levels.push_back(level);
+  }
+  std::ranges::copy_if(selector.rejected, std::back_inserter(result.extraLevels),
+                       [&](double level) { return level >= result.levels.back(); });
+  return result;
+}
+
+std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotaryConfig& config,
+                                                                  const FlatLands& lands) {
+  std::vector<double> levels, additional;
+  if (config.flatLandDetection) {
+    RadialLevels result = CalculateRadialLevels(lands.partLands, config.startRadius, config.endRadius,
+                                                config.depthStep, config.depthStepFactor);
+    levels = std::move(result.levels);
+    if (config.additionalCuts) additional = std::move(result.extraLevels);
+  } else {
+    for (double level = config.endRadius; level >= config.startRadius; level -= config.depthStep) {
+      levels.push_back(level);
+    }
+  }
+  if (config.islices.enabled) {
+    const auto isNear = [&](const std::vector<double>& others, double level) {
+      return std::ranges::any_of(others, [&](double o) { return std::abs(o - level) < config.cutTolerance; });
+    };
+    for (const double level : CalculateIntermediateLevels(levels, config)) {
+      if (!isNear(levels, level) && !isNear(additional, level)) additional.push_back(level);
+    }
+  }
+  std::vector<kr::Rotary::ConeNormalDistance> layers;
+  for (const double level : levels) layers.push_back({0, level});
+  for (const double level : additional) layers.push_back({1, level});
+  // The tool can't work around the axis itself.
+  if (std::abs(config.coneAngle) <= 1e-12) {
+    std::erase_if(layers, [&](const auto& layer) { return layer.distance <= 0.1 * config.toolRadius; });
+  }
+  return layers;
+}
+
+}  // namespace rotary

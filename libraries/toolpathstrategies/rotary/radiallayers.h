@@ -1,0 +1,31 @@
+// The radii at which a part is cut, from the outside in.
+#pragma once
+
+#include "toolpathstrategies/rotary/flatlands.h"
+
+namespace kr::Rotary {
+
+struct ConeNormalDistance {
+  int32_t kind;  // 0 for the levels of the depth step, 1 for what lies between them
+  double distance;
+  friend bool operator==(const ConeNormalDistance&, const ConeNormalDistance&) = default;
+};
+
+}  // namespace kr::Rotary
+
+namespace rotary {
+
+// The levels first, then the additional layers.
+std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotaryConfig& config,
+                                                                  const FlatLands& lands);
+
+struct RadialLevels {
+  std::vector<double> levels;
+  std::vector<double> extraLevels;  // the lands for which there was no room
+};
+// Levels at most a step apart, so that lands are among them where no step becomes shorter than the factor
+// allows. An end radius below the start radius raises.
+RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, double endRadius, double step,
+                                   double factor);
+
+}  // namespace rotary

@@ -1,0 +1,213 @@
+#include "toolpathstrategies/rotary/rotaryconfig.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "platform/tpengine/job/c5axistool.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/kraxisdefinition.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krleadparams.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krmachiningarearoughingparams.h"
+#include "platform/tpengine/params/krpercentorvalueparameter.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+
+namespace rotary {
+namespace {
+
+using RotaryParams = krRotaryMachiningBasedTpCalcParams;
+using StockParams = krCollCtrlOpStockParams;
+
+[[noreturn]] void Fail(const misc::krstring& reason) {
+  throw misc::krException(0, L"rotary::CreateConfiguration: " + reason);
+}
+
+void RequirePositive(double value, const wchar_t* name) {
+  if (!(value > 0) || !std::isfinite(value)) Fail(misc::krstring(name) + L" must be positive");
+}
+
+krRotaryLeadConfig ReadLead(const krLeadParams& lead) {
+  krRotaryLeadConfig config;
+  switch (lead.GetType()) {
+    case krLeadParams::Type::TangentialArc:
+      config.type = krRotaryLeadConfig::kTangentialArc;
+      break;
+    case krLeadParams::Type::TangentialLine:
+      config.type = krRotaryLeadConfig::kTangentialLine;
+      break;
+    case krLeadParams::Type::OrthogonalLine:
+      config.type = krRotaryLeadConfig::kOrthogonalLine;
+      break;
+    default:
+      break;
+  }
+  config.arcSweep = lead.GetArcSweep();
+  config.arcDiameterFactor = lead.GetArcDiaOverToolDia() / 100;
+  config.width = lead.GetWidth();
+  config.length = lead.GetLength();
+  config.useWidthLength = lead.GetUseWidthLength();
+  config.feedRateFactor = lead.GetFeedRatePercent() / 100;
+  return config;
+}
+
+// One mesh of them all, without triangles that occur twice; none without meshes.
+krRotaryConfig::MeshPointer JoinMeshes(const kr5axMeshes& meshes) {
+  if (!meshes.IsSet() || meshes->empty()) return {};
+  std::vector<const cadcam::krContainerMesh<double>*> pointers;
+  for (const auto& mesh : *meshes) pointers.push_back(&*mesh);
+  auto joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*meshes->front());
+  if (pointers.size() > 1) joined->JoinSorted(pointers, true);
+  cadcam::RemoveDuplicateTriangles(*joined);
+  return joined;
+}
+
+void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRotaryConfig& config) {
+  config.toolRadius = config.tool->GetDiameter() / 2;
+  config.stepOver = params.GetMaxStepoverDistance();
+  config.depthStep = rotaryParams.GetMachiningAreaRoughingParams().GetDepthStep();
+  config.cutTolerance = params.GetCutTolerance();
+  RequirePositive(config.toolRadius, L"tool radius");
+  RequirePositive(config.stepOver, L"step-over");
+  RequirePositive(config.depthStep, L"depth step");
+  RequirePositive(config.cutTolerance, L"cut tolerance");
+  config.depthStepFactor = rotaryParams.GetDepthStepPercentage() / 100;
+  config.finishing = rotaryParams.GetMachiningType() != RotaryParams::MachiningType::RmbMtRoughing;
+  config.conventional = params.GetMachDirForOneWay() == kr5axParams::direction::DirConventional;
+  config.zigzag = params.GetCurMachType() == kr5axParams::machType::MachtypeZigzag;
+  config.spiral = rotaryParams.GetPatternType() == RotaryParams::PatternType::RmbPtOffsetSpiral;
+  if (rotaryParams.GetSmoothCornersFlg())
+    config.smoothCornersFactor = rotaryParams.GetSmoothDistanceCorners() / 100;
+  if (rotaryParams.GetSmoothFinalContourFlg()) {
+    config.smoothFinalContourFactor = rotaryParams.GetSmoothDistanceFinalContour() / 100;
+  }
+  config.maxAngleChangeEnabled = params.GetMaxAngleChangeFlg();
+  if (config.maxAngleChangeEnabled) {
+    config.maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad;
+    RequirePositive(config.maxAngleChange, L"maximum angle change");
+  }
+  config.distanceEnabled = params.GetDistanceFlag();
+  config.distance = params.GetDistance();
+  if (config.distanceEnabled) RequirePositive(config.distance, L"distance");
+  config.leadIn = ReadLead(params.GetLinkParams().GetLeadInDefaultParams());
+  config.leadOut = ReadLead(params.GetLinkParams().GetLeadOutDefaultParams());
+}
+
+void ReadResearchSwitches(const kr5axParams& params, krRotaryConfig& config) {
+  const auto getInt = [&](const wchar_t* name) { return krResearchProject::GetIntParam(params, name, 0); };
+  const auto getDouble = [&](const wchar_t* name, double value) {
+    return krResearchProject::GetDoubleParam(params, name, value);
+  };
+  config.logFile = misc::ToNarrowString(krResearchProject::GetStringParam(params, L"log", L""));
+  config.debugLevel = getInt(L"debug");
+  config.pattern = getInt(L"pattern");
+  config.topLevelOrdering = getInt(L"topLevelOrdering");
+  config.helixCutsOffset = 2 * config.toolRadius * (getDouble(L"UseHelixCuts", 1) - 1);
+  config.subdivideFactor = getDouble(L"subdivide_factor", 1);
+  RequirePositive(config.subdivideFactor, L"subdivide_factor");
+  config.offAxisOffset = getDouble(L"offAxisOffset", 0);
+  config.offAxisOffsetMode = getInt(L"offAxisOffsetMode");
+  config.coneAngle = getDouble(L"coneAngle", 0) * mathdef::kDegToRad;
+  config.islices = {getInt(L"rot_islices_enabled") != 0, getInt(L"rot_islices_depth_step_calculation_mode"),
+                    getInt(L"rot_islices_number_of_slices"),
+                    getDouble(L"rot_islices_constant_depth_step", 0)};
+}
+
+// Parameters win over the research switches of the same purpose.
+void ReadTrimming(const kr5axParams& params, const StockParams& stock, krRotaryConfig& config) {
+  const auto getLength = [&](bool isUsed, const krPercentOrValueParameter& size, const wchar_t* name) {
+    return isUsed ? size.GetSyncronizedValue(2 * config.toolRadius)
+                  : krResearchProject::GetDoubleParam(params, name, 0);
+  };
+  config.smallGapLength =
+      getLength(stock.GetAllowSmallGapFlg(), stock.GetAllowSmallGapSize(), L"smallGapLength");
+  config.smallPathLength = std::max(
+      getLength(stock.GetIgnoreSmallContoursFlg(), stock.GetIgnoredSmallContoursSize(), L"smallPathLength"),
+      1e-12);
+  config.trimOnlyFull =
+      stock.GetTrimOnlyFullContoursFlg() || krResearchProject::GetIntParam(params, L"trimOnlyFull", 0) != 0;
+}
+
+void ReadBodies(const StockParams& stock, krRotaryConfig& config) {
+  const kr5axGeoSet& geometry = *config.geometry;
+  config.partMesh = JoinMeshes(geometry.RotaryMachiningGeos.WallSurfaces);
+  if (!config.partMesh.IsSet() || config.partMesh->GetNumberOfTriangles() == 0)
+    Fail(L"there are no wall surfaces");
+  const bool hasStock = HasNonEmptyGeometry(geometry.StockDefinition);
+  if (stock.GetStockType() == StockParams::StockType::StSurfaces) {
+    config.stockMesh = JoinMeshes(hasStock ? geometry.StockDefinition : geometry.MachiningSurfaces);
+  }
+  config.useStock = config.stockMesh.IsSet();
+  config.stockTolerance = stock.GetStockDefTolerance();
+  if (stock.GetStockOffsetMode() != StockParams::StockOffsetMode::SomExpand) config.stockTolerance *= -1;
+
+  config.partAxialRange = CalculateAxialRange(*config.partMesh, config.axis);
+  config.stockAxialRange = config.useStock && hasStock ? CalculateAxialRange(*config.stockMesh, config.axis)
+                                                       : config.partAxialRange;
+  const auto widen = [](krRotaryConfig::Range& range, double width) {
+    range = {range.first - width, range.second + width};
+  };
+  widen(config.partAxialRange, config.wallStockToLeave);
+  widen(config.stockAxialRange, config.stockTolerance);
+}
+
+void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
+  const auto [reference, start, largest] = CalculateConeDistance(
+      config.useStock ? *config.stockMesh : *config.partMesh, config.axis, config.coneAngle);
+  config.coneReferencePosition = reference;
+  config.startRadius = start;
+  config.endRadius = largest + config.stockTolerance;
+  if (params.GetRadialLimitFlg()) {
+    config.radialLimitApplied = config.endRadius >= params.GetRadialLimitEnd();
+    config.endRadius = std::min(config.endRadius, params.GetRadialLimitEnd());
+    config.startRadius = std::max(config.startRadius, params.GetRadialLimitStart());
+  }
+  config.flatLandDetection = params.GetDepthStepMode() != RotaryParams::DepthStepMode::DsmLinearTraversalMode;
+  config.additionalCuts = params.GetAdditionalCutsFlg();
+  config.axialLimitEnabled = params.GetAxialLimitFlg();
+  config.axialLimitStart = params.GetAxialLimitStart();
+  config.axialLimitEnd = params.GetAxialLimitEnd();
+}
+
+void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
+  using Mode = RotaryParams::MachiningAreaMode;
+  config.allOffsetsAtStartRadius = !config.finishing;
+  const Mode mode = params.GetMachiningAreaMode();
+  if (config.finishing && mode != Mode::RmbMamWallOnly && mode != Mode::RmbMamHubOnly &&
+      mode != Mode::RmbMamWallAndHub) {
+    Fail(L"unknown setting for Machining Area Mode");
+  }
+  config.allOffsets = !config.finishing || mode != Mode::RmbMamWallOnly;
+  if (params.GetSlicesPattern() != RotaryParams::SlicesPattern::RmbSlpRadiusConstant) {
+    Fail(L"Invalid pattern. Only constant radius mode is supported.");
+  }
+}
+
+}  // namespace
+
+krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
+                                   const kr5axGeoSet& geometry) {
+  const RotaryParams& rotaryParams =
+      params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
+  krRotaryConfig config;
+  config.tool = &tool;
+  config.params = &params;
+  config.geometry = &geometry;
+  config.axis = {rotaryParams.GetRotationAxisBasePoint(),
+                 rotaryParams.GetRotationAxisDirection().Normalized()};
+  config.wallStockToLeave = rotaryParams.GetWallSurfacesStockToLeave();
+  config.ensureFinishCut = rotaryParams.GetEnsureFinishCutFlg();
+  ReadTool(params, rotaryParams, config);
+  ReadResearchSwitches(params, config);
+  ReadTrimming(params, params.GetCollCtrlOpStockParams(), config);
+  ReadBodies(params.GetCollCtrlOpStockParams(), config);
+  ReadLayers(rotaryParams, config);
+  ReadMachiningArea(rotaryParams, config);
+  return config;
+}
+
+}  // namespace rotary

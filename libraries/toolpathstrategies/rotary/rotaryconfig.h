@@ -1,0 +1,86 @@
+// The settings of one rotary job, read once from the job's parameters and geometry.
+//
+// Lengths are in the job's units, angles in radians. A radius is a cone distance (conedistance.h).
+#pragma once
+
+#include <string>
+
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/rotary/conedistance.h"
+
+class C5AxisTool;
+class kr5axParams;
+struct kr5axGeoSet;
+
+namespace rotary {
+
+struct krRotaryLeadConfig {
+  enum Type { kNone, kTangentialArc, kTangentialLine, kOrthogonalLine };
+
+  Type type = kNone;
+  double arcSweep = 0;           // degrees
+  double arcDiameterFactor = 1;  // of the tool's diameter
+  double width = 0, length = 0;
+  bool useWidthLength = false;
+  double feedRateFactor = 1;
+};
+
+struct krRotaryConfig {
+  using Range = std::pair<double, double>;  // along the axis
+  using MeshPointer = misc::krAutoPointer<const cadcam::krTMesh<double>>;
+
+  // Tool and way of cutting
+  double toolRadius, stepOver, depthStep, cutTolerance;
+  double depthStepFactor;  // the least share of the depth step between a flat land and the levels beside it
+  bool finishing, conventional, zigzag, spiral;
+  double smoothCornersFactor = 0, smoothFinalContourFactor = 0;  // of the step-over
+  double maxAngleChange = 2 * mathdef::kPi, distance;
+  bool maxAngleChangeEnabled, distanceEnabled;
+  krRotaryLeadConfig leadIn, leadOut;
+
+  // The part and its stock
+  Axis axis;
+  MeshPointer partMesh, stockMesh;          // the second is empty where no stock is used
+  double wallStockToLeave, stockTolerance;  // the second is negative where the stock shrinks
+  bool useStock;                            // without it all material around the part is to be cut
+  Range partAxialRange, stockAxialRange;    // with what is left on the part, and with the stock's tolerance
+  double GetAxialMin() const { return std::min(partAxialRange.first, stockAxialRange.first); }
+  double GetAxialMax() const { return std::max(partAxialRange.second, stockAxialRange.second); }
+
+  // Layers
+  double startRadius, endRadius;  // of the innermost and the outermost one
+  double coneAngle, coneReferencePosition;
+  bool radialLimitApplied = false;
+  bool flatLandDetection, additionalCuts;
+  bool axialLimitEnabled;
+  double axialLimitStart, axialLimitEnd;
+
+  // Paths of one layer
+  bool allOffsets, allOffsetsAtStartRadius = false;
+  bool ensureFinishCut, trimOnlyFull;
+  double smallGapLength, smallPathLength;  // shorter gaps are bridged, shorter paths left out
+
+  // Research switches
+  std::string logFile;
+  int debugLevel, pattern, topLevelOrdering;
+  double helixCutsOffset, subdivideFactor;
+  double offAxisOffset;
+  int offAxisOffsetMode;
+  struct IntermediateSlices {
+    bool enabled;
+    int depthStepCalculationMode, numberOfSlices;
+    double constantDepthStep;
+  } islices;
+
+  // They outlive the record.
+  const C5AxisTool* tool;
+  const kr5axParams* params;
+  const kr5axGeoSet* geometry;
+};
+
+// Raises for jobs that can't be calculated: without wall surfaces, with steps or tolerances that aren't
+// positive, or with slices that aren't at a constant radius.
+krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
+                                   const kr5axGeoSet& geometry);
+
+}  // namespace rotary

@@ -1,0 +1,201 @@
+// A shaft with two bosses, one of them on the seam, cut at one radius.
+#include "toolpathstrategies/rotary/createcutsforradius.h"
+
+#include <gtest/gtest.h>
+
+#include "toolpathstrategies/rotary/clipsegments.h"
+
+namespace {
+
+using namespace kr::Rotary;
+using rotary::krRotaryConfig;
+using rotary::krRotaryLeadConfig;
+
+constexpr double kRadius = 22.5, kMillRadius = 3;
+
+krRotaryConfig MakeConfig() {
+  krRotaryConfig config{};
+  config.toolRadius = kMillRadius;
+  config.stepOver = 2.4;
+  config.cutTolerance = 0.01;
+  config.partAxialRange = config.stockAxialRange = {0, 80};
+  config.allOffsets = config.useStock = true;
+  config.smallPathLength = 1e-12;
+  config.leadIn =
+      config.leadOut = {.type = krRotaryLeadConfig::kTangentialArc, .arcSweep = 90, .arcDiameterFactor = 0.5};
+  return config;
+}
+
+// Where the mill would touch a boss, 40 degrees wide and from x = 30 to 50: its outline, grown by the mill's
+// radius.
+SegmentVec MakeBoss(double degrees) {
+  const double half = 20 * mathdef::kDegToRad * kRadius, center = degrees * mathdef::kDegToRad * kRadius;
+  std::vector<Point> points;
+  for (int corner = 0; corner < 4; ++corner) {
+    const Point at(center + (corner == 1 || corner == 2 ? -half : half), corner < 2 ? 50 : 30);
+    for (int i = 0; i <= 30; ++i) {
+      const double angle = (corner * 90 + 3 * i) * mathdef::kDegToRad;
+      points.push_back(at + Point(std::cos(angle), std::sin(angle)) * kMillRadius);
+    }
+  }
+  points.push_back(points[0]);
+  SegmentVec outline = Geometry::ScaleX(Geometry::PolylineToSegments(points), 1 / kRadius);
+  Geometry::ReverseLoop(outline);
+  return outline;
+}
+
+// The outlines within one period, cut at the seam.
+Loops WrapOutline(const SegmentVec& outline) {
+  Loops pieces;
+  const auto period = Geometry::BuildSegmentTree(Geometry::CreateRectangleLoop({0, 0}, {kTurn, 80}), true, 8);
+  for (const int turn : {-1, 0, 1}) {
+    SegmentVec copy = outline;
+    for (Segment& s : copy) {
+      s.start.x += turn * kTurn;
+      s.end.x += turn * kTurn;
+    }
+    for (SegmentVec& piece : Geometry::SplitIntoChains(Geometry::ClipSegments(copy, period, false))) {
+      pieces.push_back(std::move(piece));
+    }
+  }
+  return pieces;
+}
+
+StockAndPartSlices MakeSlices(double turned) {
+  Loops loops = WrapOutline(MakeBoss(turned));
+  for (SegmentVec& piece : WrapOutline(MakeBoss(120 + turned))) loops.push_back(std::move(piece));
+  const Loops stock{{{{kTurn, -3}, {0, -3}}, {{0, 83}, {kTurn, 83}}}};
+  return {SlicerResult(loops, kRadius, 0.01, SlicerResult::Band{-80, 160}),
+          SlicerResult(stock, kRadius, 0.01),
+          {0, kRadius}};
+}
+
+double GetLength(std::vector<Point> points) {
+  for (Point& p : points) p.x *= kRadius;
+  return Geometry::GetLength(Geometry::PolylineToSegments(points));
+}
+
+struct Summary {
+  size_t pockets = 0, cuts = 0, leads = 0;
+  double length = 0, shortest = 1e308, longest = 0;
+};
+Summary Summarize(const CreateCutsForRadiusResult& result) {
+  Summary summary;
+  summary.pockets = result.cuts.size();
+  for (const auto& pocket : result.cuts) {
+    for (const auto& region : pocket) {
+      for (const CutWithLeads& cut : region) {
+        const double length = GetLength(cut.cut.points);
+        ++summary.cuts;
+        summary.leads += !cut.leadIn.points.empty() && !cut.leadOut.points.empty();
+        summary.length += length;
+        summary.shortest = std::min(summary.shortest, length);
+        summary.longest = std::max(summary.longest, length);
+      }
+    }
+  }
+  return summary;
+}
+
+CreateCutsForRadiusResult Create(const krRotaryConfig& config, double turned = 0) {
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  return CreateCutsForRadius(MakeSlices(turned), {}, config, logger, debug, "");
+}
+
+TEST(CreateCutsForRadius, RoughingClearsAllThatIsFree) {
+  const krRotaryConfig config = MakeConfig();
+  const CreateCutsForRadiusResult result = Create(config);
+  const Summary summary = Summarize(result);
+  EXPECT_NEAR(summary.length, 4710, 50);
+  EXPECT_EQ(summary.leads, 0);
+  EXPECT_NEAR(Summarize(Create(config, 60)).length, summary.length, 5);
+
+  // Each place of the free area comes within a step-over of a cut, and none lies in a boss.
+  const StockAndPartSlices slices = MakeSlices(0);
+  SegmentVec all;
+  for (const auto& pocket : result.cuts) {
+    for (const auto& region : pocket) {
+      for (const CutWithLeads& cut : region) {
+        std::vector<Point> points = cut.cut.points;
+        for (Point& p : points) p.x *= kRadius;
+        for (const Segment& s : Geometry::PolylineToSegments(points)) all.push_back(s);
+      }
+    }
+  }
+  for (const Segment& s : all) {
+    const Point middle = s.GetPoint(0.5);
+    EXPECT_TRUE(slices.part.IsInside(middle) || slices.part.IsInside(middle + Point(0.02, 0)) ||
+                slices.part.IsInside(middle - Point(0.02, 0)) ||
+                slices.part.IsInside(middle + Point(0, 0.02)) ||
+                slices.part.IsInside(middle - Point(0, 0.02)));
+  }
+  for (double x = 0.1; x < kTurn * kRadius; x += 1.7) {
+    for (double y = -2; y < 82; y += 1.3) {
+      if (!slices.part.IsInside({x, y})) continue;
+      double nearest = 1e308;
+      for (const Segment& s : all) {
+        for (const int turn : {-1, 0, 1}) {
+          const Point p(x + turn * kTurn * kRadius, y);
+          nearest = std::min(nearest, Geometry::ClosestPointParameter(s, p).squaredDistance);
+        }
+      }
+      EXPECT_LT(std::sqrt(nearest), 2.4) << x << " " << y;
+    }
+  }
+}
+
+TEST(CreateCutsForRadius, FinishingGoesOnceRoundEachBoss) {
+  krRotaryConfig config = MakeConfig();
+  config.allOffsets = false;
+  config.finishing = true;
+  for (const bool conventional : {false, true}) {
+    config.conventional = conventional;
+    const Summary summary = Summarize(Create(config));
+    const double outline = 2 * (20 + 40 * mathdef::kDegToRad * kRadius) + kTurn * kMillRadius;
+    EXPECT_EQ(summary.cuts, 2);
+    EXPECT_EQ(summary.leads, 2);
+    EXPECT_NEAR(summary.shortest, outline, 0.1);
+    EXPECT_NEAR(summary.longest, outline, 0.1);
+  }
+}
+
+TEST(CreateCutsForRadius, SpiralsWhereTheShaftIsFree) {
+  krRotaryConfig config = MakeConfig();
+  config.spiral = true;
+  const CreateCutsForRadiusResult result = Create(config);
+  ASSERT_EQ(result.helicalLoops.size(), 2);
+  std::vector<double> ends;
+  for (const SegmentVec& helix : result.helicalLoops) {
+    ends.push_back(helix.front().start.y);
+    ends.push_back(helix.back().end.y);
+  }
+  std::ranges::sort(ends);
+  const double expected[] = {-3, 27, 53, 83};
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(ends[i], expected[i], 0.02);
+  EXPECT_EQ(result.rampPlaces.size(), 2);
+}
+
+TEST(CreateCutsForRadius, KeepsToTheAxialLimits) {
+  krRotaryConfig config = MakeConfig();
+  config.axialLimitEnabled = true;
+  config.axialLimitStart = 35;
+  config.axialLimitEnd = 45;
+  const CreateCutsForRadiusResult result = Create(config);
+  EXPECT_FALSE(result.rampPlaces.empty());
+  for (const auto& pocket : result.cuts) {
+    for (const auto& region : pocket) {
+      for (const CutWithLeads& cut : region) {
+        for (const Point& p : cut.cut.points) EXPECT_TRUE(35 - 1e-9 <= p.y && p.y <= 45 + 1e-9);
+      }
+    }
+  }
+  config.useStock = true;
+  StockAndPartSlices slices = MakeSlices(0);
+  slices.stock.reset();
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  EXPECT_TRUE(CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts.empty());
+}
+
+}  // namespace

@@ -1,0 +1,273 @@
+// From a job's parameters to the radii of its layers.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "platform/glimpse/visualizer.h"
+#include "platform/tpengine/job/c5axistool.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/rotary/debughelper.h"
+#include "toolpathstrategies/rotary/logger.h"
+#include "toolpathstrategies/rotary/radiallayers.h"
+
+namespace {
+
+using namespace rotary;
+using Point = cadcam::krTPoint3d<double>;
+using MeshPointer = misc::krAutoPointer<cadcam::krTMesh<double>>;
+using RotaryParams = krRotaryMachiningBasedTpCalcParams;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+const Axis kAxis{{5, 1, 2}, {1, 0, 0}};
+
+MeshPointer Revolve(const cadcam::kr2dPolyLine<double>& profile, double tolerance = 0.0005) {
+  return meshtools::RevolveProfileAroundAxis(profile, kAxis.direction, kAxis.base, tolerance, kMetric);
+}
+
+kr5axMeshes MakeList(const std::vector<MeshPointer>& meshes) {
+  return misc::MakeAutoPointer<std::vector<MeshPointer>>(meshes);
+}
+
+struct Job {
+  Job() {
+    rotary.SetRotationAxisBasePoint(kAxis.base);
+    rotary.SetRotationAxisDirection(Point(3, 0, 0));
+    geometry.RotaryMachiningGeos.WallSurfaces =
+        MakeList({Revolve({{-10, 20}, {30, 20}, {30, 12}, {50, 12}})});
+  }
+  krRotaryConfig Read() {
+    methods.SetRotaryMachiningBasedTpCalcParams(rotary);
+    params.SetTpCalculationMethodsParams(methods);
+    return CreateConfiguration(params, tool, geometry);
+  }
+
+  const C5AxisTool tool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions())};  // 10 wide
+  kr5axGeoSet geometry;
+  kr5axParams params{kMetric};
+  krTpCalcMethodsParams methods = params.GetTpCalculationMethodsParams();
+  RotaryParams rotary = methods.GetRotaryMachiningBasedTpCalcParams();
+};
+
+TEST(ConeDistance, CountsFromTheBasePointWithItsSign) {
+  // The cone of 30 degrees through a point 5 from the axis, 3 before and behind the base point.
+  const double c = std::sqrt(0.75), s = 0.5;
+  EXPECT_NEAR(ConeDistance(mathdef::kPi / 6, kAxis, {8, 1, 7}), 5 * c - 3 * s, 1e-12);
+  EXPECT_NEAR(ConeDistance(mathdef::kPi / 6, kAxis, {2, 1, 7}), 5 * c + 3 * s, 1e-12);
+  const auto [reference, start, largest] =
+      CalculateConeDistance(*Revolve({{-10, 20}, {30, 20}}), kAxis, mathdef::kPi / 6);
+  EXPECT_NEAR(reference, 30, 1e-9);
+  EXPECT_NEAR(start, -15, 1e-9);
+  EXPECT_NEAR(largest, 20 * c + 5, 1e-9);
+  EXPECT_THROW(CalculateConeDistance(cadcam::krTMesh<double>(kMetric), kAxis, 0), misc::krException);
+}
+
+TEST(RotaryConfig, MeasuresPartAndStock) {
+  Job job;
+  job.rotary.SetWallSurfacesStockToLeave(0.5);
+  krRotaryConfig config = job.Read();
+  EXPECT_FALSE(config.useStock);
+  EXPECT_NEAR(config.partAxialRange.first, -10.5, 1e-9);
+  EXPECT_NEAR(config.stockAxialRange.second, 50, 1e-9);
+  EXPECT_NEAR(config.endRadius, 20, 1e-9);
+  EXPECT_EQ(config.toolRadius, 5);
+  EXPECT_TRUE(config.allOffsets && config.allOffsetsAtStartRadius);
+
+  krCollCtrlOpStockParams& stock = job.params.GetCollCtrlOpStockParams();
+  stock.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  stock.SetStockDefTolerance(0.1);  // shrinks
+  const MeshPointer half = Revolve({{-12, 25}, {20, 25}});
+  job.geometry.StockDefinition = MakeList({half, Revolve({{20, 25}, {60, 25}}), half});
+  job.rotary.SetRadialLimitFlg(true);
+  job.rotary.SetRadialLimitStart(3);
+  job.rotary.SetRadialLimitEnd(30);
+  config = job.Read();
+  EXPECT_TRUE(config.useStock);
+  EXPECT_FALSE(config.radialLimitApplied);
+  EXPECT_NEAR(config.endRadius, 24.9, 1e-9);
+  EXPECT_EQ(config.startRadius, 3);
+  EXPECT_NEAR(config.stockAxialRange.first, -11.9, 1e-9);
+  EXPECT_NEAR(config.GetAxialMax(), 59.9, 1e-9);
+  EXPECT_LT(config.stockMesh->GetNumberOfTriangles(),
+            2.5 * half->GetNumberOfTriangles());  // one is there twice
+}
+
+TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
+  const struct {
+    const char* name;
+    void (*spoil)(Job&);
+  } cases[] = {
+      {"wall surfaces", [](Job& job) { job.geometry.RotaryMachiningGeos.WallSurfaces = {}; }},
+      {"step-over", [](Job& job) { job.params.SetMaxStepoverDistance(0); }},
+      {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
+      {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},
+      {"constant radius",
+       [](Job& job) { job.rotary.SetSlicesPattern(RotaryParams::SlicesPattern::RmbSlpOffsetFromHub); }},
+  };
+  for (const auto& c : cases) {
+    Job job;
+    EXPECT_NO_THROW(job.Read());
+    c.spoil(job);
+    std::string message;
+    try {
+      job.Read();
+    } catch (const misc::krException& exception) {
+      message = misc::ToNarrowString(exception.GetMessage());
+    }
+    EXPECT_NE(message.find(c.name), std::string::npos) << c.name << ": " << message;
+  }
+}
+
+TEST(FlatLands, AreFacesAtOneRadius) {
+  const FlatLandSettings settings{.axis = kAxis, .axialRange = {-10, 90}, .offset = 0.5, .tolerance = 0.01};
+  const auto part = Revolve({{-10, 20}, {30, 20}, {30, 12}, {50, 12}, {90, 30}});
+  const Bands lands = FindFlatLands(*part, settings);
+  ASSERT_EQ(lands.size(), 2);
+  EXPECT_NEAR(lands[0].upper, 20.5, 1e-9);
+  EXPECT_NEAR(lands[1].upper, 12.5, 1e-9);
+  EXPECT_LT(lands[1].upper - lands[1].lower, 0.001);
+  // Coarse rings are polygons, not lands.
+  EXPECT_TRUE(FindFlatLands(*Revolve({{-10, 20}, {30, 20}}, 0.05), settings).empty());
+
+  // A cone, and behind the base point too.
+  const double angle = std::atan(0.1);
+  const auto cone = Revolve({{-40, 10}, {60, 20}});
+  const Bands onCone =
+      FindFlatLands(*cone, {.axis = kAxis, .axialRange = {-40, 60}, .coneAngle = angle, .tolerance = 0.01});
+  ASSERT_EQ(onCone.size(), 1);
+  EXPECT_NEAR(onCone[0].upper, 14 * std::cos(angle), 1e-9);
+
+  const FlatLands snap{{{49, 51}}, {{47, 50.8}}};
+  EXPECT_EQ(SnapRadiusToFlatLands(snap, 51.2, 0.5), 51.5);
+  EXPECT_EQ(SnapRadiusToFlatLands(snap, 48.4, 0.5), 51.3);
+  EXPECT_EQ(SnapRadiusToFlatLands(snap, 40, 0.5), 40);
+}
+
+TEST(RadialLayers, StepDownThroughTheLands) {
+  using Doubles = std::vector<double>;
+  const struct {
+    Bands lands;
+    double start;
+    Doubles levels, extra;
+  } cases[] = {
+      {{}, 0, {10, 7, 4, 1}, {}},
+      {{{7, 7}}, 0, {10, 7, 4, 1}, {}},
+      {{{9.5, 9.5}}, 0, {10, 7, 4, 1}, {9.5}},
+      {{{6, 6}, {5, 5}}, 0, {10, 8, 6, 3, 0}, {5}},
+      {{{10, 10}, {2, 2}}, 2, {10, 7, 4}, {}},  // at the limits
+  };
+  for (const auto& c : cases) {
+    const RadialLevels result = CalculateRadialLevels(c.lands, c.start, 10, 3, 0.5);
+    EXPECT_EQ(result.levels, c.levels);
+    EXPECT_EQ(result.extraLevels, c.extra);
+  }
+  EXPECT_THROW(CalculateRadialLevels({}, 11, 10, 3, 0.5), misc::krException);
+}
+
+TEST(RadialLayers, MayHaveOthersBetweenThem) {
+  krRotaryConfig config{};
+  config.startRadius = 2;
+  config.endRadius = 10;
+  config.depthStep = 3;
+  config.cutTolerance = 0.9;
+  config.depthStepFactor = 0.6;
+  config.flatLandDetection = config.additionalCuts = true;
+  config.islices = {
+      .enabled = true, .depthStepCalculationMode = 1, .numberOfSlices = 2, .constantDepthStep = 1.4};
+  const auto getLayers = [&] {
+    std::vector<double> distances;
+    for (const auto& layer : CalculateRadialLayers(config, {{{8.5, 8.5}}, {}})) {
+      distances.push_back(layer.distance * (layer.kind == 1 ? -1 : 1));
+    }
+    return distances;
+  };
+  EXPECT_EQ(getLayers(), (std::vector<double>{10, 7, 4, -8.5, -5, -6}));
+  config.additionalCuts = false;
+  config.islices.depthStepCalculationMode = 0;  // two steps of 1.4 don't cover 3
+  EXPECT_EQ(getLayers(), (std::vector<double>{10, 7, 4, -8, -9, -5, -6}));
+  config.islices.enabled = config.flatLandDetection = false;
+  config.startRadius = 0;
+  config.toolRadius = 10;
+  EXPECT_EQ(getLayers(), (std::vector<double>{10, 7, 4}));
+}
+
+TEST(Logger, WritesOverNothingButItsOwnTables) {
+  const std::string path = testing::TempDir() + "rotarylog.csv";
+  const auto read = [&] {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+  };
+  std::ofstream(path) << "precious";
+  Logger logger(path);
+  logger.WriteCSV();
+  logger.LogDuration("slice", 12.5, "{}");
+  logger.LogDuration("start", Logger::kAllRadii);
+  logger.WriteCSV();
+  EXPECT_EQ(read(), "precious");
+  std::ofstream(path, std::ios::trunc).close();
+  logger.WriteCSV();
+  const std::string table = read();
+  EXPECT_EQ(table.substr(0, table.find('\n')),
+            "radius,slice - duration,slice - extra,start - duration,start - extra");
+  EXPECT_NE(table.find("\nn/a,0,,"), std::string::npos);
+  EXPECT_NE(table.find(",{},0,\n"), std::string::npos);
+  Logger other(path);
+  other.Append(logger);
+  EXPECT_EQ(other.GetTable(), table);
+  other.LogDuration("more", 1);
+  other.WriteCSV();
+  EXPECT_EQ(read(), other.GetTable());
+  std::remove(path.c_str());
+}
+
+struct Viewer : glimpse::Viewer {
+  void Add(const glimpse::Drawing& drawing) override { log += drawing.group + ";"; }
+  void SetGroupVisibility(const std::string&, bool) override {}
+  void Show() override { log += "show;"; }
+  void Clear() override { log += "clear;"; }
+  void RegisterCallback(const std::string&, std::function<void(const std::string&)> function) override {
+    callbacks.push_back(std::move(function));
+  }
+  std::string log;
+  std::vector<std::function<void(const std::string&)>> callbacks;
+};
+
+TEST(DebugHelper, DrawsWhenSwitchedOn) {
+  const auto viewer = std::make_shared<Viewer>();
+  glimpse::Visualizer::SetViewer(viewer);
+  const kr::Rotary::SegmentVec segments{{{0, 0}, {1, 0}}, {{1, 0}, {1, 0.1}}};
+  krRotaryConfig config{};
+  DebugHelper(&config, true).ShowSegments(segments, "loop");
+  EXPECT_EQ(viewer->log, "");
+  config.debugLevel = 2;
+  {
+    DebugHelper helper(&config, true);
+    helper.ShowLoops({segments, {}}, "part");
+    helper.MakeUniqueName("a", "b");
+    EXPECT_EQ(helper.MakeUniqueName("a", "b"), "a2 b");
+  }
+  EXPECT_EQ(viewer->log,
+            "clear;part/loop 0;part/loop 0;part/loop 0;part/loop 0;show;part/loop 1 empty ;show;");
+  // The menu works on when the job is done.
+  ASSERT_EQ(viewer->callbacks.size(), 2);
+  testing::internal::CaptureStderr();
+  for (const auto& callback : viewer->callbacks) {
+    callback("part/loop 0");
+    callback("unknown");
+  }
+  glimpse::Visualizer::SetViewer(nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "kr::Rotary::SegmentVec{kr::Rotary::Segment(kr::Rotary::Point(0,0),kr::Rotary::Point(1,0)),\n"
+            "kr::Rotary::Segment(kr::Rotary::Point(1,0),kr::Rotary::Point(1,0.100000000000000006))}\n"
+            "{\n  {{0,0},{1,0}},\n  {{1,0},{1,0.100000000000000006}}\n}\n");
+}
+
+}  // namespace
