@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/contours/krpointlocation.h"
+#include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
 
@@ -163,6 +164,17 @@ bool krSurfaceInt::IsPointInside(double u, double v) const {
     if ((location == cadcam::PointLocation::Inside) != (&loop == &loops_.front())) return false;
   }
   return true;
+}
+
+void krSurfaceInt::Transform(const cadcam::krMatrix<double, 4, 4>& matrix) {
+  GetNativeSurface();
+  kit::Surface given = *given_;
+  kit::TransformPoints(given.net, matrix);
+  SetSurface(std::move(given));
+  if (!mesh_) return;
+  cadcam::krTMesh<double> mesh = *mesh_;
+  cadcam::TransformMesh(mesh, matrix);
+  mesh_ = misc::MakeAutoPointer<const cadcam::krTMesh<double>>(mesh);
 }
 
 void krSurfaceInt::NarrowURange(double low, double high) {

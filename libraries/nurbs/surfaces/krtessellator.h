@@ -56,6 +56,7 @@ class KR_EXPORT krTessellator {
   void SetPopulateVertexNormals(bool flag) { populateVertexNormals_ = flag; }
   // Of the last surface that was tessellated.
   TessErrorCode GetTessellationErrorCode() const { return last_.GetErrorCode(); }
+  const SurfaceTessellationReport& GetLastReport() const { return last_; }
 
   // The tolerance is how far the mesh may be from the surface. Without units those of the attached mesh
   // count, or else metric ones. The result is never an empty pointer.
