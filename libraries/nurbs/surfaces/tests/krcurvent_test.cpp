@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "cadcam/geometry/kr2darc.h"
+#include "nurbs/surfaces/krcurveaproximator.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
 #include "platform/nurbskit/kitconics.h"
 
@@ -67,6 +68,19 @@ TEST(CurvEnt, ContoursOfOtherCurves) {
   curve.Rotate({0, 0, 2}, {3, 0, 0}, 90);
   EXPECT_NEAR(curve.GetContourData(1)->GetLength(), 3 * std::numbers::sqrt2, 1e-12);
   EXPECT_LT((curve.Evaluate(0, 1)[0] - Point(0, -3, 0)).Length(), 1e-14);
+}
+
+TEST(CurveAproximator, ClosedContoursAreChecked) {
+  const krCurve circle(MakeCircle(20)), open(MakeCurve({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}}));
+  const krCurve eight(MakeCurve({{0, 0, 0}, {2, 2, 0}, {2, 0, 0}, {0, 2, 0}, {0, 0, 0}}));
+  const krCurve point(MakeCurve({{1, 1, 0}, {1, 1, 9}}));
+  EXPECT_TRUE(krCurveAproximator::GetContour2d(circle, 0.01, true).IsClosed());
+  EXPECT_EQ(krCurveAproximator::GetContour2d(open, 0.01, false).GetElements().size(), 2);
+  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(open, 0.01, true); }), 20000);
+  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(eight, 0.01, true); }), 20000);
+  EXPECT_TRUE(krCurveAproximator::GetContour2d(point, 0.01, false).GetElements().empty());
+  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(point, 0.01, true); }), 2190);
+  EXPECT_EQ(krCurveAproximator::GetPolyLine(open, 0.01)->GetPoints().size(), 3);
 }
 
 TEST(CurvEnt, Derivatives) {
