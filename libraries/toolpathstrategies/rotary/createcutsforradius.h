@@ -2,20 +2,13 @@
 // cut.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "toolpathstrategies/rotary/insertleads.h"
 #include "toolpathstrategies/rotary/logger.h"
-#include "toolpathstrategies/rotary/radiallayers.h"
+#include "toolpathstrategies/rotary/slicebodies.h"
 
 namespace kr::Rotary {
-
-struct StockAndPartSlices {
-  SlicerResult part;
-  std::optional<SlicerResult> stock;  // none where the stock doesn't reach
-  ConeNormalDistance layer;
-};
 
 struct CreateCutsForRadiusResult {
   std::vector<PocketWithLeads> cuts;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "misc/krparallelfor.h"
@@ -51,7 +52,7 @@ class RayCreator {
 
     std::vector<Gap> gaps;
     for (RayIterator ray = std::next(rays.begin()); ray != rays.end(); ++ray)
-      gaps.push_back({std::prev(ray), ray});
+      AddGap(gaps, {std::prev(ray), ray});
     while (!gaps.empty()) {
       Refine(rays, std::move(gaps));
       gaps = FollowNeighbours(rays);
@@ -65,6 +66,11 @@ class RayCreator {
     double GetHeight() const { return upper->GetV() - lower->GetV(); }
   };
 
+  // Rays that are this close need none between them.
+  void AddGap(std::vector<Gap>& gaps, const Gap& gap) const {
+    if (gap.GetHeight() > std::max(params_.minRayDist, params_.linearDeviation)) gaps.push_back(gap);
+  }
+
   std::pair<double, double> GetVRange() const {
     double from = layer_.GetVMin(), to = layer_.GetVMax();
     if (!leavesLayer_) {
@@ -72,9 +78,11 @@ class RayCreator {
     }
     const double step = std::max(params_.toolRadius, params_.maxRayDist);
     const auto collides = [&](double v) { return !ScanRay(v, {}).front().IsCompleteRay(); };
+    // Faces of parts stand at round heights, where the tool only grazes them. So the rays get odd ones.
+    const double odd = (std::numbers::phi - 1) * params_.maxRayDist;
     from = params_.vMin ? *params_.vMin
-                        : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides);
-    to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides);
+                        : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides) - odd;
+    to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides) + 0.5 * odd;
     return {from, to};
   }
 
@@ -102,12 +110,12 @@ class RayCreator {
     return result;
   }
 
-  // Gaps that the search can't tell from none are left out.
+  // Gaps below the tolerance are left out: no tool has use for them.
   std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
       const bool endsNarrowGap =
-          end.opens && !kept.empty() && layer_.GetUDistance(kept.back().u, end.u, v) <= 0.1 * params_.calcTol;
+          end.opens && !kept.empty() && layer_.GetUDistance(kept.back().u, end.u, v) <= params_.calcTol;
       if (endsNarrowGap) {
         kept.pop_back();
       } else {
@@ -117,13 +125,18 @@ class RayCreator {
     return kept;
   }
 
-  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray.
+  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Those that are
+  // hardly wider than the tolerance come from rough surfaces and lead nowhere.
   std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
     std::vector<double> hints;
     for (const krRay* ray : rays) {
       for (const krPosition& position : ray->GetPositions()) {
-        const double middle =
-            position.u + 0.5 * GetWay(position.u, position.GetChainedPosition(true).u, true);
+        const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
+        const bool isLastOfLine = width < 0;
+        if (isLastOfLine ||
+            layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < 5 * params_.calcTol)
+          continue;
+        const double middle = position.u + 0.5 * width;
         hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
       }
     }
@@ -164,7 +177,7 @@ class RayCreator {
     std::vector<Gap> gaps;
     for (int32_t i = 1; i < count; ++i) {
       LinkRays(*order[i - 1], *order[i]);
-      if (isNew[i - 1] || isNew[i]) gaps.push_back({order[i - 1], order[i]});
+      if (isNew[i - 1] || isNew[i]) AddGap(gaps, {order[i - 1], order[i]});
     }
     return gaps;
   }
@@ -215,9 +228,8 @@ class RayCreator {
     }
     const RayIterator inserted = middle.begin();
     rays.splice(gap.upper, middle);
-    if (0.5 * gap.GetHeight() <= std::max(params_.minRayDist, params_.linearDeviation)) return;
-    gaps.push_back({gap.lower, inserted});
-    gaps.push_back({inserted, gap.upper});
+    AddGap(gaps, {gap.lower, inserted});
+    AddGap(gaps, {inserted, gap.upper});
   }
 
   // Whether all outlines run through the three rays, and close to the chords between the outer two.
@@ -251,8 +263,9 @@ class RayCreator {
   const krSlicer::Progress& progress_;
 };
 
-std::unique_ptr<krRayProbe> MakeProbe(const krSlicerParams& params) {
-  if (params.collCheck) return std::make_unique<krManifoldRayProbe>(params);
+misc::krAutoPointer<krRayProbe> GetProbe(const krSlicerParams& params) {
+  if (params.rayProbe) return params.rayProbe;
+  if (params.collCheck) return misc::MakeAutoPointer<krManifoldRayProbe>(params);
   throw krTpengineEx(0, L"The slicer needs a collision check");
 }
 
@@ -277,13 +290,13 @@ krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
 }
 
 bool krSlicer::CreateRays(std::list<krRay>& rays, const Progress& progress) const {
-  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
   rays = RayCreator(params_, *probe, true, progress).Create();
   return std::ranges::any_of(rays, [](const krRay& ray) { return !ray.IsCompleteRay(); });
 }
 
 void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
   const Progress noProgress;
   space.rays =
       misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, noProgress).Create());

@@ -1,0 +1,79 @@
+#include "toolpathstrategies/rotary/cylindricalmesh.h"
+
+#include <gtest/gtest.h>
+
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+const Point kBase(1, 2, 3), kAxis(0, 0, 1);
+
+cadcam::krTMesh<double> MakeCylinder() {
+  return *meshtools::RevolveProfileAroundAxis({{0, 20}, {50, 20}}, kAxis, kBase, 0.05, kMetric);
+}
+
+// How far the middles of the side's edges lie inside the cylinder.
+double GetDepth(const cadcam::krTMesh<double>& mesh) {
+  double depth = 0;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    if (std::abs(mesh.GetTriangles()[i].normal.Normalized().z) > 0.5) continue;
+    for (uint32_t k = 0; k < 3; ++k) {
+      const Point middle =
+          (mesh.GetTrianglePoint(i, k) + mesh.GetTrianglePoint(i, (k + 1) % 3)) * 0.5 - kBase;
+      depth = std::max(depth, 20 - std::hypot(middle.x, middle.y));
+    }
+  }
+  return depth;
+}
+
+TEST(CylindricalMesh, CoarseCylindersBecomeRound) {
+  const cadcam::krTMesh<double> coarse = MakeCylinder();
+  const auto getDepth = [&](double radius, double maximumDeviation) {
+    return GetDepth(rotary::SubdivideCylindricalSurface(coarse, {.axisStart = kBase,
+                                                                 .axisVector = kAxis * 50,
+                                                                 .radius = radius,
+                                                                 .minimumTolerance = 0.001,
+                                                                 .maximumDeviation = maximumDeviation}));
+  };
+  EXPECT_GT(GetDepth(coarse), 0.03);
+  EXPECT_LT(getDepth(25, 0.1), 0.001);
+  // Out of reach, or edges that are meant to be straight.
+  EXPECT_EQ(getDepth(15, 0.1), GetDepth(coarse));
+  EXPECT_EQ(getDepth(25, 0.01), GetDepth(coarse));
+}
+
+TEST(CylindricalMesh, SelectsWhatReachesOutside) {
+  const cadcam::krTMesh<double> cylinder = MakeCylinder();
+  const cadcam::krTCylCoordSpace<double> space(kBase, kAxis);
+  const auto count = [&](double angle, double radius) {
+    return rotary::SelectTrianglesOutsideCone(cylinder, space, {angle, radius}).GetNumberOfTriangles();
+  };
+  EXPECT_EQ(count(0, 19.9), cylinder.GetNumberOfTriangles());
+  EXPECT_EQ(count(0, 20.1), 0);
+  // The cone passes the cylinder's radius at half its height: what reaches below is outside.
+  EXPECT_EQ(count(std::atan(0.1), 17.5), cylinder.GetNumberOfTriangles() * 3 / 4);
+}
+
+TEST(ConeLayerDefinition, StandsTheToolOnTheCone) {
+  using kr::Rotary::ConeLayerDefinition;
+  const double angle = 0.2;
+  const ConeLayerDefinition layer({{0, 0, 3}, {9, 9, 1003}}, {kBase, kAxis}, {angle, 15}, 0, 0.01);
+  EXPECT_NEAR(layer.GetVMin(), -mathdef::kPi, 1e-9);
+  EXPECT_NEAR(layer.GetVMax(), 1000 + 2 * mathdef::kPi, 1e-9);
+  const Point p = layer.GetPoint(1, 10);
+  const cadcam::krFrame3d frame = layer.GetFrame(1, 10);
+  EXPECT_LT(Distance(frame.GetOrigin(), p), 1e-12);
+  // The tool is perpendicular to the sides and to the way round.
+  EXPECT_NEAR(frame.GetMainAxis().Dot((layer.GetPoint(1, 11) - p).Normalized()), 0, 1e-12);
+  EXPECT_NEAR(frame.GetMainAxis().Dot((layer.GetPoint(1.0001, 10) - p).Normalized()), 0, 1e-3);
+  EXPECT_NEAR(layer.GetUDistance(2, 1, 10), Distance(p, kBase + kAxis * 10), 1e-12);
+  const ConeLayerDefinition beside({{0, 0, 3}, {9, 9, 1003}}, {kBase, kAxis}, {0, 15}, 2, 0.01);
+  const cadcam::krFrame3d other = beside.GetFrame(0, 10);
+  EXPECT_NEAR(std::abs((other.GetOrigin() - kBase).Cross(other.GetMainAxis()).z), 2, 0.001);
+  EXPECT_NE(layer.GetKey(), beside.GetKey());
+}
+
+}  // namespace
