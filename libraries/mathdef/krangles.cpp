@@ -159,7 +159,7 @@ double WrapAngleFrom(double a, double b) {
 }
 
 double AngleDifferenceCCW(double a, double b) {
-  return ShiftByTurns(a, b) - a;
+  return std::max(0.0, ShiftByTurns(a, b) - a);  // only rounding leads below
 }
 
 double AngleDistance(double a, double b) {

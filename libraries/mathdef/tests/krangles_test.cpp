@@ -87,6 +87,8 @@ TEST(krAngles, PeriodicValuesStayInTheirInterval) {
       const double wrapped = WrapAngleFrom(a, b);
       EXPECT_GE(wrapped, a);
       EXPECT_LT(wrapped, a + kTurn);
+      EXPECT_GE(AngleDifferenceCCW(a, b), 0);
+      EXPECT_LE(AngleDifferenceCCW(a, b), kTurn);
     }
   }
 }
