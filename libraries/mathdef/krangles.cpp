@@ -179,13 +179,6 @@ double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<
   return SafeAtan2(a.Cross(b).Length(), a.Dot(b));
 }
 
-double GetAngleBetweenVectors(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b) {
-  const double cosine = a.Normalized().Dot(b.Normalized());
-  if (std::abs(cosine - 1) <= 1e-12) return 0;
-  if (std::abs(cosine + 1) <= 1e-12) return kPi;
-  return std::acos(cosine);
-}
-
 double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b) {
   double angle = -GetSignedAngle2d(a, b) * kRadToDeg;
   NormalizeAngle360(angle);

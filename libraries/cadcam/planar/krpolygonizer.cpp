@@ -43,9 +43,7 @@ bool IsSliver(const PolyLine& polyline, double width) {
   };
   const Point end = findFarthest(points[0]), start = findFarthest(end);
   return std::all_of(points.begin(), points.end(), [&](const Point& p) {
-    double t;
-    Point nearest;
-    return krMinSquaredDistance::PointToSegment2d(p, start, end, t, nearest) <= width * width;
+    return krMinSquaredDistance::PointToSegment2d(p, start, end) <= width * width;
   });
 }
 
