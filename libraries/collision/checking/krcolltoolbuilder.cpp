@@ -4,6 +4,8 @@
 
 #include "cadcam/tools/krrevolvedtool.h"
 #include "cadcam/tools/krwiretool.h"
+#include "collision/primitives/offsetpieces.h"
+#include "collision/primitives/tiltpieces.h"
 
 namespace cc {
 
@@ -141,27 +143,41 @@ double GetBoxDiagonal(const std::array<std::vector<krCollPrimitive>, krCollTool:
   return box.IsInitialized() ? box.GetDiagonalLength() : 0;
 }
 
+bool MayTilt(const krCollToolOptions& options) {
+  return std::abs(options.clearance) > kSlack;
+}
+
 krCollToolParts MakeParts(const krCollToolPartsSettings& settings) {
-  const auto make = [](const krCollToolPartsSettings::Group& group) {
-    return krCollToolPart{{}, group.tolerance, group.isActive};
-  };
-  krCollToolParts parts{make(settings.holder), make(settings.arbor), make(settings.shoulder),
-                        make(settings.cutting), make(settings.cutting)};
+  return {{{}, settings.holder.tolerance},
+          {{}, settings.arbor.tolerance},
+          {{}, settings.shoulder.tolerance},
+          {{}, settings.cutting.tolerance},
+          {{}, settings.cutting.tolerance}};
+}
+
+void SetActive(const krCollToolPartsSettings& settings, krCollToolParts& parts) {
+  parts.holder.isActive = settings.holder.isActive;
+  parts.arbor.isActive = settings.arbor.isActive;
+  parts.shoulder.isActive = settings.shoulder.isActive;
   parts.tip.isActive = settings.isTipActive;
-  return parts;
+  parts.cutting.isActive = settings.cutting.isActive;
 }
 
-void RequireNoOffset(const krCollToolPartsSettings::Group& group) {
-  if (group.isActive && !group.offsets.IsZero()) {
-    throw misc::krException(0, L"CollisionToolOffsetter: Not implemented");
-  }
+krCollToolParts Grow(const krCollToolParts& parts, const krCollToolPartsSettings& settings,
+                     const krOffsetRules& rules) {
+  return {OffsetPart(parts.holder, settings.holder.offsets, rules),
+          OffsetPart(parts.arbor, settings.arbor.offsets, rules),
+          OffsetPart(parts.shoulder, settings.shoulder.offsets, rules),
+          OffsetPart(parts.tip, settings.cutting.offsets, rules),
+          OffsetPart(parts.cutting, settings.cutting.offsets, rules)};
 }
 
-krCollToolParts Grow(const krCollToolParts& plain, const krCollToolPartsSettings& settings) {
-  for (const auto* group : {&settings.holder, &settings.arbor, &settings.cutting, &settings.shoulder}) {
-    RequireNoOffset(*group);
+void MakeRoomToTilt(krCollToolParts& parts, double angle) {
+  std::vector<krPrimitiveVector*> lists;
+  for (krCollToolPart* part : {&parts.holder, &parts.arbor, &parts.tip, &parts.cutting, &parts.shoulder}) {
+    for (krPrimitiveVector& list : part->vectors) lists.push_back(&list);
   }
-  return plain;
+  AddClearancePrimitives(lists, angle);
 }
 
 double GetToolRadius(const cadcam::krTool& tool) {
@@ -176,28 +192,29 @@ double GetToolRadius(const cadcam::krTool& tool) {
 
 krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettings& settings,
                          const krCollToolOptions& options) {
-  if (std::abs(options.clearance) > kSlack) {
-    throw misc::krException(0, L"Tools that may tilt are not supported in collision checks");
-  }
   krCollToolParts plain = MakeParts(settings);
+  // A part that isn't checked still decides about which edge the tool tips.
+  if (!MayTilt(options)) SetActive(settings, plain);
   ConvertTool(tool, plain);
   for (krCollToolPart* part : {&plain.holder, &plain.arbor, &plain.shoulder, &plain.tip, &plain.cutting}) {
     for (krPrimitiveVector& vector : part->vectors) vector.ReplaceTruncatedByPlain();
   }
-  return FinishCollTool(plain, Grow(plain, settings), GetToolRadius(tool), settings, options,
-                        [&](krCollToolPart&) { RequireNoOffset(settings.extender); });
+  const krCollToolParts grown = Grow(plain, settings, {.isRough = options.hasRoughOffsets});
+  return FinishCollTool(plain, grown, GetToolRadius(tool), settings, options);
 }
 
-krCollTool FinishCollTool(const krCollToolParts& plain, krCollToolParts grown, double radius,
-                          const krCollToolPartsSettings& settings, const krCollToolOptions& options,
-                          const std::function<void(krCollToolPart&)>& growExtender) {
+krCollTool FinishCollTool(krCollToolParts plain, krCollToolParts grown, double radius,
+                          const krCollToolPartsSettings& settings, const krCollToolOptions& options) {
   krCollToolPart &holder = grown.holder, &arbor = grown.arbor, &shoulder = grown.shoulder;
-  krCollToolPart cutting = SumUp(grown.cutting, grown.tip), extender{{}, settings.extender.tolerance, false};
   if (options.hasConeExtensions) {
     AddConeExtension(holder, arbor);
     AddConeExtension(arbor, shoulder);
-    AddConeExtension(shoulder, cutting);
+    AddConeExtension(shoulder, SumUp(grown.cutting, grown.tip));
   }
+  if (MayTilt(options)) MakeRoomToTilt(grown, options.clearance);
+  SetActive(settings, plain);
+  SetActive(settings, grown);
+  krCollToolPart cutting = SumUp(grown.cutting, grown.tip);
   if (options.clipShift != 0 || options.clipMinimum != -1e308 || options.clipMaximum != 1e308) {
     for (krCollToolPart* part : {&holder, &arbor, &cutting, &shoulder}) {
       ClipToolPartSlot(*part, options.clipShift, options.clipMinimum, options.clipMaximum);
@@ -205,10 +222,11 @@ krCollTool FinishCollTool(const krCollToolParts& plain, krCollToolParts grown, d
   }
   CloseGapsBetween({&cutting, &shoulder, &arbor, &holder});
 
+  krCollToolPart extender{{}, settings.extender.tolerance};
   const auto isChecked = [](const krCollToolPart& part) { return part.isActive && HoldsPieces(part); };
   const auto extend = [&](krCollToolPart& below, const krCollToolPart& plainBelow) {
-    extender = MakeExtender(plainBelow, settings.extenderLength, settings.extender.tolerance);
-    growExtender(extender);
+    extender = OffsetPart(MakeExtender(plainBelow, settings.extenderLength, settings.extender.tolerance),
+                          settings.extender.offsets, {.isRough = options.hasRoughOffsets});
     krPrimitiveVector* highest = FindHighest(below);
     if (HoldsPieces(extender)) highest->Stretch(extender.vectors[0]);
   };

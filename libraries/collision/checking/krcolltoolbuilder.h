@@ -1,8 +1,6 @@
 // Makes the tool that is checked from its parts.
 #pragma once
 
-#include <functional>
-
 #include "collision/checking/krcolltool.h"
 #include "collision/primitives/converttool.h"
 #include "collision/primitives/krcolltoolpartssettings.h"
@@ -17,14 +15,14 @@ struct krCollToolOptions {
   double clipShift = 0, clipMinimum = -1e308, clipMaximum = 1e308;
 };
 
-// Tools that are no solids of revolution raise a krException, as do offsets that leave nothing to check.
+// Tools that are no solids of revolution raise a krException.
 KR_EXPORT krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettings& settings,
                                    const krCollToolOptions& options);
 
-// The last steps, for a tool that was taken into parts and grown. Joins the parts, closes the gaps between
-// them, clips them and puts the extender on top. That is made from the true tool and grown by the function.
-KR_EXPORT krCollTool FinishCollTool(const krCollToolParts& plain, krCollToolParts grown, double radius,
-                                    const krCollToolPartsSettings& settings, const krCollToolOptions& options,
-                                    const std::function<void(krCollToolPart&)>& growExtender);
+// The last steps, for a tool that was taken into parts and grown: joins the parts, closes the gaps between
+// them, clips them and puts the extender on top, which is made from the true tool and grown then.
+KR_EXPORT krCollTool FinishCollTool(krCollToolParts plain, krCollToolParts grown, double radius,
+                                    const krCollToolPartsSettings& settings,
+                                    const krCollToolOptions& options);
 
 }  // namespace cc

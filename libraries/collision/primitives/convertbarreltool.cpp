@@ -34,12 +34,13 @@ void AddBarrel(const Point& centre, double radius, const krCollCut& heights, krP
       heights.lower);
 }
 
-// An arc between two others. Its full shape stands on the tip and ends at the full height.
+// An arc between two others; one that begins at the tip has a free face there. Its full shape stands on the
+// tip and ends at the full height.
 void AddArc(const Point& centre, double radius, const krCollCut& heights, double fullHeight,
             krPrimitiveVector& list) {
   const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(fullHeight);
   list.AddTruncatedBarrelAdvanced({fullHeight, top, centre.x + radius, centre.x, centre.y}, heights.lower,
-                                  heights, kSide);
+                                  heights, heights.lower > kSlack ? kSide : krCollOrigin::AllSides);
 }
 
 void AddFullTorus(const Point& centre, double radius, krPrimitiveVector& list) {

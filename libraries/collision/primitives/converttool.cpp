@@ -30,13 +30,13 @@ void AddList(krPrimitiveVector& list, krCollToolPart& part) {
   if (!list.IsEmpty()) part.vectors.push_back(std::move(list));
 }
 
-void AddSolid(const Solid& solid, double z, krCollToolPart& part) {
+void AddSolid(const Solid& solid, double z, const krTolerance& tolerance, krCollToolPart& part) {
   if (!solid.GetBoundingBox().IsInitialized()) return;
   const auto* revolved = dynamic_cast<const cadcam::krRevolvedSolidDefinition*>(&solid);
   if (!revolved) throw misc::krException(0, L"cc::Solid2PrimitiveConverter::Visit: Not implemented");
 
-  krPrimitiveVector list(part.tolerance);
-  list.SetSolid({&solid, z});
+  krPrimitiveVector list(tolerance);
+  list.SetSolid({solid.Clone(), z});
   const auto& elements = revolved->GetProfile().GetElements();
   const auto isArc = [](const auto& element) {
     return dynamic_cast<const cadcam::kr2dArc<double>*>(element.Get()) != nullptr;
@@ -53,8 +53,8 @@ void AddHolderAndArbor(const cadcam::krTypedRevolvedTool& tool, krCollToolParts&
   const Solid &holder = tool.GetHolder().GetSolidDefinition(), &arbor = tool.GetArbor().GetSolidDefinition();
   Validate(holder, {});
   Validate(arbor, {});
-  AddSolid(holder, tool.GetOverallLength(), parts.holder);
-  AddSolid(arbor, tool.GetShoulderLength(), parts.arbor);
+  AddSolid(holder, tool.GetOverallLength(), parts.cutting.tolerance, parts.holder);
+  AddSolid(arbor, tool.GetShoulderLength(), parts.cutting.tolerance, parts.arbor);
 }
 
 template <class Tool>
@@ -87,7 +87,7 @@ void Convert(const cadcam::krGenericRevolvedTool& tool, krCollToolParts& parts) 
   }
   for (const auto& [kind, part, rules] : groups) {
     for (const auto& placed : container.GetPartDefinitions(kind)) {
-      AddSolid(placed.part->GetSolidDefinition(), placed.z, part);
+      AddSolid(placed.part->GetSolidDefinition(), placed.z, parts.cutting.tolerance, part);
     }
   }
 }

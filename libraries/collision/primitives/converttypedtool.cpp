@@ -149,8 +149,12 @@ void AddPieces(const cadcam::krFaceMill& mill, krTypedToolPieces& pieces) {
     start = corner * (1 - mathdef::FastCos(rise));
   }
   const double coneTop = start + (outerRadius - startRadius) * mathdef::FastTan(rise);
-  if (coneTop > start + kSlack) pieces.tip.AddCone(startRadius, outerRadius, coneTop - start, start, kSide);
-  if (flutes - kSlack > coneTop) pieces.tip.AddCylinder(outerRadius, flutes - coneTop, coneTop, kSide);
+  // Without a corner the lowest piece has the free face.
+  const auto getOrigin = [&] { return pieces.tip.IsEmpty() ? kBottom : kSide; };
+  if (coneTop > start + kSlack) {
+    pieces.tip.AddCone(startRadius, outerRadius, coneTop - start, start, getOrigin());
+  }
+  if (flutes - kSlack > coneTop) pieces.tip.AddCylinder(outerRadius, flutes - coneTop, coneTop, getOrigin());
   AddShoulder(mill, flutes, outerRadius, pieces.shoulder);
 }
 
@@ -164,8 +168,9 @@ void AddPieces(const cadcam::krSlotMill& mill, krTypedToolPieces& pieces) {
   if (straight < -kSlack) throw misc::krException(7003, L"tool is defined wrong");
 
   const bool hasLower = lower > kSlack, hasUpper = upper > kSlack;
-  AddShank(radius, lower, lower + straight, hasLower || hasUpper ? kSide : krCollOrigin::RoundEnds,
-           pieces.cutting);
+  const krCollOrigin freeFaces =
+      hasLower ? (hasUpper ? kSide : krCollOrigin::RoundTop) : (hasUpper ? kBottom : krCollOrigin::RoundEnds);
+  AddShank(radius, lower, lower + straight, freeFaces, pieces.cutting);
   // Half of each torus: the other half could stick out of a thin disc.
   if (hasLower) pieces.tip.AddTruncatedPrimitive(radius, lower, 0, {0, lower}, kAllSides);
   if (hasUpper) {
@@ -196,7 +201,7 @@ void AddPieces(const cadcam::krDrill& drill, krTypedToolPieces& pieces) {
   const double radius = GetRadius(drill), flutes = drill.GetFluteLength();
   AddShoulder(drill, flutes, radius, pieces.shoulder);
   const double tip = radius / mathdef::FastTan(drill.GetTipAngle() / 2 * mathdef::kDegToRad);
-  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, radius, tip, 0, kSide);
+  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, radius, tip, 0, kBottom);
   pieces.cutting.AddCylinder(radius, flutes - tip, tip, kAllSides);
 }
 
@@ -208,7 +213,7 @@ void AddPieces(const cadcam::krCtrDrill& drill, krTypedToolPieces& pieces) {
   AddShoulder(drill, flutes, radius, pieces.shoulder);
   const double tip = getHeight(pilot, drill.GetTipAngle()), pilotTop = drill.GetTipLength();
   const double cone = getHeight(radius - pilot, drill.GetShoulderAngle()), coneTop = pilotTop + cone;
-  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, pilot, tip, 0, kSide);
+  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, pilot, tip, 0, kBottom);
   pieces.cutting.AddCylinder(pilot, pilotTop - tip, tip, kAllSides);
   if (std::abs(cone) > kSlack) pieces.cutting.AddCone(pilot, radius, cone, pilotTop, kSide);
   pieces.cutting.AddCylinder(radius, flutes - coneTop, coneTop, kAllSides);
@@ -220,7 +225,7 @@ void AddPieces(const cadcam::krReamer& reamer, krTypedToolPieces& pieces) {
               pieces.shoulder);
   const double chamfer = reamer.GetChamferFactor() * radius;
   pieces.cutting.AddCone(std::max(radius - chamfer, 1e-9), radius, chamfer, 0, kBottom);
-  if (flutes > chamfer) pieces.cutting.AddCylinder(radius, flutes - chamfer, chamfer, kSide);
+  pieces.cutting.AddCylinder(radius, flutes - chamfer, chamfer, pieces.cutting.IsEmpty() ? kBottom : kSide);
 }
 
 }  // namespace cc

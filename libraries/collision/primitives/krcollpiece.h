@@ -73,9 +73,7 @@ enum class krCollOrigin {
   RoundBottom,  // the same below only
   RoundTop,     // the same above only
   Shaft,        // above a round tip
-  LensTip,      // a lens whose rim touches
-  LensScaled,   // a lens that grows as a whole
-  LensRim,      // the same with a round rim
+  LensTip,      // the round tip of a mill, whose rim touches
 };
 
 struct KR_EXPORT krCollPiece {

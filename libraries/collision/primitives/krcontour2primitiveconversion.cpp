@@ -29,7 +29,6 @@ struct Side {
   Point start, end;
 
   bool GoesDown() const { return start.y > end.y + kSlack; }
-  bool IsOnAxis() const { return std::abs(start.x) <= kSlack && std::abs(end.x) <= kSlack; }
   double GetRadius(double height) const {
     return std::lerp(start.x, end.x, (height - start.y) / (end.y - start.y));
   }
@@ -45,9 +44,14 @@ struct Sides {
   std::vector<Outer> outer;
   std::vector<Side> inner;
 
-  void AddLine(const Point& start, const Point& end) {
+  // What lies beyond the axis is left out.
+  void AddLine(Point start, Point end) {
+    if (std::min(start.x, end.x) < 0 && std::max(start.x, end.x) > 0) {
+      const double height = std::lerp(start.y, end.y, start.x / (start.x - end.x));
+      (start.x < 0 ? start : end) = {0, height};
+    }
     const Side side{start, end};
-    if (side.IsOnAxis()) return;
+    if (std::max(start.x, end.x) <= kSlack) return;
     if (side.GoesDown()) {
       inner.push_back(side);
     } else if (std::abs(end.y - start.y) > kLevel) {
@@ -59,9 +63,10 @@ struct Sides {
     const Side side{arc.GetStartPoint(), arc.GetEndPoint()};
     const double centre = arc.GetCenter().x;
     const bool bulgesOut = centre <= std::min(side.start.x, side.end.x) + kSlack;
+    const bool crossesAxis = std::min(side.start.x, side.end.x) < -kSlack;
     if (side.GoesDown()) {
-      if (!side.IsOnAxis()) inner.push_back(side);
-    } else if (bulgesOut && std::abs(arc.GetSweepAngle()) <= kHalfCircle) {
+      AddLine(side.start, side.end);
+    } else if (bulgesOut && !crossesAxis && std::abs(arc.GetSweepAngle()) <= kHalfCircle) {
       outer.push_back({side, &arc});
     } else {
       const PolyLine chords = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(arc, tolerance);

@@ -8,7 +8,8 @@
 namespace cc::krContour2PrimitiveConversion {
 
 // The profile has the radius as x and the height as y, and runs up on the outside of the solid and down on
-// the inside of its bores. It stands at the height z above the tool tip.
+// the inside of its bores. It stands at the height z above the tool tip. What lies beyond the axis doesn't
+// count.
 //
 // Lines become cones and cylinders, with a bore where the profile comes down inside of them. Arcs that bulge
 // outwards become balls, tori and pieces of them, always without a bore; of other arcs the chords count,

@@ -76,7 +76,7 @@ void krPrimitiveVector::Append(const krPrimitiveVector& other) {
 }
 
 void krPrimitiveVector::AddCylinder(double radius, double height, double z, krCollOrigin origin) {
-  if (height < 0) return;
+  if (height <= kSlack) return;
   Add({krCollCylinder{radius, height}, z, origin});
 }
 
@@ -85,7 +85,7 @@ void krPrimitiveVector::AddCone(double bottomRadius, double topRadius, double he
   if (std::abs(topRadius - bottomRadius) < kSameRadius) {
     return AddCylinder(std::max(bottomRadius, topRadius), height, z, origin);
   }
-  if (height < 0) return;
+  if (height <= kSlack) return;
   Add({krCollCone{bottomRadius, topRadius, height}, z, origin});
 }
 

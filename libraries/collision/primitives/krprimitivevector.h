@@ -4,18 +4,15 @@
 #include <vector>
 
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/tools/krsoliddefinition.h"
 #include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
-
-namespace cadcam {
-class krSolidDefinition;
-}
 
 namespace cc {
 
 // A solid of a tool and the height above the tip at which it stands.
 struct krPlacedSolid {
-  const cadcam::krSolidDefinition* solid;
+  misc::krAutoPointer<const cadcam::krSolidDefinition> solid;
   double z;
 };
 
@@ -28,7 +25,7 @@ class KR_EXPORT krPrimitiveVector {
   std::vector<krCollPiece>& GetPieces() { return pieces_; }
   bool IsEmpty() const { return pieces_.empty(); }
 
-  // The solid that the pieces stand for, which belongs to the tool. None where the tool has only dimensions.
+  // The solid that the pieces stand for; none where the tool is given by dimensions.
   const std::optional<krPlacedSolid>& GetSolid() const { return solid_; }
   void SetSolid(const krPlacedSolid& solid) { solid_ = solid; }
 
@@ -41,7 +38,7 @@ class KR_EXPORT krPrimitiveVector {
   void Append(const krPrimitiveVector& other);
 
   // Heights z are those of the bottom above the tool tip; of cut pieces, of the lower cut. Cylinders and
-  // cones of negative height are left out.
+  // cones of no height are left out.
   void AddCylinder(double radius, double height, double z, krCollOrigin origin);
   // Radii up to 1e-6 apart give a cylinder.
   void AddCone(double bottomRadius, double topRadius, double height, double z, krCollOrigin origin);

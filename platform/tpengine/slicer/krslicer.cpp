@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "misc/krparallelfor.h"
@@ -77,9 +78,11 @@ class RayCreator {
     }
     const double step = std::max(params_.toolRadius, params_.maxRayDist);
     const auto collides = [&](double v) { return !ScanRay(v, {}).front().IsCompleteRay(); };
+    // Faces of parts stand at round heights, where the tool only grazes them. So the rays get odd ones.
+    const double odd = (std::numbers::phi - 1) * params_.maxRayDist;
     from = params_.vMin ? *params_.vMin
-                        : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides);
-    to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides);
+                        : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides) - odd;
+    to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides) + 0.5 * odd;
     return {from, to};
   }
 

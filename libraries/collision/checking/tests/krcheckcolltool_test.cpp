@@ -132,6 +132,7 @@ TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
       const std::vector<uint32_t> expected = PlainLoop{mesh, *tool}.GetTouched(position);
       ASSERT_EQ(GetCollidingTriangles(mesh, *tool, position), expected) << i;
       ASSERT_EQ(CheckPosition(mesh, *tool, position), !expected.empty()) << i;
+      ASSERT_EQ(CheckMove(mesh, *tool, {position, position}), !expected.empty()) << i;
       if (!expected.empty()) {
         ++colliding;
         ASSERT_TRUE(IsTouching(*tool, position, mesh.GetTriangles()[expected.front()])) << i;

@@ -32,7 +32,7 @@ krCollToolPart MakePart(const std::vector<krCollPiece>& pieces) {
 
 krCollTool Finish(const krCollToolParts& parts, const krCollToolPartsSettings& settings,
                   const krCollToolOptions& options = {}) {
-  return FinishCollTool(parts, parts, 5, settings, options, [](krCollToolPart&) {});
+  return FinishCollTool(parts, parts, 5, settings, options);
 }
 
 // Whether a point at this height and distance from the axis lies in the tool.
@@ -75,8 +75,9 @@ TEST(CollToolBuilder, LeavesOutInactiveParts) {
   krCollToolParts parts{MakePart({}), MakePart({{krCollCylinder{8, 40}, 50}}),
                         MakePart({{krCollCylinder{5, 10}, 40}}), MakePart({{krCollSphere{5}, 0}}),
                         MakePart({{krCollCylinder{5, 35}, 5}})};
-  parts.arbor.isActive = parts.shoulder.isActive = false;
-  const krCollTool tool = Finish(parts, MakeSettings());
+  krCollToolPartsSettings settings = MakeSettings();
+  settings.arbor.isActive = settings.shoulder.isActive = false;
+  const krCollTool tool = Finish(parts, settings);
   EXPECT_TRUE(tool.GetPrimitives(krCollTool::Arbor).empty());
   EXPECT_EQ(tool.GetPrimitives(krCollTool::CuttingPart).size(), 2);
   // The extender stands on the cutting part then.
@@ -84,7 +85,7 @@ TEST(CollToolBuilder, LeavesOutInactiveParts) {
   EXPECT_FALSE(IsInTool(tool.GetPrimitives(), 5.1, 60));
 
   parts.cutting = MakePart({{krCollCylinder{5, 10}, 5}, {krCollCylinder{5, 25}, 15}});
-  EXPECT_THROW(Finish(parts, MakeSettings()), misc::krException);
+  EXPECT_THROW(Finish(parts, settings), misc::krException);
 }
 
 using Mesh = cadcam::krTMesh<double>;
@@ -122,7 +123,36 @@ TEST(ToolManager, KeepsWhatWasBuilt) {
   // Of many requests only the last ones are kept.
   for (int i = 0; i < 300; ++i) manager.GetCollTool({10.0 + i, 10.0 + i, 10.0 + i});
   EXPECT_NE(manager.GetCollTool({1, 1, 1}).Get(), first.Get());
+}
+
+TEST(ToolManager, AnswersOffsetsWithTheNextStepOfItsLadder) {
+  krToolManager manager(0.01);
+  manager.SetTool(MakeBallMill(), kFlutes, kMetric, false);
+  manager.InitOffsetLadder(0, 1, 2, 3);
+  const auto getRadius = [&](double offset) {
+    return manager.GetCollToolForOffset({0, offset, offset})->GetPrimitives()[0].GetPiece().GetMaxRadius() -
+           5;
+  };
+  const std::pair<double, double> cases[] = {
+      {0.5, 1}, {1, 1}, {1.2, std::sqrt(2)}, {std::sqrt(2), std::sqrt(2)}, {2, 2}, {2.5, 2.5}, {-1, 1}};
+  for (const auto& [offset, expected] : cases) EXPECT_NEAR(getRadius(offset), expected, 1e-9) << offset;
+  EXPECT_EQ(manager.GetCollToolForOffset({0, 1.1, 1.1}).Get(),
+            manager.GetCollToolForOffset({1, 2.3, 2.3}).Get());
+  EXPECT_THROW(manager.GetCollToolForOffset({0, 1, 1.1}), misc::krException);
+  EXPECT_THROW(manager.InitOffsetLadder(1, 1, 2, 3), misc::krException);
+}
+
+TEST(ToolManager, GivesToolsRoomToTilt) {
+  krToolManager manager(0.01);
+  manager.SetTool(MakeBallMill(), kFlutes, kMetric, false);
+  const krCollToolPointer tilting = manager.GetCollToolForOffset({}, 5e-5);
+  EXPECT_EQ(manager.GetCollToolForOffset({}, 1e-4).Get(), tilting.Get());
+  EXPECT_NE(manager.GetCollToolForOffset({0, 1, 1}, 1e-4).Get(), tilting.Get());
+  EXPECT_NE(manager.GetCollTool({}).Get(), tilting.Get());
   EXPECT_THROW(manager.GetCollToolForOffset({}, -1), misc::krException);
+  // 10 degrees move the end of the shoulder by 6 mm.
+  EXPECT_FALSE(IsInTool(manager.GetCollTool({})->GetPrimitives(), 10.5, 38));
+  EXPECT_TRUE(IsInTool(manager.GetCollToolForOffset({}, 10)->GetPrimitives(), 10.5, 38));
 }
 
 TEST(CollOperation, AnswersForTheWholeTool) {
@@ -134,6 +164,9 @@ TEST(CollOperation, AnswersForTheWholeTool) {
   operation.SetToolWithParams(MakeBallMill(), parts);
 
   EXPECT_NEAR(operation.DropTool2d({40, 0}, {}).height, 15, 0.05);
+  // Grown by 2 mm its ball has the same centre.
+  EXPECT_NEAR(operation.DropTool2d({50, 0}, krCollOpToolParams::FromOffset(2)).height,
+              std::sqrt(22 * 22 - 10 * 10) - 5, 0.05);
   EXPECT_NEAR(operation.GetExtenderValue({}), std::hypot(30, 30, 90), 1e-6);
   // In the middle of the torus the holder, 50 mm above the tip, touches first.
   const auto at = [](double z) { return krStaticPos({11, 0, z}, {0, 0, 1}, {1, 0, 0}); };

@@ -136,6 +136,18 @@ TEST(krSlicer, ShaftWithGroove) {
   EXPECT_LT(rays.size(), 100);
 }
 
+TEST(krSlicer, RaysAvoidRoundHeights) {
+  for (const double height : {10.0, 21.0, 25.0, 37.5}) {
+    krSlicerParams params =
+        MakeParams(MakePlane(10, height), [&](double u, double v) { return u > 0 && u < 10 && v < height; });
+    params.vMin = 0;
+    for (const krRay& ray : CreateRays(params)) {
+      const double halves = 2 * ray.GetV();
+      EXPECT_TRUE(ray.GetV() == 0 || std::abs(halves - std::round(halves)) > 1e-9) << ray.GetV();
+    }
+  }
+}
+
 // Discs that overlap, touch the ends of the layer, and enclose free places.
 TEST(krSlicer, OutlinesEncloseAllCollisions) {
   std::mt19937 random(1);

@@ -1,0 +1,355 @@
+#include "collision/primitives/offsetpieces.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "collision/primitives/offsetsolid.h"
+#include "misc/krexception.h"
+
+namespace cc {
+
+namespace {
+
+constexpr double kSlack = 1e-12;
+constexpr double kThinnest = 1e-9;      // tube of a torus
+constexpr double kSmallestCone = 1e-5;  // radius of a cone's end that would cross the axis
+constexpr double kSmallestBore = 1e-6;
+constexpr auto kSide = krCollOrigin::Side;
+
+// What the offsets across and along the axis share, and what is left of each.
+struct SplitOffsets {
+  explicit SplitOffsets(const krCollPartOffsets& offsets)
+      : lower(std::max(std::min(offsets.z, offsets.lower), std::min(0.0, offsets.lower))),
+        upper(offsets.upper - (offsets.lower - lower)),
+        across(offsets.lower - lower),
+        along(offsets.z - lower) {}
+
+  bool HasCommon() const { return std::abs(lower) > kSlack || std::abs(upper) > kSlack; }
+  bool IsEven() const { return std::abs(lower - upper) <= kSlack; }
+
+  double lower, upper, across, along;
+};
+
+// The ring around an end that grows round.
+void AddRim(double radius, double offset, double z, krPrimitiveVector& result) {
+  if (offset > kThinnest) result.AddSphereOrTorus(radius + offset, offset, z - offset);
+}
+
+// A cone, or a cylinder as the cone that doesn't lean.
+class ConeOffsetter {
+ public:
+  ConeOffsetter(const krCollPiece& piece, krPrimitiveVector& result)
+      : piece_(piece),
+        result_(result),
+        bottom_(piece.GetBottomRadius()),
+        top_(piece.GetTopRadius()),
+        height_(piece.GetHeight()),
+        isCylinder_(piece.As<krCollCylinder>()) {
+    const double side = std::hypot(height_, top_ - bottom_);
+    if (!isCylinder_) {
+      cosine_ = height_ / side;
+      sine_ = (top_ - bottom_) / side;
+    }
+  }
+
+  void Offset(const SplitOffsets& offsets, const krOffsetRules& rules) {
+    if (rules.isRough || piece_.origin == krCollOrigin::AllSides)
+      return GrowAllSides(offsets.lower, offsets.upper);
+    if (piece_.origin == kSide) return GrowSide(offsets.lower, offsets.upper);
+    if (!offsets.IsEven()) {
+      throw misc::krException(0, L"Lower and Upper offset are supported only for rough offset!");
+    }
+    const double offset = offsets.upper;
+    const bool isRoundBelow = piece_.origin != krCollOrigin::RoundTop && piece_.origin != krCollOrigin::Shaft;
+    if (rules.isThreeAxis && isRoundBelow && GrowForThreeAxes(offset)) return;
+    if (offset < 0) return GrowAllSides(offset, offset);
+    switch (piece_.origin) {
+      case krCollOrigin::RoundBottom:
+        AddGrown(offset, sine_ * offset, offset);
+        return AddRim(bottom_, offset, piece_.z, result_);
+      case krCollOrigin::RoundTop:
+        AddGrown(offset, offset, -sine_ * offset);
+        return AddRim(top_, offset, piece_.z + height_, result_);
+      case krCollOrigin::RoundEnds:
+        AddGrown(offset, sine_ * offset, -sine_ * offset);
+        AddRim(bottom_, offset, piece_.z, result_);
+        return AddRim(top_, offset, piece_.z + height_, result_);
+      default:
+        return GrowSide(offset, offset);
+    }
+  }
+
+ private:
+  // The side moved outwards by the offset and then cut so far below the bottom and above the top.
+  void AddGrown(double offset, double below, double above) {
+    const double slope = (top_ - bottom_) / height_, outwards = offset / cosine_;
+    const double atBottom = bottom_ + outwards - slope * below, atTop = top_ + outwards + slope * above;
+    if (std::min(atBottom, atTop) < 0) return;
+    result_.AddCone(atBottom, atTop, height_ + below + above, piece_.z - below, kSide);
+  }
+
+  void GrowAllSides(double lower, double upper) {
+    const double height = height_ + lower + upper;
+    if (height <= 0) return;
+    // The offset varies along the side, and goes on to do so beyond its ends.
+    const double bottom = bottom_ + lower / cosine_, top = top_ + upper / cosine_;
+    const double slope = (top - bottom) / height_;
+    AddCone(bottom - lower * slope, top + upper * slope, height, piece_.z - lower,
+            isCylinder_ ? piece_.origin : kSide);
+  }
+
+  // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on to it.
+  void GrowSide(double lower, double upper) {
+    double below = sine_ > 0 ? sine_ * lower : 0, above = sine_ < 0 ? -sine_ * upper : 0;
+    double bottom = bottom_ + (sine_ > 0 ? lower * cosine_ : lower / cosine_);
+    double top = top_ + (sine_ < 0 ? upper * cosine_ : upper / cosine_);
+    if (!isCylinder_ && (top_ > bottom_) != (top > bottom)) return;
+    // A tool that shrinks ends higher: what began at its tip is shortened.
+    const double cut = isCylinder_ ? std::min(-lower - piece_.z, height_) : 0;
+    if (cut > 0) {
+      bottom = std::lerp(bottom, top, cut / height_);
+      below = -cut;
+    }
+    AddCone(bottom, top, height_ + below + above, piece_.z - below, kSide);
+  }
+
+  void AddCone(double bottom, double top, double height, double z, krCollOrigin origin) {
+    if (height <= kSlack || std::max(bottom, top) <= kSlack) return;
+    result_.AddCone(std::max(bottom, kSmallestCone), std::max(top, kSmallestCone), height, z, origin);
+  }
+
+  // Whether that was all.
+  bool GrowForThreeAxes(double offset) {
+    if (isCylinder_ && offset < 0) {
+      AddCone(bottom_ + offset, bottom_ + offset, height_, piece_.z - offset, piece_.origin);
+      return true;
+    }
+    if (offset < 0) return false;
+    if (!isCylinder_ && (piece_.origin != krCollOrigin::RoundBottom || top_ > bottom_)) return false;
+    AddRim(bottom_, offset, piece_.z, result_);
+    return true;
+  }
+
+  const krCollPiece& piece_;
+  krPrimitiveVector& result_;
+  double bottom_, top_, height_;
+  bool isCylinder_;
+  // Of the angle between side and axis, positive for a cone that widens upwards.
+  double cosine_ = 1, sine_ = 0;
+};
+
+// Of a cut piece the arc grows about its centre. The cuts move outwards where neighbours don't touch.
+void OffsetCutPiece(const krCollPiece& piece, double offset, bool movesCuts, krPrimitiveVector& result) {
+  const krCollArc arc = *piece.GetArc();
+  const double radius = arc.radius + offset, widest = arc.centreRadius + radius;
+  if (radius <= kThinnest || widest <= kThinnest) return;
+  krCollCut cut = *piece.cut;
+  // Heights count from the bottom of the full shape, which moves down by the offset.
+  cut.lower += movesCuts ? 0 : offset;
+  cut.upper += movesCuts ? 2 * offset : offset;
+  cut.lower = std::max(cut.lower, 0.0);
+  if (cut.upper <= cut.lower + kSlack) return;
+  krCollPiece grown = piece;
+  grown.cut = cut;
+  grown.z = piece.GetFrameHeight() - offset + cut.lower;
+  if (piece.As<krCollSphere>()) {
+    grown.shape = krCollSphere{radius};
+  } else if (piece.As<krCollTorus>()) {
+    grown.shape = krCollTorus{arc.centreRadius, radius};
+  } else {
+    krCollPiece full = piece;
+    full.cut.reset();
+    const double height = full.GetHeight() + 2 * offset, centre = arc.centreHeight + offset;
+    const krCollArc grownArc{arc.centreRadius, centre, radius};
+    grown.shape =
+        krCollBarrelAdvanced{height, grownArc.GetRadiusAt(height), widest, arc.centreRadius, centre};
+  }
+  result.Add(grown);
+}
+
+// The ends stay on the rays from the arc's centre.
+void OffsetBarrel(const krCollBarrel& barrel, double z, double offset, krPrimitiveVector& result) {
+  const double radius = barrel.maxRadius + barrel.centreOffset, factor = (radius + offset) / radius;
+  if (factor <= 0 || barrel.maxRadius + offset <= kThinnest) return;
+  const double centre = krCollPiece{barrel}.GetArc()->centreHeight;
+  result.AddBarrel(
+      {factor * barrel.height, factor * (barrel.topRadius + barrel.centreOffset) - barrel.centreOffset,
+       barrel.maxRadius + offset, barrel.centreOffset},
+      z - (factor - 1) * centre);
+}
+
+// The bottom moves down by the offset, but not beyond where the arc meets the axis; the top ends as much
+// wider.
+void OffsetBarrel(const krCollBarrelAdvanced& barrel, double z, double offset, krPrimitiveVector& result) {
+  const double radius = barrel.maxRadius - barrel.centreRadius + offset, widest = barrel.maxRadius + offset;
+  if (radius <= kThinnest || widest <= kThinnest) return;
+  const double topRadius = std::max(0.0, barrel.topRadius + offset), inward = topRadius - barrel.centreRadius;
+  const double above = std::sqrt(std::max(0.0, (radius - inward) * (radius + inward)));
+  const double beyond = std::max(0.0, -barrel.centreRadius);
+  const double below =
+      std::min(barrel.centreHeight + offset, std::sqrt((radius - beyond) * (radius + beyond)));
+  if (above + below <= kSlack) return;
+  result.AddBarrelAdvanced({above + below, topRadius, widest, barrel.centreRadius, below},
+                           z + barrel.centreHeight - below);
+}
+
+void GrowLens(const krCollLens& lens, double z, double offset, krPrimitiveVector& result) {
+  krCollLens grown = lens;
+  grown.capRadius += offset;
+  grown.diameter =
+      2 * (lens.flatRadius + grown.capRadius / lens.capRadius * (lens.diameter / 2 - lens.flatRadius));
+  grown.cornerRadius += offset;
+  grown.depth += offset;
+  result.AddLens(grown, z - offset, krCollOrigin::LensTip);
+  AddRim(lens.diameter / 2, offset, z + lens.GetHeight() / 2, result);
+}
+
+// As far as the corner radius goes the rim keeps its slope. Beyond, the lens loses its rim, too.
+void ShrinkLens(const krCollLens& lens, double z, double shrink, krPrimitiveVector& result) {
+  if (shrink > lens.depth + kSlack) return;
+  const double withCorner = std::min(shrink, lens.cornerRadius), beyond = shrink - withCorner;
+  krCollLens left = lens;
+  left.capRadius -= withCorner;
+  left.diameter =
+      2 * (lens.flatRadius + left.capRadius / lens.capRadius * (lens.diameter / 2 - lens.flatRadius));
+  left.cornerRadius -= withCorner;
+  left.depth -= shrink;
+  left.capRadius -= beyond;
+  left.diameter -= 2 * beyond;
+  if (left.diameter <= kSlack) return;
+  if (left.diameter <= 2 * lens.flatRadius + kSlack || left.capRadius <= kSlack) {
+    // Only the flat middle is left; how high it reaches no longer shows.
+    return result.AddCylinder(left.diameter / 2, lens.depth - shrink, z + shrink, krCollOrigin::Shaft);
+  }
+  result.AddLens(left, z + shrink, krCollOrigin::LensTip);
+}
+
+// By what the offsets have in common.
+void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, const krOffsetRules& rules,
+                  krPrimitiveVector& result) {
+  if (!piece.GetArc()) return ConeOffsetter(piece, result).Offset(offsets, rules);
+  if (!offsets.IsEven()) {
+    throw misc::krException(0, L"Lower and Upper offset are not supported for current primitive!");
+  }
+  const double offset = offsets.upper;
+  if (piece.cut) return OffsetCutPiece(piece, offset, rules.isRough || piece.origin != kSide, result);
+  if (const auto* barrel = piece.As<krCollBarrel>()) return OffsetBarrel(*barrel, piece.z, offset, result);
+  if (const auto* barrel = piece.As<krCollBarrelAdvanced>())
+    return OffsetBarrel(*barrel, piece.z, offset, result);
+  if (const auto* lens = piece.As<krCollLens>()) {
+    return offset > 0 ? GrowLens(*lens, piece.z, offset, result)
+                      : ShrinkLens(*lens, piece.z, -offset, result);
+  }
+  const krCollArc arc = *piece.GetArc();
+  if (arc.radius + offset <= kThinnest) return;
+  result.AddSphereOrTorus(arc.centreRadius + arc.radius + offset, arc.radius + offset, piece.z - offset);
+}
+
+// The bore becomes narrower by the offsets.
+void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const krOffsetRules& rules,
+                    krPrimitiveVector& result) {
+  krPrimitiveVector grown(result.GetTolerance());
+  OffsetEvenly(piece, offsets, rules, grown);
+  if (piece.bore && !grown.IsEmpty() && offsets.upper + kSlack < piece.bore->topRadius) {
+    const double top = piece.bore->topRadius - offsets.upper;
+    double bottom = piece.bore->bottomRadius - offsets.lower, depth = grown.GetPieces().back().GetHeight();
+    if (bottom <= kSmallestBore) {
+      depth *= (kSmallestBore - top) / (bottom - top);
+      bottom = kSmallestBore;
+    }
+    grown.AddInteriorCone(bottom, top, depth);
+  }
+  for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
+}
+
+void RequireShiftable(const krCollPiece& piece) {
+  if (piece.cut || piece.bore || piece.As<krCollBarrel>()) throw misc::krException(0, L"Not supported now");
+}
+
+// Moves the side away from the axis and leaves all heights.
+void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
+  RequireShiftable(piece);
+  if (piece.GetMaxRadius() + offset <= kThinnest) return;
+  if (!piece.GetArc()) {
+    const auto getRadius = [&](double radius) { return std::max(radius + offset, kSmallestCone); };
+    return result.AddCone(getRadius(piece.GetBottomRadius()), getRadius(piece.GetTopRadius()),
+                          piece.GetHeight(), piece.z, piece.origin);
+  }
+  if (const auto* lens = piece.As<krCollLens>()) {
+    krCollLens shifted = *lens;
+    shifted.diameter += 2 * offset;
+    shifted.flatRadius = std::max(0.0, lens->flatRadius + offset);
+    return result.AddLens(shifted, piece.z, piece.origin);
+  }
+  const krCollArc arc = *piece.GetArc();
+  const double centre = arc.centreRadius + offset, widest = centre + arc.radius;
+  if (const auto* barrel = piece.As<krCollBarrelAdvanced>()) {
+    return result.AddBarrelAdvanced(
+        {barrel->height, barrel->topRadius + offset, widest, centre, barrel->centreHeight}, piece.z);
+  }
+  if (centre >= 0) return result.AddSphereOrTorus(widest, arc.radius, piece.z);
+  // What is left of a ball is pointed at both ends.
+  const double tip = std::sqrt((arc.radius - centre) * (arc.radius + centre));
+  result.AddBarrelAdvanced({2 * tip, 0, widest, centre, tip}, piece.z + arc.radius - tip);
+}
+
+// Lengthens the piece downwards: it covers all places on the way.
+void OffsetAlong(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
+  RequireShiftable(piece);
+  if (const auto* cylinder = piece.As<krCollCylinder>()) {
+    return result.AddCylinder(cylinder->radius, cylinder->height + offset, piece.z - offset, piece.origin);
+  }
+  krCollPiece lowered = piece;
+  lowered.z -= offset;
+  result.Add(lowered);
+  if (offset < 0) return;
+  const auto* cone = piece.As<krCollCone>();
+  const bool widensUp = cone && cone->topRadius > cone->bottomRadius;
+  const double widest = cone ? (widensUp ? cone->height : 0)
+                        : piece.As<krCollLens>()
+                            ? piece.GetHeight() / 2
+                            : std::clamp(piece.GetArc()->centreHeight, 0.0, piece.GetHeight());
+  result.AddCylinder(piece.GetMaxRadius(), offset, piece.z + widest - offset, kSide);
+  if (!widensUp) result.Add(piece);
+}
+
+}  // namespace
+
+void OffsetPrimitiveVector(const krPrimitiveVector& source, const krCollPartOffsets& offsets,
+                           const krOffsetRules& rules, krPrimitiveVector& result) {
+  const SplitOffsets split(offsets);
+  const bool isAcross = std::abs(split.across) > kSlack, isAlong = std::abs(split.along) > kSlack;
+  if (!split.HasCommon() && !isAcross && !isAlong) {
+    throw misc::krException(0, L"Not common nor different offsets present");
+  }
+  std::vector<krCollPiece> pieces = source.GetPieces();
+  const auto apply = [&](const auto& offsetPiece) {
+    krPrimitiveVector next(source.GetTolerance());
+    for (const krCollPiece& piece : pieces) offsetPiece(piece, next);
+    pieces.swap(next.GetPieces());
+  };
+  if (split.HasCommon())
+    apply([&](const auto& piece, auto& next) { OffsetWithBore(piece, split, rules, next); });
+  if (isAcross) apply([&](const auto& piece, auto& next) { OffsetAcross(piece, split.across, next); });
+  if (isAlong) apply([&](const auto& piece, auto& next) { OffsetAlong(piece, split.along, next); });
+  for (const krCollPiece& piece : pieces) result.Add(piece);
+}
+
+krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& offsets,
+                          const krOffsetRules& rules) {
+  if (offsets.IsZero()) return part;
+  krCollToolPart grown{{}, part.tolerance, part.isActive};
+  for (const krPrimitiveVector& vector : part.vectors) {
+    const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
+    krPrimitiveVector list(part.tolerance);
+    if (vector.GetSolid() && !isCylinder) {
+      list = OffsetSolid(*vector.GetSolid(), offsets, part.tolerance);
+    } else {
+      OffsetPrimitiveVector(vector, offsets, rules, list);
+    }
+    if (!list.IsEmpty()) grown.vectors.push_back(std::move(list));
+  }
+  return grown;
+}
+
+}  // namespace cc

@@ -1,0 +1,27 @@
+// Grows and shrinks the pieces of a tool.
+#pragma once
+
+#include "collision/primitives/krcolltoolpart.h"
+#include "collision/primitives/krcolltoolpartssettings.h"
+
+namespace cc {
+
+struct krOffsetRules {
+  // Every piece grows flat on all sides, also towards its neighbours.
+  bool isRough = false;
+  // Of a flat end that grows only the rounded rim below is made: nothing else is met by a tool that never
+  // tilts.
+  bool isThreeAxis = false;
+};
+
+// Appends the pieces that cover those of the source, grown by the offsets: nothing for a piece that vanishes.
+// Offsets of 0 raise; so do those of which a shape can't take different ones across and along the axis, or at
+// its two ends.
+KR_EXPORT void OffsetPrimitiveVector(const krPrimitiveVector& source, const krCollPartOffsets& offsets,
+                                     const krOffsetRules& rules, krPrimitiveVector& result);
+
+// The part with all its lists grown, or the part itself for offsets of 0.
+KR_EXPORT krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& offsets,
+                                    const krOffsetRules& rules);
+
+}  // namespace cc

@@ -1,0 +1,75 @@
+#include "collision/primitives/offsetsolid.h"
+
+#include <cmath>
+
+#include "cadcam/contours/contourconversion.h"
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/geometry/kr2dline.h"
+#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/planar/kr2dvariableoffsetter.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
+#include "collision/primitives/krcontour2primitiveconversion.h"
+
+namespace cc {
+
+namespace {
+
+using Contour = cadcam::kr2dContour<double>;
+using Point = Contour::Point;
+
+constexpr double kSlack = 1e-12;
+
+// The half-profile as a closed contour that reaches so far beyond the axis that no offset brings that side
+// back.
+Contour CloseBeyondAxis(const Contour& profile, double beyond) {
+  const Contour flat = cadcam::kr2dContourUtils::Flatten(profile);
+  Contour closed;
+  const auto addLines = [&](std::initializer_list<Point> points) {
+    for (const Point* next = points.begin() + 1; next != points.end(); ++next) {
+      if (next[-1] != *next)
+        closed.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(next[-1], *next));
+    }
+  };
+  const auto isOnAxis = [](const Point& point) { return std::abs(point.x) <= kSlack; };
+  for (const Contour::Element& element : flat.GetElements()) {
+    const Point start = element->GetStartPoint(), end = element->GetEndPoint();
+    if (isOnAxis(start) && isOnAxis(end) && dynamic_cast<const cadcam::kr2dLine<double>*>(element.Get())) {
+      addLines({start, {-beyond, start.y}, {-beyond, end.y}, end});
+    } else {
+      closed.AddGeometry(element);
+    }
+  }
+  const Point start = flat.GetStartPoint(), end = flat.GetEndPoint();
+  if (start != end) addLines({end, {-beyond, end.y}, {-beyond, start.y}, start});
+  return closed;
+}
+
+}  // namespace
+
+krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffsets& offsets,
+                              const krTolerance& tolerance) {
+  const Contour& profile = cadcam::CastToRevolvedSolid(*solid.solid).GetProfile();
+  krPrimitiveVector result(tolerance);
+  if (profile.GetElements().empty()) return result;
+  const Contour section =
+      CloseBeyondAxis(profile, 1 + 2 * std::max(std::abs(offsets.lower), std::abs(offsets.upper)));
+  Contour grown;
+  if (std::abs(offsets.upper - offsets.lower) <= kSlack) {
+    // Together, since one may be a hollow within another.
+    for (const Contour& contour : cadcam::kr2dContourOffsetter::Offset({section}, offsets.upper)) {
+      grown.AppendContour(contour);
+    }
+  } else {
+    using cadcam::kr2dGeometryPolygonizer;
+    using intersect::kr2dVariableOffsetter;
+    const bool grows = offsets.lower + offsets.upper >= 0;
+    const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
+    const auto polygon =
+        kr2dGeometryPolygonizer<double>::Polygonize(section, std::abs(tolerance.GetValue()) / 2);
+    grown = kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows);
+  }
+  krContour2PrimitiveConversion::ConvertContour(grown, solid.z, result);
+  return result;
+}
+
+}  // namespace cc

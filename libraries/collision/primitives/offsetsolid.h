@@ -1,0 +1,15 @@
+// Grows a part of a tool that is given as a solid.
+#pragma once
+
+#include "collision/primitives/krcolltoolpartssettings.h"
+#include "collision/primitives/krprimitivevector.h"
+
+namespace cc {
+
+// The pieces of the solid with its half-profile grown by the offsets across the axis, which may change evenly
+// from its bottom to its top; corners grow round. Empty if nothing is left of it. Solids that are not
+// revolved raise.
+KR_EXPORT krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffsets& offsets,
+                                        const krTolerance& tolerance);
+
+}  // namespace cc

@@ -1,0 +1,248 @@
+#include "collision/primitives/offsetpieces.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "cadcam/tools/krbarrelmills.h"
+#include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmills.h"
+#include "collision/primitives/converttool.h"
+#include "collision/primitives/tests/outline.h"
+#include "collision/primitives/tiltpieces.h"
+
+namespace cc {
+namespace {
+
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+// Flutes of 10 mm diameter up to 20, and a holder from 30.
+cadcam::krTypedRevolvedTool::Dimensions MakeDimensions() {
+  return {.units = kMetric,
+          .diameter = 10,
+          .fluteLength = 20,
+          .shoulderLength = 30,
+          .holder =
+              cadcam::CreateHolderFromPoints({{0, 0}, {8, 0}, {15, 4}, {15, 12}, {9, 12}, {0, 12}}, kMetric),
+          .arbor = cadcam::krArborDefinition(kMetric)};
+}
+
+krCollToolParts Convert(const cadcam::krTool& tool) {
+  const krCollToolPart part{{}, {kMetric, 0.01}};
+  krCollToolParts parts{part, part, part, part, part};
+  ConvertTool(tool, parts);
+  return parts;
+}
+
+Outline GetOutline(std::initializer_list<krCollToolPart> parts) {
+  std::vector<krCollPiece> pieces;
+  for (const krCollToolPart& part : parts) {
+    for (const krPrimitiveVector& vector : part.vectors) {
+      pieces.insert(pieces.end(), vector.GetPieces().begin(), vector.GetPieces().end());
+    }
+  }
+  return Outline(pieces);
+}
+
+// Tip and flutes as one, the way they are checked.
+Outline GetFlutes(const krCollToolParts& parts, const krCollPartOffsets& offsets,
+                  const krOffsetRules& rules = {}) {
+  krPrimitiveVector flutes({kMetric, 0.01});
+  for (const krCollToolPart* part : {&parts.cutting, &parts.tip}) {
+    for (const krPrimitiveVector& vector : OffsetPart(*part, offsets, rules).vectors) flutes.Append(vector);
+  }
+  flutes.CloseGaps();
+  return Outline(flutes);
+}
+
+// The flutes grown by a ball of the offset.
+TEST(OffsetPieces, MillsGrowEvenly) {
+  const auto dimensions = MakeDimensions();
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> tool;
+    double corner;
+  } cases[] = {{"end mill", misc::MakeAutoPointer<cadcam::krEndMill>(dimensions), 0},
+               {"bull mill", misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2), 2},
+               {"ball mill", misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), 5}};
+  for (const auto& [name, tool, corner] : cases) {
+    for (const double offset : {0.7, -0.7, -2.5}) {
+      SCOPED_TRACE(testing::Message() << name << " " << offset);
+      const Outline grown = GetFlutes(Convert(*tool), {offset, offset, offset});
+      // What is smaller than the corner by more than that ends in a flat face.
+      const double tube = std::max(0.0, corner + offset), bottom = -offset;
+      for (double z = -1.05; z < 17; z += 0.1) {
+        const double depth = bottom + tube - z, side = 5 + offset;
+        const double expected = z < bottom  ? 0
+                                : depth > 0 ? side - tube + std::sqrt(tube * tube - depth * depth)
+                                            : side;
+        EXPECT_NEAR(grown.GetRadius(z), expected, 1e-9) << z;
+      }
+    }
+  }
+}
+
+// Moves random points of the flutes by random offsets that are allowed, and counts those that the grown ones
+// miss.
+int CountMissed(const cadcam::krTool& tool, const krCollPartOffsets& offsets, std::mt19937& random) {
+  const krCollToolParts parts = Convert(tool);
+  const Outline plain = GetFlutes(parts, {}), grown = GetFlutes(parts, offsets);
+  const double top = tool.GetFluteLength(), width = tool.GetBoundingBox(cadcam::CuttingPart).max.x;
+  const double common = std::min(offsets.lower, offsets.z);
+  std::uniform_real_distribution<double> share(0, 1);
+  int missed = 0;
+  for (int i = 0; i < 5000; ++i) {
+    const double radius = width * share(random), z = top * share(random);
+    const double angle = 2 * std::numbers::pi * share(random);
+    const double movedZ = z + common * std::sin(angle) - (offsets.z - common) * share(random);
+    const double movedRadius = radius + common * std::cos(angle) + (offsets.lower - common);
+    const bool counts =
+        radius <= plain.GetRadius(z) && movedZ < top - offsets.lower;  // above begins the shank
+    missed += counts && std::abs(movedRadius) > grown.GetRadius(movedZ) + 1e-6;
+  }
+  return missed;
+}
+
+// Whatever the tool holds is moved by every allowed offset: none of it may lie outside of the grown tool.
+TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
+  const auto dimensions = MakeDimensions();
+  const misc::krAutoPointer<cadcam::krTool> tools[] = {
+      misc::MakeAutoPointer<cadcam::krEndMill>(dimensions),
+      misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2),
+      misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions),
+      misc::MakeAutoPointer<cadcam::krTaperMill>(dimensions, cadcam::krTaperMill::Taper{15, 2}),
+      misc::MakeAutoPointer<cadcam::krDoveMill>(dimensions, cadcam::krDoveMill::Taper{10}),
+      misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 1}, 16),
+      misc::MakeAutoPointer<cadcam::krFaceMill>(),
+      misc::MakeAutoPointer<cadcam::krDrill>(dimensions, 118),
+      misc::MakeAutoPointer<cadcam::krConvexTipMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelLensMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelAdvancedMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelTangentMill>(),
+  };
+  // Cut arcs and plain barrels take even offsets only.
+  const misc::krAutoPointer<cadcam::krTool> evenTools[] = {
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 0}),
+      misc::MakeAutoPointer<cadcam::krBarrelMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelTangentMillConicalShaft>(),
+      misc::MakeAutoPointer<cadcam::krBarrelTaperMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelBarrSecMill>(),
+      misc::MakeAutoPointer<cadcam::krBarrelDProfMill>(),
+      misc::MakeAutoPointer<cadcam::krLolMill>(),
+      misc::MakeAutoPointer<cadcam::krCtrDrill>(dimensions, cadcam::krCtrDrill::Shape{118, 60, 4, 5}),
+      misc::MakeAutoPointer<cadcam::krReamer>(),
+  };
+  std::mt19937 random(1);
+  for (const auto& tool : tools) {
+    for (const krCollPartOffsets& offsets : std::initializer_list<krCollPartOffsets>{
+             {1, 1, 1}, {1.5, 1.5, 0.5}, {0.5, 0.5, 2}, {1, 1, 0}, {0, 0, 1}}) {
+      EXPECT_EQ(CountMissed(*tool, offsets, random), 0)
+          << typeid(*tool).name() << " " << offsets.lower << " " << offsets.z;
+    }
+  }
+  for (const auto& tool : evenTools) {
+    EXPECT_EQ(CountMissed(*tool, {1, 1, 1}, random), 0) << typeid(*tool).name();
+    EXPECT_EQ(CountMissed(*tool, {0.1, 0.1, 0.1}, random), 0) << typeid(*tool).name();
+  }
+}
+
+TEST(OffsetPieces, HoldersGrowRound) {
+  const krCollToolParts parts = Convert(cadcam::krEndMill(MakeDimensions()));
+  const krCollToolPart grown = OffsetPart(parts.holder, {1, 1, 1}, {});
+  const Outline outline = GetOutline({grown});
+  const double slant = std::sqrt(65) / 4;  // across the cone, measured along the radius
+  const struct {
+    double z, radius;
+  } cases[] = {{28.99, 0},
+               {29.05, 8 + std::sqrt(1 - 0.95 * 0.95)},
+               {32, 8 + 7 / 2.0 + slant},
+               {38, 16},
+               {42.5, 15 + std::sqrt(0.75)},
+               {43.01, 0}};
+  for (const auto& [z, radius] : cases) EXPECT_NEAR(outline.GetRadius(z), radius, 1e-6) << z;
+
+  // Wider above than below.
+  const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
+  EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
+  EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
+}
+
+TEST(OffsetPieces, FlatEndsByOtherRules) {
+  krPrimitiveVector flat({kMetric, 0.01});
+  flat.AddCylinder(5, 10, 3, krCollOrigin::RoundBottom);
+  const struct {
+    krOffsetRules rules;
+    double offset, bottom, top, bottomRadius, topRadius;
+  } cases[] = {{{.isRough = true}, 1, 2, 14, 6, 6},
+               {{.isRough = true}, -1, 4, 12, 4, 4},
+               {{.isThreeAxis = true}, 1, 2, 4, 5, 5},
+               {{.isThreeAxis = true}, -1, 4, 14, 4, 4}};
+  for (const auto& [rules, offset, bottom, top, bottomRadius, topRadius] : cases) {
+    krPrimitiveVector result(flat.GetTolerance());
+    OffsetPrimitiveVector(flat, {offset, offset, offset}, rules, result);
+    const Outline outline(result);
+    SCOPED_TRACE(testing::Message() << rules.isRough << " " << offset);
+    ASSERT_EQ(result.GetPieces().size(), 1u);
+    EXPECT_NEAR(result.GetBottomPrimitive()->z, bottom, 1e-12);
+    EXPECT_NEAR(result.GetTopPrimitive()->GetTop(), top, 1e-12);
+    EXPECT_NEAR(outline.GetRadius(bottom + 1e-12), bottomRadius, 1e-5);
+    EXPECT_NEAR(outline.GetRadius(top - 1e-12), topRadius, 1e-5);
+  }
+}
+
+// Every point of the tool turns about the edge on which it stands, or about the centre of its lowest arc.
+TEST(TiltPieces, CoverTheTippedTool) {
+  const auto dimensions = MakeDimensions();
+  const struct {
+    misc::krAutoPointer<cadcam::krTool> tool;
+    double centreHeight, centreRadius;
+  } cases[] = {
+      {misc::MakeAutoPointer<cadcam::krEndMill>(dimensions), 0, 5},
+      {misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), 5, 0},
+      {misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 0}, 16), 0,
+       5}};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share(0, 1);
+  for (const auto& [tool, centreHeight, centreRadius] : cases) {
+    for (const double degrees : {0.5, 5.0, 20.0}) {
+      krCollToolParts parts = Convert(*tool);
+      const Outline plain = GetOutline({parts.tip, parts.cutting, parts.shoulder, parts.holder});
+      std::vector<krPrimitiveVector*> lists;
+      for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder, &parts.holder}) {
+        for (krPrimitiveVector& vector : part->vectors) lists.push_back(&vector);
+      }
+      AddClearancePrimitives(lists, degrees);
+      const Outline tipped = GetOutline({parts.tip, parts.cutting, parts.shoulder, parts.holder});
+      const double angle = degrees * std::numbers::pi / 180, sine = std::sin(angle), cosine = std::cos(angle);
+      int missed = 0;
+      for (int i = 0; i < 3000; ++i) {
+        const double radius = 16 * share(random), z = 42 * share(random);
+        if (radius > plain.GetRadius(z)) continue;
+        const double along = z - centreHeight, across = radius - centreRadius;
+        const double turnedZ = centreHeight + cosine * along - sine * across;
+        missed += std::abs(centreRadius + cosine * across + sine * along) > tipped.GetRadius(turnedZ) + 1e-6;
+      }
+      EXPECT_EQ(missed, 0) << typeid(*tool).name() << " " << degrees;
+    }
+  }
+}
+
+TEST(OffsetPieces, RefusesWhatAShapeCantTake) {
+  krPrimitiveVector list({kMetric, 0.01}), result({kMetric, 0.01});
+  EXPECT_THROW(OffsetPrimitiveVector(list, {}, {}, result), misc::krException);
+  list.AddSphere(5, 0);
+  EXPECT_THROW(OffsetPrimitiveVector(list, {1, 2, 1}, {}, result), misc::krException);
+  list.GetPieces().clear();
+  list.AddBarrel({6, 4, 5, 0}, 0);
+  EXPECT_THROW(OffsetPrimitiveVector(list, {2, 2, 0}, {}, result), misc::krException);
+  OffsetPrimitiveVector(list, {2, 2, 2}, {}, result);
+  EXPECT_EQ(result.GetPieces().at(0).GetMaxRadius(), 7);
+}
+
+}  // namespace
+}  // namespace cc
