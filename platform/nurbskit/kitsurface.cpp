@@ -147,6 +147,30 @@ void EvaluateDerivatives(const Surface& surface, double u, double v, int order, 
   }
 }
 
+Result<Point> GetNormal(const Surface& surface, double u, double v) {
+  const Interval domainU = surface.GetDomainU(), domainV = surface.GetDomainV();
+  constexpr int kMostSteps = 8;
+  for (int step = 0; step < kMostSteps; ++step) {
+    SurfaceDerivatives derivatives;
+    EvaluateDerivatives(surface, u, v, 1, Side::Right, Side::Right, derivatives);
+    // As long as the surface would be if it went on like this: at a pole one of them is nothing but rounding.
+    const double lengthU = derivatives[1][0].Length() * domainU.GetLength();
+    const double lengthV = derivatives[0][1].Length() * domainV.GetLength();
+    const Point normal =
+        derivatives[1][0].Cross(derivatives[0][1]) * domainU.GetLength() * domainV.GetLength();
+    if (std::min(lengthU, lengthV) > 1e-9 * std::max(lengthU, lengthV) &&
+        normal.Length() > 1e-9 * lengthU * lengthV) {
+      return {normal.Normalized()};
+    }
+    const auto moveIn = [](double t, const Interval& domain) {
+      return t + (2 * t < domain.low + domain.high ? 1e-3 : -1e-3) * domain.GetLength();
+    };
+    u = moveIn(u, domainU);
+    v = moveIn(v, domainV);
+  }
+  return {{}, Status::NotConverging};
+}
+
 bool IsClosedU(const Surface& surface) {
   for (size_t column = 0; column < surface.columns; ++column) {
     const Point gap =

@@ -38,6 +38,10 @@ KR_EXPORT std::vector<Point> EvaluateGrid(const Surface& surface, std::span<cons
 KR_EXPORT void EvaluateDerivatives(const Surface& surface, double u, double v, int order, Side sideU,
                                    Side sideV, SurfaceDerivatives& derivatives);
 
+// The unit vector along Su x Sv. Where that vanishes, as at a pole, the one right beside it, towards the
+// middle of the surface. NotConverging when there is none either.
+KR_EXPORT Result<Point> GetNormal(const Surface& surface, double u, double v);
+
 // Whether the borders at the two ends of u meet within the model tolerance, control point by control point.
 KR_EXPORT bool IsClosedU(const Surface& surface);
 KR_EXPORT bool IsClosedV(const Surface& surface);

@@ -60,6 +60,31 @@ class krTArcCircleBase {
   T radius_, startAngle_, sweepAngle_;
 };
 
+// The radii lie along the first and the second axis.
+template <class T>
+class krTEllipseBase {
+ public:
+  krTEllipseBase(T firstRadius, T secondRadius) : firstRadius_(firstRadius), secondRadius_(secondRadius) {}
+  T GetFirstRadius() const { return firstRadius_; }
+  T GetSecondRadius() const { return secondRadius_; }
+
+ private:
+  T firstRadius_, secondRadius_;
+};
+
+// Its angles are those of the circle that the ellipse was made from by stretching.
+template <class T>
+class krTArcEllipseBase : public krTEllipseBase<T> {
+ public:
+  krTArcEllipseBase(T firstRadius, T secondRadius, T startAngle, T sweepAngle)
+      : krTEllipseBase<T>(firstRadius, secondRadius), startAngle_(startAngle), sweepAngle_(sweepAngle) {}
+  T GetStartAngle() const { return startAngle_; }
+  T GetSweepAngle() const { return sweepAngle_; }
+
+ private:
+  T startAngle_, sweepAngle_;
+};
+
 // Starts on the first axis and winds about the third.
 template <class T>
 class krTHelixBase {
@@ -89,6 +114,10 @@ template <class T, class CoordSystem>
 using krTCircle = krTGeometry<krTCircleBase<T>, CoordSystem>;
 template <class T, class CoordSystem>
 using krTArcCircle = krTGeometry<krTArcCircleBase<T>, CoordSystem>;
+template <class T, class CoordSystem>
+using krTEllipse = krTGeometry<krTEllipseBase<T>, CoordSystem>;
+template <class T, class CoordSystem>
+using krTArcEllipse = krTGeometry<krTArcEllipseBase<T>, CoordSystem>;
 
 template <class T, class CoordSystem>
 class krTSegment : public krTGeometry<krTSegmentBase<T>, CoordSystem> {

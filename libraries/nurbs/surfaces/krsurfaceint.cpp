@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
 
@@ -144,6 +146,35 @@ const krTrimLoopInt& krSurfaceInt::GetTrimLoop(size_t index) const {
 const krSurfaceInt::Loops& krSurfaceInt::GetTrimLoops() const {
   if (!isTrimmed_) throw krKRShapeDepotException(2098);
   return loops_;
+}
+
+void krSurfaceInt::PolygonizeTrimLoops(double tolerance) {
+  Loops loops = loops_;  // all or none
+  for (krTrimLoopInt& loop : loops) loop.EnsurePolygon(GetNativeSurface(), tolerance);
+  loops_ = std::move(loops);
+}
+
+bool krSurfaceInt::IsPointInside(double u, double v) const {
+  if (!isTrimmed_) return u >= GetMinU() && u <= GetMaxU() && v >= GetMinV() && v <= GetMaxV();
+  for (const krTrimLoopInt& loop : loops_) {
+    cadcam::kr2dPolyLine<double> polygon;
+    polygon.GetPoints() = loop.GetPolygon();
+    const cadcam::PointLocation location = cadcam::GetPointLocation({u, v}, polygon, 1e-12);
+    if (location == cadcam::PointLocation::OnBoundary) return true;
+    if ((location == cadcam::PointLocation::Inside) != (&loop == &loops_.front())) return false;
+  }
+  return true;
+}
+
+void krSurfaceInt::Transform(const cadcam::krMatrix<double, 4, 4>& matrix) {
+  GetNativeSurface();
+  kit::Surface given = *given_;
+  kit::TransformPoints(given.net, matrix);
+  SetSurface(std::move(given));
+  if (!mesh_) return;
+  cadcam::krTMesh<double> mesh = *mesh_;
+  cadcam::TransformMesh(mesh, matrix);
+  mesh_ = misc::MakeAutoPointer<const cadcam::krTMesh<double>>(mesh);
 }
 
 void krSurfaceInt::NarrowURange(double low, double high) {

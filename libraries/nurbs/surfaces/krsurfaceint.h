@@ -35,6 +35,7 @@ class KR_EXPORT krSurfaceInt {
   // An untrimmed surface; 2064 when it isn't one.
   explicit krSurfaceInt(const kit::Surface& surface);
 
+  bool HasSurface() const { return native_.IsSet(); }
   // Clamped, for evaluation. "Surface not initialized" without one, here and below.
   const kit::Surface& GetNativeSurface() const;
   short GetDegreeU() const { return static_cast<short>(GetNativeSurface().degreeU); }
@@ -61,6 +62,11 @@ class KR_EXPORT krSurfaceInt {
   // An untrimmed surface raises 2098.
   const Loops& GetTrimLoops() const;
 
+  // Gives every loop a polygon within the tolerance; see krTrimLoopInt.
+  void PolygonizeTrimLoops(double tolerance);
+  // Whether the parameters belong to the trimmed surface; its border does. Loops without a polygon raise.
+  bool IsPointInside(double u, double v) const;
+
   // The other side of the surface is the outer one.
   bool IsReversed() const { return isReversed_; }
   void SetReversed(bool isReversed) { isReversed_ = isReversed; }
@@ -69,6 +75,8 @@ class KR_EXPORT krSurfaceInt {
   const Mesh& GetMesh() const { return mesh_; }
   void SetMesh(const Mesh& mesh) { mesh_ = mesh; }
 
+  // Moves, turns or scales the surface and its mesh.
+  void Transform(const cadcam::krMatrix<double, 4, 4>& matrix);
   // Keeps what lies between the two parameters. Bounds only move inwards; 2064 when nothing is left.
   void NarrowURange(double low, double high);
   void NarrowVRange(double low, double high);

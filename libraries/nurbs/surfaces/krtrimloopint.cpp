@@ -1,5 +1,8 @@
 #include "nurbs/surfaces/krtrimloopint.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "misc/krkrshapedepotexception.h"
 
 krTrimLoopInt::krTrimLoopInt(const krCurveInt& curve) {
@@ -21,4 +24,35 @@ void krTrimLoopInt::SetParameterSpaceLoop(const krCurveInt& curve) {
   if (!curve.GetCurve()) return;
   for (const cadcam::krControlPoint& p : curve.GetCurve()->points)
     box_.Extend({p.x / p.weight, p.y / p.weight});
+}
+
+krTrimLoopInt::Polygon krTrimLoopInt::ComputePolygon(const kit::Surface& surface, double tolerance) const {
+  try {
+    kit::Result<Polygon> polygon = kit::FollowCurveOnSurface(surface, *GetCurve().GetCurve(), tolerance);
+    if (polygon.status != kit::Status::Success) throw krKRShapeDepotException(2086);
+    Polygon& points = polygon.value;
+    const kit::ParameterPoint gap = points.back() - points.front();
+    if (std::max(std::abs(gap.x), std::abs(gap.y)) < 1e-12) points.pop_back();
+    points.push_back(points.front());
+    return std::move(points);
+  } catch (const misc::krException& exception) {
+    throw krKRShapeDepotException(2150, &exception);
+  }
+}
+
+void krTrimLoopInt::EnsurePolygon(const kit::Surface& surface, double tolerance) {
+  if (polygon_ && std::abs(tolerance - polygon_->tolerance) < 1e-5) return;
+  Kept kept{ComputePolygon(surface, tolerance), tolerance, false, {}};
+  double area = 0;
+  for (size_t i = 1; i < kept.points.size(); ++i) {
+    area += (kept.points[i - 1] - kept.points[0]).Cross(kept.points[i] - kept.points[0]);
+    kept.box.Extend(kept.points[i]);
+  }
+  kept.isClockwise = area < 0;
+  polygon_ = misc::MakeAutoPointer<const Kept>(std::move(kept));
+}
+
+const krTrimLoopInt::Kept& krTrimLoopInt::GetKept() const {
+  if (!polygon_) throw misc::krException(0, L"No permanent polygon computed for this trim loop");
+  return *polygon_;
 }

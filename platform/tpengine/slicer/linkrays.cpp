@@ -53,7 +53,7 @@ bool CollidesAtStart(const krRay& ray) {
 bool CollidesAt(const krRay& ray, double u) {
   bool collides = CollidesAtStart(ray);
   for (const krPosition& position : ray.GetPositions()) {
-    if (position.u > u) break;
+    if (position.u >= u) return collides || position.u == u;
     collides = position.opens;
   }
   return collides;

@@ -10,7 +10,7 @@ void LinkRays(krRay& lower, krRay& upper);
 
 // Whether the tool collides on the ray just before its first position, and everywhere on a ray without any.
 bool CollidesAtStart(const krRay& ray);
-// Whether the tool collides at a place on the ray.
+// Whether the tool collides at a place on the ray, the ends of intervals included.
 bool CollidesAt(const krRay& ray, double u);
 
 }  // namespace RotConfSpace

@@ -1,5 +1,6 @@
 #include "platform/tpengine/slicer/raystopolylines.h"
 
+#include <cmath>
 #include <unordered_set>
 
 namespace RotConfSpace {
@@ -18,6 +19,16 @@ std::vector<std::vector<const krPosition*>> TraceOutlines(const std::list<krRay>
     }
   }
   return outlines;
+}
+
+double GetWayToNext(const krPosition& position, double period) {
+  const krPosition& next = position.GetNext();
+  const double way = next.u - position.u;
+  if (period == 0) return way;
+  if (next.ray != position.ray) return way - period * std::round(way / period);
+  const bool turnsAcrossGap = position.opens ? position.turnsAcrossGapAbove : position.turnsAcrossGapBelow;
+  const double upwards = way - period * std::floor(way / period);
+  return position.opens != turnsAcrossGap ? upwards : upwards - period;
 }
 
 std::vector<cadcam::kr2dPolyLine<double>> RaysToPolylines(const std::list<krRay>& rays) {

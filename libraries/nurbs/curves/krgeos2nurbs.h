@@ -1,0 +1,32 @@
+// Analytic curves and lists of points as NURBS curves.
+#pragma once
+
+#include <type_traits>
+
+#include "cadcam/geometry/krtgeometry.h"
+#include "nurbs/curves/krcurve.h"
+
+// CS is geoDef::krTAbstractCoordSystem2d<T> or geoDef::krTAbstractCoordSystem3d<T>. What lies in a plane
+// becomes a curve in the parameter plane of a surface, the rest a curve in space. Radii that aren't positive
+// and arcs without a sweep raise 2069.
+template <class T, class CS>
+class KR_EXPORT krGeos2Nurbs {
+ public:
+  using Vector = typename CS::Vector;
+
+  // Runs from 0 to 1.
+  static krCurve Convert(const geoDef::krTSegment<T, CS>& segment);
+  static krCurve Convert(const geoDef::krTCircle<T, CS>& circle);
+  static krCurve Convert(const geoDef::krTArcCircle<T, CS>& arc);
+  static krCurve Convert(const geoDef::krTEllipse<T, CS>& ellipse);
+  static krCurve Convert(const geoDef::krTArcEllipse<T, CS>& arc);
+  // Straight pieces, each 10 long in the parameter. Fewer than two points raise.
+  static krCurve Convert(const std::vector<Vector>& points);
+  // An arc with equal weights, at most the tolerance off.
+  static krCurve ConvertNonRational(const geoDef::krTArcCircle<T, CS>& arc, const T& tolerance);
+};
+
+extern template class krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem2d<float>>;
+extern template class krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem3d<float>>;
+extern template class krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem2d<double>>;
+extern template class krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem3d<double>>;

@@ -1,0 +1,101 @@
+#include "nurbs/curves/krcurveutils.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/curves/krgeos2nurbs.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+constexpr double kPi = std::numbers::pi;
+
+template <class T>
+using Convert2d = krGeos2Nurbs<T, geoDef::krTAbstractCoordSystem2d<T>>;
+template <class T>
+using Convert3d = krGeos2Nurbs<T, geoDef::krTAbstractCoordSystem3d<T>>;
+
+Point GetPoint(const krCurve& curve, double t) {
+  Point point;
+  curve.EvaluatePoint(t, point);
+  return point;
+}
+
+TEST(Geos2Nurbs, AnalyticCurvesKeepTheirShape) {
+  using Vector = mathdef::krTVector3<double>;
+  using System = geoDef::krTAbstractCoordSystem3d<double>;
+  const geoDef::krTijCoordSystem3d<double> system(Vector(1, 2, 3), Vector(0, 1, 0), Vector(0, 0, 1));
+  const krCurve circle =
+      Convert3d<double>::Convert(geoDef::krTCircle<double, System>(geoDef::krTCircleBase<double>(2), system));
+  EXPECT_EQ(circle.GetSpaceModel(), krCurveSpace::euclidean3d);
+  EXPECT_NEAR(circle.Length(), 4 * kPi, 1e-10);
+  const krCurve arc = Convert3d<double>::Convert(
+      geoDef::krTArcCircle<double, System>(geoDef::krTArcCircleBase<double>(2, kPi / 2, -kPi / 2), system));
+  EXPECT_LT((GetPoint(arc, 0) - Point(1, 2, 5)).Length(), 1e-14);
+  EXPECT_LT((GetPoint(arc, 1) - Point(1, 4, 3)).Length(), 1e-14);
+  const krCurve ellipse = Convert3d<double>::Convert(
+      geoDef::krTArcEllipse<double, System>(geoDef::krTArcEllipseBase<double>(4, 2, 0, kPi), system));
+  EXPECT_LT((GetPoint(ellipse, 0.5) - Point(1, 2, 5)).Length(), 1e-14);
+  const krCurve smooth = Convert3d<double>::ConvertNonRational(
+      geoDef::krTArcCircle<double, System>(geoDef::krTArcCircleBase<double>(2, 0, 3), system), 1e-6);
+  EXPECT_FALSE(smooth.IsRational());
+  EXPECT_NEAR(smooth.Length(), 6, 1e-5);
+  EXPECT_THROW(
+      Convert3d<double>::Convert(geoDef::krTCircle<double, System>(geoDef::krTCircleBase<double>(0), system)),
+      misc::krException);
+}
+
+TEST(Geos2Nurbs, PlanarCurvesLieInAParameterPlane) {
+  using Vector = mathdef::krTVector2<float>;
+  using System = geoDef::krTAbstractCoordSystem2d<float>;
+  const krCurve points = Convert2d<float>::Convert(std::vector<Vector>{{0, 0}, {1, 0}, {1, 0}, {1, 1}});
+  EXPECT_EQ(points.GetSpaceModel(), krCurveSpace::parameterUV);
+  EXPECT_EQ(points.GetKnotVector(), (std::vector<double>{0, 0, 10, 20, 30, 30}));
+  EXPECT_THROW(Convert2d<float>::Convert(std::vector<Vector>{{0, 0}}), misc::krException);
+  const krCurve segment =
+      Convert2d<float>::Convert(geoDef::krTSegment<float, System>(Vector(1, 1), Vector(1, 3)));
+  EXPECT_LT((GetPoint(segment, 1) - Point(1, 3, 0)).Length(), 1e-6);
+  const krCurve circle = Convert2d<float>::Convert(geoDef::krTCircle<float, System>(
+      geoDef::krTCircleBase<float>(1), geoDef::krTiCoordSystem2d<float>(Vector(5, 0), Vector(0, 1))));
+  EXPECT_NEAR(circle.Length(), 2 * kPi, 1e-6);
+}
+
+TEST(CurveUtils, PlaneCutsACircleInThree) {
+  using System = geoDef::krTAbstractCoordSystem3d<double>;
+  const geoDef::krTijCoordSystem3d<double> system({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+  const krCurve circle =
+      Convert3d<double>::Convert(geoDef::krTCircle<double, System>(geoDef::krTCircleBase<double>(2), system));
+  krCurvArray pieces;
+  krCurveUtils::CutCurveWithPlane(circle, {0, 1, 0}, {0, 5, 0}, pieces);
+  ASSERT_EQ(pieces.Size(), 3);
+  EXPECT_NEAR(pieces[0].Length(), kPi / 3, 1e-10);
+  EXPECT_NEAR(pieces[1].Length(), 4 * kPi / 3, 1e-10);
+  krCurveUtils::CutCurveWithPlane(circle, {0, 3, 0}, {0, 1, 0}, pieces);
+  EXPECT_EQ(pieces.Size(), 4);
+
+  Point closest;
+  double t;
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(circle, {0, 7, 1}, closest, t));
+  EXPECT_LT((closest - Point(0, 2, 0)).Length(), 1e-7);
+  EXPECT_NEAR(t, 0.25, 1e-7);
+  EXPECT_FALSE(krCurveUtils::ClosestPointToCurve(circle, {0, NAN, 1}, closest, t));
+}
+
+TEST(CurveUtils, Interpolation) {
+  misc::krAutoPointer<krCurve> curve;
+  const std::vector<Point> points = {{0, 0, 0}, {1, 5, 0}, {4, 0, 1}};
+  EXPECT_FALSE(krCurveUtils::Interpolate(points, 3, curve));
+  EXPECT_FALSE(curve);
+  ASSERT_TRUE(krCurveUtils::Interpolate(points, 2, curve));
+  Point closest;
+  double t;
+  krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t);
+  EXPECT_LT((closest - points[1]).Length(), 1e-7);
+  EXPECT_FALSE(krCurveUtils::HasDuplicatedControlPoints(*curve, 1e-6));
+  EXPECT_TRUE(krCurveUtils::HasDuplicatedControlPoints(
+      krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include "nurbs/surfaces/krsurfent.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <optional>
+
+#include "cadcam/mesh/transformmesh.h"
+#include "misc/krkrshapedepotexception.h"
+#include "nurbs/surfaces/krgeosinthashcodecalculator.h"
+#include "nurbs/surfaces/krtessellator.h"
+#include "platform/nurbskit/kitsurfaceprojector.h"
+
+// Made when it is first needed: its samples cost more than most surfaces are asked for.
+struct krSurfEnt::Projector {
+  explicit Projector(const krSurfaceInt& source) : surface(source) {}
+  const kit::SurfaceProjector& Get() {
+    std::call_once(once, [&] { projector.emplace(surface.GetNativeSurface()); });
+    return *projector;
+  }
+
+  krSurfaceInt surface;  // keeps alive what the projector refers to
+  std::once_flag once;
+  std::optional<kit::SurfaceProjector> projector;
+};
+
+krSurfEnt::krSurfEnt(const krSurfaceInt& surface, double tolerance)
+    : surface_(surface), tolerance_(tolerance) {
+  if (!surface.HasSurface()) throw krKRShapeDepotException(2072);
+  bool hasPolygons = true;
+  for (size_t i = 0; i < GetTrimLoopCount(); ++i) hasPolygons &= surface.GetTrimLoop(i).IsPolygonValid();
+  if (!hasPolygons) surface_.PolygonizeTrimLoops(tolerance);
+  Prepare();
+}
+
+void krSurfEnt::Prepare() {
+  range_ = {{surface_.GetMinU(), surface_.GetMinV()}, {surface_.GetMaxU(), surface_.GetMaxV()}};
+  if (IsTrimmed()) {
+    const krTrimLoopInt& outline = surface_.GetTrimLoop(0);
+    range_ = {{outline.GetMinU(), outline.GetMinV()}, {outline.GetMaxU(), outline.GetMaxV()}};
+  }
+  box_ = {};
+  for (const cadcam::krControlPoint& p : GetNative().net) box_.Extend(kit::ToPoint(p));
+  meshes_.clear();
+  if (surface_.HasMesh()) meshes_.emplace_back(tolerance_, surface_.GetMesh());
+  projector_ = misc::MakeAutoPointer<Projector>(surface_);
+}
+
+std::vector<misc::krAutoPointer<krCurvEnt>> krSurfEnt::GetTrimLoopCurves() const {
+  std::vector<misc::krAutoPointer<krCurvEnt>> curves;
+  for (const krTrimLoopInt& loop : surface_.GetTrimLoops()) {
+    curves.push_back(misc::MakeAutoPointer<krCurvEnt>(loop.GetCurve()));
+  }
+  return curves;
+}
+
+std::vector<krSurfEnt::Point> krSurfEnt::EvaluateDerivatives(unsigned order, double u, double v) const {
+  if (order > kit::kMaxOrder) throw krKRShapeDepotException(2043);
+  if (std::isnan(u) || std::isnan(v)) throw krKRShapeDepotException(2074);
+  kit::SurfaceDerivatives derivatives;
+  kit::EvaluateDerivatives(GetNative(), u, v, static_cast<int>(order), kit::Side::Right, kit::Side::Right,
+                           derivatives);
+  std::vector<Point> result;
+  for (unsigned sum = 0; sum <= order; ++sum) {
+    for (unsigned byV = 0; byV <= sum; ++byV) result.push_back(derivatives[sum - byV][byV]);
+  }
+  return result;
+}
+
+krSurfEnt::Point krSurfEnt::GetNormal(double u, double v) const {
+  const kit::Result<Point> normal = kit::GetNormal(GetNative(), u, v);
+  if (normal.status != kit::Status::Success) throw krKRShapeDepotException(2042);
+  return normal.value;
+}
+
+std::array<bool, 4> krSurfEnt::FindPoles() const {
+  const kit::Surface& surface = GetNative();
+  const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
+    const Point start = kit::ToPoint(surface.GetPoint(firstRow, firstColumn));
+    for (size_t i = firstRow; i <= lastRow; ++i) {
+      for (size_t j = firstColumn; j <= lastColumn; ++j) {
+        if ((kit::ToPoint(surface.GetPoint(i, j)) - start).Length() > kit::kModelTolerance) return false;
+      }
+    }
+    return true;
+  };
+  const size_t row = surface.rows - 1, column = surface.columns - 1;
+  return {isPoint(0, 0, 0, column), isPoint(row, row, 0, column), isPoint(0, row, 0, 0),
+          isPoint(0, row, column, column)};
+}
+
+bool krSurfEnt::ContainsPoleInsideTrimLoop() const {
+  if (!IsTrimmed()) return false;
+  const std::array<bool, 4> poles = FindPoles();
+  const auto reaches = [](double loop, double border) { return std::abs(loop - border) <= 1e-12; };
+  return (poles[0] && reaches(GetMinU(), surface_.GetMinU())) ||
+         (poles[1] && reaches(GetMaxU(), surface_.GetMaxU())) ||
+         (poles[2] && reaches(GetMinV(), surface_.GetMinV())) ||
+         (poles[3] && reaches(GetMaxV(), surface_.GetMaxV()));
+}
+
+bool krSurfEnt::GetClosestPoint(const Point& point, double distance, double offset, bool anywhere,
+                                kit::ParameterPoint& parameters) const {
+  if (!(box_.GetSquaredDistance(point) <= distance * distance)) return false;
+  const auto accept = [&](const kit::Foot& foot) {
+    const Point way = point - foot.point;
+    if (!(way.Length() <= distance + 1e-12) || !(anywhere || IsInside({foot.u, foot.v}))) return false;
+    const kit::Result<Point> normal = kit::GetNormal(GetNative(), foot.u, foot.v);
+    if (normal.status != kit::Status::Success || !(normal.value.Cross(way).Length() < offset)) return false;
+    parameters = {foot.u, foot.v};
+    return true;
+  };
+  const kit::SurfaceProjector& projector = projector_->Get();
+  if (accept(projector.Approach(point, parameters.x, parameters.y))) return true;
+  const std::vector<kit::Foot> feet = projector.FindFeet(point, distance + 1e-12);
+  return std::any_of(feet.begin(), feet.end(), accept);
+}
+
+kit::ParameterPoint krSurfEnt::ProjectPoint(const Point& point, double distance) const {
+  const std::vector<kit::Foot> feet = projector_->Get().FindFeet(point, distance);
+  return feet.empty() ? kit::ParameterPoint() : kit::ParameterPoint(feet[0].u, feet[0].v);
+}
+
+void krSurfEnt::Tessellate(measures::krUnitsFactory::Units units) {
+  krTessellator tessellator;
+  const krTessellator::Mesh mesh =
+      tessellator.GetTessellationFromSurf(krSurface(surface_), tolerance_, units);
+  const krTessellator::SurfaceTessellationReport& report = tessellator.GetLastReport();
+  if (report.GetErrorCode() != krTessellator::NoError) throw misc::krException(0, report.GetErrorMessage());
+  surface_.SetMesh(mesh);
+  meshes_.emplace_back(tolerance_, mesh);
+}
+
+krSurfEnt::Mesh krSurfEnt::GetTriangulation(double tolerance) const {
+  for (const auto& [meshTolerance, mesh] : meshes_) {
+    if (std::abs(meshTolerance - tolerance) < 1.1 * tolerance) return mesh;
+  }
+  throw krKRShapeDepotException(2017);
+}
+
+void krSurfEnt::Rotate(const Point& axis, const Point& point, double angle) {
+  cadcam::krMatrix<double, 4, 4> matrix;
+  matrix.SetRotationAroundAxis(axis.Normalized(), point, angle);
+  surface_.Transform(matrix);
+  Prepare();
+}
+
+misc::krstring krSurfEnt::GetHashKey() const {
+  return krGeosIntHashCodeCalculator::GetSurfaceKey(surface_);
+}

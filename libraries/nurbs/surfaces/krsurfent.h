@@ -1,0 +1,83 @@
+// A surface as the toolpath engine gets it: ready for many questions.
+//
+// Its parameters are those of the surface; where it is trimmed, the range is that of its outline. Copies
+// share their data. Reading through const is safe from many threads at once.
+#pragma once
+
+#include <array>
+
+#include "nurbs/surfaces/krcurvent.h"
+#include "nurbs/surfaces/krsurfaceint.h"
+
+class KR_EXPORT krSurfEnt {
+ public:
+  using Point = cadcam::krTPoint3d<double>;
+  using Mesh = misc::krAutoPointer<const cadcam::krTMesh<double>>;
+
+  // The tolerance serves Tessellate, and trim loops that have no polygon yet. A surface without data raises
+  // krKRShapeDepotException 2072.
+  krSurfEnt(const krSurfaceInt& surface, double tolerance);
+
+  const krSurfaceInt& GetSurface() const { return surface_; }
+  bool IsReversed() const { return surface_.IsReversed(); }
+  void SetReversed(bool isReversed) { surface_.SetReversed(isReversed); }
+  bool IsTrimmed() const { return surface_.IsTrimmed(); }
+  double GetMinU() const { return range_.min.x; }
+  double GetMaxU() const { return range_.max.x; }
+  double GetMinV() const { return range_.min.y; }
+  double GetMaxV() const { return range_.max.y; }
+  // Holds the surface, and at most its control points.
+  const cadcam::kr3dBoundingBox<double>& GetBoundingBox() const { return box_; }
+
+  // 0 for an untrimmed surface; the outline comes first.
+  size_t GetTrimLoopCount() const { return IsTrimmed() ? surface_.GetTrimLoopCount() : 0; }
+  const krTrimLoopInt::Polygon& GetTrimLoopPolygon(size_t loop) const {
+    return surface_.GetTrimLoop(loop).GetPolygon();
+  }
+  std::vector<misc::krAutoPointer<krCurvEnt>> GetTrimLoopCurves() const;
+  // Whether the parameters belong to the trimmed surface; its border does.
+  bool IsInside(const kit::ParameterPoint& p) const { return surface_.IsPointInside(p.x, p.y); }
+
+  // The point; Su, Sv; Suu, Suv, Svv; Suuu, Suuv, Suvv, Svvv: as far as the order reaches. An order above 3
+  // raises 2043, parameters that are no numbers 2074.
+  std::vector<Point> EvaluateDerivatives(unsigned order, double u, double v) const;
+  Point GetPoint(double u, double v) const { return EvaluateDerivatives(0, u, v).front(); }
+  // The unit vector along Su x Sv, whether the surface is reversed or not. Raises 2042 where there is none.
+  Point GetNormal(double u, double v) const;
+
+  // Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
+  std::array<bool, 4> FindPoles() const;
+  // Whether the trim loops reach such a pole.
+  bool ContainsPoleInsideTrimLoop() const;
+
+  // The nearest place of the trimmed surface that the point lies straight above: at most `distance` away, and
+  // at most `offset` beside the normal there. The given parameters are tried first. False, with the
+  // parameters as they were, when there is none. `anywhere` lets places outside the trim loops count.
+  bool GetClosestPoint(const Point& point, double distance, double offset, bool anywhere,
+                       kit::ParameterPoint& parameters) const;
+  // The nearest place of the whole surface within the distance; (0, 0) when there is none.
+  kit::ParameterPoint ProjectPoint(const Point& point, double distance) const;
+
+  // Makes a mesh at the entity's tolerance and keeps it, also as the surface's own. Raises when there is
+  // none.
+  void Tessellate(measures::krUnitsFactory::Units units);
+  // The first mesh whose tolerance differs from this one by less than 1.1 times this one; else 2017.
+  Mesh GetTriangulation(double tolerance) const;
+
+  // Turns surface and mesh about an axis through the point, by an angle in degrees. Other meshes are dropped.
+  void Rotate(const Point& axis, const Point& point, double angle);
+  // For keys of cached results.
+  misc::krstring GetHashKey() const;
+
+ private:
+  struct Projector;
+  void Prepare();
+  const kit::Surface& GetNative() const { return surface_.GetNativeSurface(); }
+
+  krSurfaceInt surface_;
+  double tolerance_;
+  cadcam::kr2dBoundingBox<double> range_;
+  cadcam::kr3dBoundingBox<double> box_;
+  std::vector<std::pair<double, Mesh>> meshes_;  // with their tolerances
+  misc::krAutoPointer<Projector> projector_;
+};

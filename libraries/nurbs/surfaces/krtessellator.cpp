@@ -1,0 +1,206 @@
+#include "nurbs/surfaces/krtessellator.h"
+
+#include "cadcam/mesh/trianglechecks.h"
+#include "cadcam/mesh/weldpoints.h"
+#include "misc/krkrshapedepotexception.h"
+#include "misc/krparallelfor.h"
+#include "nurbs/lattix/joinedsurfaces.h"
+#include "nurbs/lattix/krpyxmesheradaptersexception.h"
+#include "nurbs/lattix/tessellatesurface.h"
+
+namespace {
+
+using Units = krTessellator::Units;
+using krMesh = cadcam::krTMesh<double>;
+using Point = cadcam::krTPoint3d<double>;
+
+lattix::ParameterLoops GetLoops(const krSurfaceInt& surface, double tolerance) {
+  lattix::ParameterLoops loops;
+  if (!surface.IsTrimmed()) return loops;
+  for (const krTrimLoopInt& loop : surface.GetTrimLoops()) {
+    loops.push_back(loop.ComputePolygon(surface.GetNativeSurface(), tolerance));
+  }
+  return loops;
+}
+
+// One for each point of the mesh; where several of the surface became one, their mean. Points without a
+// normal, as the tip of a cone may be, get that of the triangles around them.
+std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::SurfaceMesh& source,
+                              const std::vector<uint32_t>& places, const krMesh& mesh) {
+  std::vector<Point> normals(mesh.GetPoints().size());
+  for (size_t i = 0; i < places.size(); ++i) {
+    const kit::ParameterPoint& p = source.parameters[i];
+    const Point normal = kit::GetNormal(surface.GetNativeSurface(), p.x, p.y).value;
+    normals[places[i]] += surface.IsReversed() ? -normal : normal;
+  }
+  constexpr double kNoDirection = 1e-6;
+  for (const auto& triangle : mesh.GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) {
+      if (normals[vertex].Length() < kNoDirection)
+        normals[vertex] += kNoDirection * triangle.normal.Normalized();
+    }
+  }
+  for (Point& normal : normals) {
+    if (normal != Point()) normal.Normalize();
+  }
+  return normals;
+}
+
+struct Combined {
+  krMesh mesh;
+  std::vector<uint32_t> places;  // of the given points, among those of the mesh
+};
+
+// Points that are equal become one. The mesh has them in the order that meshes keep.
+Combined MakeMesh(const std::vector<Point>& given, const std::vector<std::array<uint32_t, 3>>& corners,
+                  Units units) {
+  constexpr double kPrecision = cadcam::kDefaultPrecision<double>;
+  auto [points, places] = cadcam::WeldPoints(given, kPrecision, kPrecision);
+  krMesh::Triangles triangles;
+  triangles.reserve(corners.size());
+  for (const auto& t : corners) {
+    const uint32_t a = places[t[0]], b = places[t[1]], c = places[t[2]];
+    const Point normal = cadcam::GetFaceNormal(points[a], points[b], points[c]);
+    if (a != b && b != c && c != a && !cadcam::HasVanished(normal)) triangles.emplace_back(a, b, c, normal);
+  }
+  if (triangles.empty()) throw PX_SPACE::krPyxMesherAdaptersException(9508);
+  return {krMesh(std::move(points), std::move(triangles), units), std::move(places)};
+}
+
+krMesh TessellateSurface(const krSurfaceInt& surface, const lattix::GridSettings& settings, Units units,
+                         bool hasNormals) {
+  lattix::SurfaceMesh source =
+      lattix::TessellateSurface(surface.GetNativeSurface(), GetLoops(surface, settings.tolerance), settings);
+  if (surface.IsReversed()) {
+    for (auto& corners : source.triangles) std::swap(corners[0], corners[2]);
+  }
+  Combined result = MakeMesh(source.points, source.triangles, units);
+  if (hasNormals) {
+    result.mesh.ChangeNormals([&](std::vector<Point>& normals) {
+      normals = GetNormals(surface, source, result.places, result.mesh);
+    });
+  }
+  return std::move(result.mesh);
+}
+
+krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units) {
+  std::vector<lattix::TrimmedSurface> sources;
+  for (size_t i = 0; i < surfaces.Size(); ++i) {
+    const krSurfaceInt& surface = surfaces.GetAt(i);
+    sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
+  }
+  std::vector<Point> points;
+  std::vector<std::array<uint32_t, 3>> triangles;
+  for (const lattix::SurfaceMesh& part : lattix::TessellateJoined(sources, settings)) {
+    const auto first = static_cast<uint32_t>(points.size());
+    points.insert(points.end(), part.points.begin(), part.points.end());
+    for (const auto& t : part.triangles) triangles.push_back({first + t[0], first + t[1], first + t[2]});
+  }
+  return MakeMesh(points, triangles, units).mesh;
+}
+
+Units GetUnits(const krSurfaceInt& surface) {
+  return surface.GetMesh() ? surface.GetMesh()->GetUnits() : measures::krUnitsFactory::Metric;
+}
+
+}  // namespace
+
+void krTessellator::TessellationParams::SetMaximumEdgeLength(const double& length) {
+  if (!(length >= -1e-12)) throw krKRShapeDepotException(1998);
+  maximumEdgeLength_ = length;
+}
+
+lattix::GridSettings krTessellator::GetSettings(double tolerance) const {
+  return {tolerance, params_.GetMaximumEdgeLengthFlg() ? params_.GetMaximumEdgeLength() : 0};
+}
+
+krTessellator::Mesh krTessellator::Tessellate(const krSurfaceInt& surface, double tolerance,
+                                              const Units* units, SurfaceTessellationReport& report) const {
+  const Units meshUnits = units ? *units : GetUnits(surface);
+  report = {};
+  try {
+    return misc::MakeAutoPointer<krMesh>(
+        TessellateSurface(surface, GetSettings(tolerance), meshUnits, populateVertexNormals_));
+  } catch (const misc::krException& exception) {
+    report.SetErrorCode(AttachedMesh);
+    report.SetErrorMessage(exception.GetMessage());
+  }
+  return surface.GetMesh() ? misc::MakeAutoPointer<krMesh>(*surface.GetMesh())
+                           : misc::MakeAutoPointer<krMesh>(meshUnits);
+}
+
+misc::krAutoPointer<krMeshArray> krTessellator::TessellateAll(const krSurfArrayInt& surfaces,
+                                                              double tolerance, const Units* units,
+                                                              Reports& reports) {
+  const size_t count = surfaces.Size();
+  std::vector<Mesh> meshes(count);
+  reports.assign(count, {});
+  misc::krParallelFor({}, 0, static_cast<int32_t>(count), [&](int32_t i) {
+    const size_t index = static_cast<size_t>(i);
+    meshes[index] = Tessellate(surfaces.GetAt(index), tolerance, units, reports[index]);
+  });
+  last_ = count > 0 ? reports.back() : SurfaceTessellationReport();
+  auto result = misc::MakeAutoPointer<krMeshArray>();
+  for (size_t i = 0; i < count; ++i) {
+    result->AddMesh(*meshes[i]);
+    if (meshes[i]->GetNumberOfTriangles() > 0) continue;
+    reports[i].SetErrorCode(EmptyMesh);
+    reports[i].SetErrorMessage(L"Empty mesh obtained after tesselation. " + reports[i].GetErrorMessage());
+  }
+  return result;
+}
+
+krTessellator::Mesh krTessellator::GetTessellationFromSurf(const krSurface& surface, double tolerance) {
+  return Tessellate(surface.GetInt(), tolerance, nullptr, last_);
+}
+
+krTessellator::Mesh krTessellator::GetTessellationFromSurf(const krSurface& surface, double tolerance,
+                                                           Units units) {
+  return Tessellate(surface.GetInt(), tolerance, &units, last_);
+}
+
+misc::krAutoPointer<krMeshArray> krTessellator::GetTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                             double tolerance) {
+  Reports reports;
+  return TessellateAll(surfaces.GetInt(), tolerance, nullptr, reports);
+}
+
+misc::krAutoPointer<krMeshArray> krTessellator::GetTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                             double tolerance,
+                                                                             Reports& reports) {
+  return TessellateAll(surfaces.GetInt(), tolerance, nullptr, reports);
+}
+
+misc::krAutoPointer<krMeshArray> krTessellator::GetTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                             double tolerance, Units units) {
+  Reports reports;
+  return TessellateAll(surfaces.GetInt(), tolerance, &units, reports);
+}
+
+misc::krAutoPointer<krMeshArray> krTessellator::GetTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                             double tolerance, Units units,
+                                                                             Reports& reports) {
+  return TessellateAll(surfaces.GetInt(), tolerance, &units, reports);
+}
+
+krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                        double tolerance) {
+  for (size_t i = 0; i < surfaces.Size(); ++i) {
+    const krSurfaceInt& surface = surfaces.GetInt().GetAt(i);
+    if (surface.GetMesh())
+      return GetSeamlessTessellationFromSurfArray(surfaces, tolerance, GetUnits(surface));
+  }
+  return GetSeamlessTessellationFromSurfArray(surfaces, tolerance, measures::krUnitsFactory::Metric);
+}
+
+krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                        double tolerance, Units units) {
+  last_ = {};
+  try {
+    return misc::MakeAutoPointer<krMesh>(TessellateJoined(surfaces.GetInt(), GetSettings(tolerance), units));
+  } catch (const misc::krException& exception) {
+    last_.SetErrorCode(NoJoinedMesh);
+    last_.SetErrorMessage(exception.GetMessage());
+  }
+  return misc::MakeAutoPointer<krMesh>(units);
+}

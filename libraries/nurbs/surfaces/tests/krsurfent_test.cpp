@@ -1,0 +1,85 @@
+#include "nurbs/surfaces/krsurfent.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "misc/tests/getexception.h"
+#include "platform/nurbskit/kitconics.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using kit::ParameterPoint;
+
+// Half a ball of radius 10 above z = 0: u from 0 to 1 around it, v from the rim at 0 to the pole at 1. The
+// loop leaves out the rim below v = 0.2 and reaches the given v.
+krSurfEnt MakeDome(double highV) {
+  const kit::Curve round = kit::MakeEllipticArc({}, 1, 1, 0, 360).value,
+                   rise = kit::MakeEllipticArc({}, 10, 10, 0, 90).value;
+  cadcam::kr2dControlMatrix net(9, 3);
+  for (size_t i = 0; i < 9; ++i) {
+    for (size_t j = 0; j < 3; ++j) {
+      const Point direction = kit::ToPoint(round.points[i]), side = kit::ToPoint(rise.points[j]);
+      net[i][j] = kit::ToControlPoint({side.x * direction.x, side.x * direction.y, side.y},
+                                      round.points[i].weight * rise.points[j].weight);
+    }
+  }
+  cadcam::krUVKnotVectors knots(12, 6);
+  for (size_t i = 0; i < 12; ++i) knots.SetUKnot(i, round.knots[i]);
+  for (size_t i = 0; i < 6; ++i) knots.SetVKnot(i, rise.knots[i]);
+  const krCurveInt loop(
+      std::vector<cadcam::krUVControlPoint>{
+          {0, 0.2, 1}, {1, 0.2, 1}, {1, highV, 1}, {0, highV, 1}, {0, 0.2, 1}},
+      1, {0, 0, 1, 2, 3, 4, 4});
+  return krSurfEnt(krSurfaceInt(net, 2, 2, knots, {krTrimLoopInt(loop)}, true, true), 0.01);
+}
+
+TEST(SurfEnt, RangeAndPoles) {
+  const krSurfEnt dome = MakeDome(1);
+  EXPECT_EQ(dome.GetMinV(), 0.2);
+  EXPECT_EQ(dome.GetMaxV(), 1);
+  EXPECT_EQ(dome.FindPoles(), (std::array{false, false, false, true}));
+  EXPECT_TRUE(dome.ContainsPoleInsideTrimLoop());
+  EXPECT_FALSE(MakeDome(1 - 1e-9).ContainsPoleInsideTrimLoop());
+  EXPECT_EQ(dome.GetTrimLoopCurves().size(), 1);
+  EXPECT_LT((dome.GetNormal(0.3, 1) - Point(0, 0, 1)).Length(), 0.01);
+  EXPECT_EQ(dome.EvaluateDerivatives(3, 0.3, 0.5).size(), 10);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.EvaluateDerivatives(4, 0.3, 0.5); }), 2043);
+  EXPECT_EQ(misc::GetExceptionCode([] { krSurfEnt(krSurfaceInt(), 1); }), 2072);
+}
+
+TEST(SurfEnt, ClosestPointLiesOnTheTrimmedSurface) {
+  const krSurfEnt dome = MakeDome(1);
+  const auto find = [&](const Point& p, double distance, bool anywhere = false) {
+    ParameterPoint at(0.9, 0.9);
+    return dome.GetClosestPoint(p, distance, 1e-3, anywhere, at) ? dome.GetPoint(at.x, at.y) : Point();
+  };
+  const Point direction = Point(1, 2, 2) / 3;
+  EXPECT_LT((find(13 * direction, 4) - 10 * direction).Length(), 1e-6);
+  EXPECT_LT((find(8 * direction, 4) - 10 * direction).Length(), 1e-6);
+  EXPECT_EQ(find(13 * direction, 2), Point());
+  // Next to the rim, which the loop leaves out.
+  EXPECT_EQ(find({12, 0, 0.5}, 4), Point());
+  EXPECT_LT((find({12, 0, 0.5}, 4, true) - Point(12, 0, 0.5).Normalized() * 10).Length(), 1e-6);
+  EXPECT_EQ(find({-12, 0, -2}, 4, true), Point());  // beside the border
+  const ParameterPoint foot = dome.ProjectPoint({-12, 0, -2}, 5);
+  EXPECT_LT((dome.GetPoint(foot.x, foot.y) - Point(-10, 0, 0)).Length(), 1e-6);
+  EXPECT_EQ(dome.ProjectPoint({100, 0, 0}, 5), ParameterPoint());
+}
+
+TEST(SurfEnt, MeshTurnsWithTheSurface) {
+  krSurfEnt dome = MakeDome(1);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetTriangulation(0.01); }), 2017);
+  dome.Tessellate(measures::krUnitsFactory::Metric);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetTriangulation(0.004); }), 2017);
+  const krSurfEnt before = dome;
+  dome.Rotate({0, 3, 0}, {0, 0, 5}, 90);
+  const auto mesh = dome.GetTriangulation(0.01);
+  EXPECT_GT(mesh->GetNumberOfTriangles(), 100);
+  for (const Point& p : mesh->GetPoints()) EXPECT_NEAR((p - Point(-5, 0, 5)).Length(), 10, 1e-9);
+  EXPECT_LT((dome.GetPoint(0.2, 1) - Point(5, 0, 5)).Length(), 1e-9);
+  for (const Point& p : before.GetTriangulation(0.01)->GetPoints()) EXPECT_NEAR(p.Length(), 10, 1e-9);
+}
+
+}  // namespace

@@ -1,0 +1,157 @@
+#include "nurbs/surfaces/krtessellator.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "platform/nurbskit/kitconics.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+
+constexpr double kPi = std::numbers::pi;
+
+// A ball of radius 10 about the origin: poles at both ends of v, a seam at both ends of u.
+krSurfaceInt MakeBall() {
+  const kit::Curve round = kit::MakeEllipticArc({}, 1, 1, 0, 360).value,
+                   half = kit::MakeEllipticArc({}, 10, 10, -90, 90).value;
+  kit::Surface surface{2, 2, round.points.size(), half.points.size(), {}, round.knots, half.knots};
+  for (const auto& a : round.points) {
+    for (const auto& b : half.points) {
+      const Point direction = kit::ToPoint(a), side = kit::ToPoint(b);
+      surface.net.push_back(
+          kit::ToControlPoint({side.x * direction.x, side.x * direction.y, side.y}, a.weight * b.weight));
+    }
+  }
+  return krSurfaceInt(surface);
+}
+
+// The square from 0 to 10, u along x, with a round hole of radius 3 in its middle.
+krSurfaceInt MakePlate() {
+  cadcam::kr2dControlMatrix net(2, 2);
+  net[0][0] = {0, 0, 0, 1}, net[0][1] = {0, 10, 0, 1}, net[1][0] = {10, 0, 0, 1}, net[1][1] = {10, 10, 0, 1};
+  cadcam::krUVKnotVectors knots(4, 4);
+  for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, i / 2), knots.SetVKnot(i, i / 2);
+  const krTrimLoopInt hole(
+      krCurveInt(kit::MakeEllipticArc({{0.5, 0.5, 0}}, 0.3, 0.3, 0, 360).value, krCurveSpace::parameterUV));
+  return krSurfaceInt(net, 1, 1, knots, {hole}, false, true);
+}
+
+double GetArea(const cadcam::krTMesh<double>& mesh) {
+  double area = 0;
+  for (const auto& triangle : mesh.GetTriangles()) area += 0.5 * triangle.normal.Length();
+  return area;
+}
+
+TEST(Tessellator, ClosedSurfaceGivesClosedMesh) {
+  krTessellator tessellator;
+  tessellator.SetPopulateVertexNormals(true);
+  for (bool isReversed : {false, true}) {
+    krSurfaceInt ball = MakeBall();
+    ball.SetReversed(isReversed);
+    const auto mesh = tessellator.GetTessellationFromSurf(krSurface(ball), 0.01);
+    EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoError);
+    // Seam and poles are welded: with as many edges as triangles need, a ball has points - triangles / 2 = 2.
+    EXPECT_EQ(mesh->GetPoints().size() - mesh->GetNumberOfTriangles() / 2, 2);
+    EXPECT_NEAR(GetArea(*mesh), 400 * kPi, 4);
+    const double side = isReversed ? -1 : 1;
+    for (size_t i = 0; i < mesh->GetPoints().size(); ++i) {
+      EXPECT_NEAR(mesh->GetNormals()[i].Dot(mesh->GetPoints()[i]), 10 * side, 0.01);
+    }
+    for (const auto& triangle : mesh->GetTriangles()) {
+      EXPECT_GT(side * triangle.normal.Dot(mesh->GetPoints()[triangle.vertices[0]]), 0);
+    }
+  }
+}
+
+TEST(Tessellator, HolesStayOpen) {
+  krTessellator tessellator;
+  const auto mesh =
+      tessellator.GetTessellationFromSurf(krSurface(MakePlate()), 0.001, measures::krUnitsFactory::Inch);
+  EXPECT_NEAR(GetArea(*mesh), 100 - 9 * kPi, 0.02);
+  EXPECT_EQ(mesh->GetUnits(), measures::krUnitsFactory::Inch);
+  krTessellator::TessellationParams params;
+  params.SetMaximumEdgeLengthFlg(true);
+  params.SetMaximumEdgeLength(0.5);
+  tessellator.SetTesselationParams(params);
+  EXPECT_GT(tessellator.GetTessellationFromSurf(krSurface(MakePlate()), 0.001)->GetNumberOfTriangles(), 400);
+  EXPECT_THROW(params.SetMaximumEdgeLength(-1), misc::krException);
+}
+
+TEST(Tessellator, ReportsTellWhatBecameOfEachSurface) {
+  // A loop without an area can't be tessellated.
+  const auto makeBroken = [] {
+    const krTrimLoopInt line(krCurveInt(
+        std::vector<cadcam::krUVControlPoint>{{0, 0, 1}, {1, 1, 1}, {0, 0, 1}}, 1, {0, 0, 1, 2, 2}));
+    cadcam::kr2dControlMatrix net = MakePlate().GetSurfaceNet();
+    return krSurfaceInt(net, 1, 1, MakePlate().GetKnotVectors(), {line}, true, true);
+  };
+  krSurfaceInt withMesh = makeBroken();
+  withMesh.SetMesh(misc::MakeAutoPointer<const cadcam::krTMesh<double>>(cadcam::krTMesh<double>(
+      {{0, 0, 0}, {1, 0, 0}, {0, 2, 0}}, {{0, 1, 2}}, measures::krUnitsFactory::Inch)));
+  krSurfArray surfaces;
+  for (const krSurfaceInt& surface : {MakePlate(), withMesh, makeBroken()})
+    surfaces.AddSurface(krSurface(surface));
+
+  krTessellator tessellator;
+  krTessellator::Reports reports(7);
+  const auto meshes = tessellator.GetTessellationFromSurfArray(surfaces, 0.01, reports);
+  ASSERT_EQ(meshes->Size(), 3);
+  ASSERT_EQ(reports.size(), 3);
+  EXPECT_EQ(reports[0].GetErrorCode(), krTessellator::NoError);
+  EXPECT_EQ(reports[1].GetErrorCode(), krTessellator::AttachedMesh);
+  EXPECT_EQ(meshes->GetMesh(1).GetUnits(), measures::krUnitsFactory::Inch);
+  EXPECT_EQ(meshes->GetMesh(1).GetNumberOfTriangles(), 1);
+  EXPECT_EQ(reports[2].GetErrorCode(), krTessellator::EmptyMesh);
+  EXPECT_EQ(
+      reports[2].GetErrorMessage(),
+      L"Empty mesh obtained after tesselation. Surface trim boundary could not be polygonised succesfully. "
+      L"Please check the surface trim boundary data passed.");
+}
+
+TEST(Tessellator, SeamlessMesh) {
+  // Two plates side by side, with borders of different length.
+  krSurfArray surfaces;
+  surfaces.AddSurface(krSurface(MakePlate()));
+  cadcam::kr2dControlMatrix net = MakePlate().GetSurfaceNet();
+  for (size_t i = 0; i < 2; ++i) net[i][0].x += 10, net[i][1].x += 10, net[i][1].y = 5;
+  surfaces.AddSurface(krSurface(net, 1, 1, MakePlate().GetKnotVectors()));
+  krTessellator tessellator;
+  const auto mesh = tessellator.GetSeamlessTessellationFromSurfArray(surfaces, 0.01);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoError);
+  EXPECT_NEAR(GetArea(*mesh), 150 - 9 * kPi, 0.13);
+  // The corner of the small plate is a point of the large one.
+  std::vector<size_t> users(mesh->GetPoints().size());
+  for (const auto& triangle : mesh->GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) ++users[vertex];
+  }
+  for (size_t i = 0; i < users.size(); ++i) {
+    if (mesh->GetPoints()[i] == Point(10, 5, 0)) {
+      EXPECT_GE(users[i], 3);
+    }
+  }
+  EXPECT_EQ(tessellator.GetSeamlessTessellationFromSurfArray({}, 0.01)->GetNumberOfTriangles(), 0);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoJoinedMesh);
+}
+
+TEST(Surface, PointsInsideItsLoops) {
+  krSurfaceInt plate = MakePlate();
+  EXPECT_THROW(plate.IsPointInside(0.1, 0.1), misc::krException);
+  plate.PolygonizeTrimLoops(0.01);
+  EXPECT_TRUE(plate.IsPointInside(0.1, 0.1));
+  EXPECT_TRUE(plate.IsPointInside(1, 0.3));
+  EXPECT_FALSE(plate.IsPointInside(0.5, 0.4));
+  EXPECT_FALSE(plate.IsPointInside(0.5, 1.2));
+  EXPECT_FALSE(plate.GetTrimLoop(1).IsPolygonClockwise());
+  EXPECT_NEAR(plate.GetTrimLoop(1).GetMinU(), 0.2, 1e-9);
+  // The same tolerance, as far as it matters, keeps the polygon.
+  const auto* first = plate.GetTrimLoop(1).GetPolygon().data();
+  plate.PolygonizeTrimLoops(0.010005);
+  EXPECT_EQ(plate.GetTrimLoop(1).GetPolygon().data(), first);
+  plate.PolygonizeTrimLoops(0.1);
+  EXPECT_NE(plate.GetTrimLoop(1).GetPolygon().data(), first);
+}
+
+}  // namespace
