@@ -163,7 +163,10 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
   }
   const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
   way.AddTail(MakePoint(Lift(start, rampHeight), params_.GetPlungeFeedRate(), false));
-  const double angle = lead.GetLeadParams().GetAngle();
+  const krLeadParams& rampParams = lead.GetUseDefaultLeadParams()
+                                       ? params_.GetLinkParams().GetLeadInDefaultParams()
+                                       : lead.GetLeadParams();
+  const double angle = rampParams.GetAngle();
   const Contour ramp =
       misc::MakeAutoPointer<CContour>(BuildRamp(*ConvertToJob(to), angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
@@ -186,6 +189,7 @@ CContour krLayerLinker::BuildRamp(const CContour& cut, double angle, double heig
     stretch.push_back(end);
   }
   CContour ramp;
+  ramp.isConverted = true;
   const auto add = [&](size_t i, double above) {
     CIntersectionPoint point = MakePoint(stretch[i], params_.GetPlungeFeedRate(), false);
     point.position += Point(point.toolAxis * above);
