@@ -1,73 +1,26 @@
 #include "platform/nurbskit/exchange/meshface.h"
 
-#include <BRepBuilderAPI_MakeEdge.hxx>
-#include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepBuilderAPI_MakeWire.hxx>
-#include <BRepLib.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRep_Tool.hxx>
-#include <GCE2d_MakeSegment.hxx>
-#include <Geom_BSplineSurface.hxx>
 #include <Poly_Triangulation.hxx>
 #include <Standard_Failure.hxx>
 #include <TopLoc_Location.hxx>
-#include <TopoDS_Face.hxx>
-#include <TopoDS_Wire.hxx>
-#include <algorithm>
+
+#include "platform/nurbskit/exchange/tomodeller.h"
 
 namespace kit::exchange {
 namespace {
 
-struct Knots {
-  TColStd_Array1OfReal values;
-  TColStd_Array1OfInteger multiplicities;
-};
-
-Knots CountKnots(const std::vector<double>& knots) {
-  std::vector<std::pair<double, int>> counted;
-  for (const double knot : knots) {
-    if (counted.empty() || counted.back().first != knot) counted.emplace_back(knot, 0);
-    ++counted.back().second;
-  }
-  const int count = static_cast<int>(counted.size());
-  Knots result{TColStd_Array1OfReal(1, count), TColStd_Array1OfInteger(1, count)};
-  for (int i = 0; i < count; ++i) {
-    result.values(i + 1) = counted[static_cast<size_t>(i)].first;
-    result.multiplicities(i + 1) = counted[static_cast<size_t>(i)].second;
-  }
-  return result;
-}
-
-Handle(Geom_Surface) ConvertSurface(const Surface& surface) {
-  const int rows = static_cast<int>(surface.rows), columns = static_cast<int>(surface.columns);
-  TColgp_Array2OfPnt points(1, rows, 1, columns);
-  TColStd_Array2OfReal weights(1, rows, 1, columns);
-  for (int i = 0; i < rows; ++i) {
-    for (int j = 0; j < columns; ++j) {
-      const cadcam::krControlPoint& p = surface.GetPoint(static_cast<size_t>(i), static_cast<size_t>(j));
-      const Point place = ToPoint(p);
-      points(i + 1, j + 1) = gp_Pnt(place.x, place.y, place.z);
-      weights(i + 1, j + 1) = p.weight;
-    }
-  }
-  const Knots u = CountKnots(surface.knotsU), v = CountKnots(surface.knotsV);
-  return new Geom_BSplineSurface(points, weights, u.values, v.values, u.multiplicities, v.multiplicities,
-                                 surface.degreeU, surface.degreeV);
-}
-
-TopoDS_Wire MakeWire(const Handle(Geom_Surface) & surface, std::vector<ParameterPoint> loop, bool isOutline) {
-  if (loop.size() > 1 && loop.front() == loop.back()) loop.pop_back();
-  double area = 0;
-  for (size_t i = 2; i < loop.size(); ++i) area += (loop[i - 1] - loop[0]).Cross(loop[i] - loop[0]);
-  if ((area > 0) != isOutline) std::reverse(loop.begin(), loop.end());
-  BRepBuilderAPI_MakeWire wire;
+Curve MakePolygon(std::vector<ParameterPoint> loop) {
+  if (loop.empty()) throw Standard_Failure("a loop without points");
+  if (loop.front() != loop.back()) loop.push_back(loop.front());
+  Curve curve{1, {}, {0}};
   for (size_t i = 0; i < loop.size(); ++i) {
-    const ParameterPoint &start = loop[i], &end = loop[(i + 1) % loop.size()];
-    const Handle(Geom2d_TrimmedCurve) side =
-        GCE2d_MakeSegment(gp_Pnt2d(start.x, start.y), gp_Pnt2d(end.x, end.y));
-    wire.Add(BRepBuilderAPI_MakeEdge(side, surface).Edge());
+    curve.points.push_back(ToControlPoint({loop[i].x, loop[i].y, 0}));
+    curve.knots.push_back(static_cast<double>(i));
   }
-  return wire.Wire();
+  curve.knots.push_back(curve.knots.back());
+  return curve;
 }
 
 FaceMesh GetMesh(const TopoDS_Face& face) {
@@ -99,18 +52,11 @@ Result<FaceMesh> MeshFace(const Surface& surface, std::span<const std::vector<Pa
                           double tolerance) {
   if (!(tolerance >= 1e-7)) return {{}, Status::InvalidInput};
   try {
-    const Handle(Geom_Surface) converted = ConvertSurface(surface);
-    BRepBuilderAPI_MakeFace face;
-    if (loops.empty()) {
-      face.Init(converted, true, 1e-7);
-    } else {
-      face = BRepBuilderAPI_MakeFace(converted, MakeWire(converted, loops[0], true));
-      for (const auto& hole : loops.subspan(1)) face.Add(MakeWire(converted, hole, false));
-    }
-    if (!face.IsDone()) return {{}, Status::NotConverging};
-    BRepLib::BuildCurves3d(face.Face());
-    BRepMesh_IncrementalMesh(face.Face(), tolerance, false, 0.5, false);
-    FaceMesh mesh = GetMesh(face.Face());
+    std::vector<Curve> curves;
+    for (const auto& loop : loops) curves.push_back(MakePolygon(loop));
+    const TopoDS_Face face = MakeFace(surface, curves);
+    BRepMesh_IncrementalMesh(face, tolerance, false, 0.5, false);
+    FaceMesh mesh = GetMesh(face);
     const Status status = mesh.triangles.empty() ? Status::NotConverging : Status::Success;
     return {std::move(mesh), status};
   } catch (const Standard_Failure&) {
