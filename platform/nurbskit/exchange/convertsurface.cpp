@@ -22,6 +22,7 @@
 #include <gp_Torus.hxx>
 #include <numbers>
 
+#include "platform/nurbskit/kitbuildsurface.h"
 #include "platform/nurbskit/kitconics.h"
 
 namespace kit::exchange {
@@ -63,27 +64,17 @@ struct AxisSystem {
         z(Get(axes.Direction())) {}
 };
 
-// Turns a profile in space round an axis.
 ConvertedSurface Revolve(const Point& origin, const Point& axis, const Interval& angles,
                          const Curve& profile) {
-  const Curve arc = MakeUnitArc(angles);
-  ConvertedSurface result;
-  result.surface = {2,  profile.degree, arc.points.size(), profile.points.size(),
-                    {}, arc.knots,      profile.knots};
-  for (const cadcam::krControlPoint& a : arc.points) {
-    for (const cadcam::krControlPoint& b : profile.points) {
-      const Point offset = ToPoint(b) - origin, height = offset.Dot(axis) * axis, way = offset - height;
-      const Point place = origin + height + a.x / a.weight * way + a.y / a.weight * axis.Cross(way);
-      result.surface.net.push_back(ToControlPoint(place, a.weight * b.weight));
-    }
-  }
-  result.u = ParameterMap(angles.low, angles.high);
-  return result;
+  constexpr double kDegrees = 180 / kPi;
+  Result<Surface> surface =
+      MakeRevolvedSurface(origin, axis, profile, angles.low * kDegrees, angles.high * kDegrees);
+  if (surface.status != Status::Success) Fail("a surface without an angle");
+  return {std::move(surface.value), ParameterMap(angles.low, angles.high), {}};
 }
 // Left-handed systems turn the other way.
 ConvertedSurface Revolve(const AxisSystem& system, const Interval& angles, const Curve& profile) {
-  const Point axis = system.x.Cross(system.y);
-  return Revolve(system.origin, axis, angles, profile);
+  return Revolve(system.origin, system.x.Cross(system.y), angles, profile);
 }
 
 // In the plane of the first and the third axis; its parameter is a length.
