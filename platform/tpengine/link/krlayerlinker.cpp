@@ -90,14 +90,21 @@ const krMoveHandling& krLayerLinker::ChooseMoveHandling(double gap, Area area) c
   }
 }
 
+// Cuts do without a lead that would touch.
+krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool isLeadIn,
+                                                    const krLeadController& controller) {
+  const Contour lead = BuildLead(cut, isLeadIn, controller);
+  return lead.IsSet() && collisions_.IsCollide(*lead) ? Contour() : lead;
+}
+
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const double gap =
       Distance(ConvertToJob(from.points.back()).position, ConvertToJob(to.points.front()).position);
   if (gap <= 1e-12) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
-  const Contour leadOut = BuildLead(from, false, leads.GetLeadOutController());
-  const Contour leadIn = BuildLead(to, true, leads.GetLeadInController());
+  const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
+  const Contour leadIn = BuildFreeLead(to, true, leads.GetLeadInController());
   Contours links =
       BuildLinkWithoutLeads(leadOut.IsSet() ? *leadOut : from, leadIn.IsSet() ? *leadIn : to, moves);
   if (leadOut.IsSet()) links.insert(links.begin(), leadOut);
@@ -128,14 +135,14 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
 
 krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
-  const Contour leadIn = BuildLead(to, true, lead);
+  const Contour leadIn = BuildFreeLead(to, true, lead);
   Contours links = BuildApproachPart(leadIn.IsSet() ? *leadIn : to, lead);
   if (leadIn.IsSet()) links.push_back(leadIn);
   return links;
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
-  const Contour leadOut = BuildLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
+  const Contour leadOut = BuildFreeLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
   if (leadOut.IsSet()) return {leadOut, BuildRetractPart(*leadOut)};
   return {BuildRetractPart(from)};
 }

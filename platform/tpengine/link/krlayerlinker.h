@@ -51,7 +51,7 @@ class krLayerLinker {
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
   // Where a tool can't go straight down.
   virtual bool IsRampAllowed(const CContour& to) const = 0;
-  // The way in or out of a cut, empty where it has none.
+  // The way in or out of a cut; empty where it has none.
   virtual Contour BuildLead(const CContour&, bool /*isLeadIn*/, const krLeadController&) const { return {}; }
 
   // A cubic curve that leaves and arrives in the given unit directions. It reaches aside by at most a quarter
@@ -69,6 +69,7 @@ class krLayerLinker {
  private:
   CIntersectionPoint ConvertToJob(const CIntersectionPoint& point) const;
   const krMoveHandling& ChooseMoveHandling(double gap, Area area) const;
+  Contour BuildFreeLead(const CContour& cut, bool isLeadIn, const krLeadController& controller);
   Contours BuildLink(const CContour& from, const CContour& to, Area area);
   Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
   Contours BuildFirstEntry(const CContour& to);
