@@ -1,81 +1,92 @@
-// A small host program: makes a part and a tool, and the path on which the tool cuts along the part's
-// outline.
+// A small host program: machines a shaft on a lathe with a driven mill.
 //
-// The part is written as part.stl and read back; outline.svg shows outline, path and tool from above.
+// The part is written as part.stl and read back, as a host would get it. The path is checked by taking
+// material away, and toolpath.svg shows it.
+#include <chrono>
 #include <fstream>
 #include <iostream>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/geometry/kr2dcontour.h"
-#include "cadcam/mesh/krstlreader.h"
-#include "cadcam/mesh/krstlwriter.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
 #include "cadcam/tools/krmills.h"
-#include "cadcam/toolshape/createextrudedsolidmesh.h"
+#include "drawtoolpath.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krmachiningarearoughingparams.h"
+#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "shaft.h"
+#include "shapedepot/krshapedepot.h"
 
 namespace {
 
-using cadcam::kr2dContour;
-using cadcam::kr2dPolyLine;
-constexpr auto kMillimetres = measures::krUnitsFactory::Metric;
+constexpr cutcheck::Mill kMill{
+    .diameter = 10, .fluteLength = 30, .shankLength = 40, .holderLength = 80, .holderDiameter = 30};
+constexpr double kTolerance = 0.01;
 
-// A plate with a notch, 60 mm wide and 40 mm deep.
-kr2dContour<double> MakeOutline() {
-  return kr2dContour<double>(kr2dPolyLine<double>{
-      {0, 0}, {60, 0}, {60, 40}, {42, 40}, {38, 18}, {22, 18}, {18, 40}, {0, 40}, {0, 0}});
+misc::krAutoPointer<cadcam::krTool> MakeTool() {
+  const double holderLength = kMill.holderLength - kMill.shankLength;
+  return misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      .units = shaft::kUnits,
+      .diameter = kMill.diameter,
+      .fluteLength = kMill.fluteLength,
+      .shoulderLength = kMill.shankLength,
+      .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, holderLength / 2, shaft::kUnits),
+      .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, holderLength / 2, shaft::kUnits)});
 }
 
-misc::krAutoPointer<cadcam::krTMesh<double>> MakePart(const kr2dContour<double>& outline) {
-  const cadcam::krExtrudedSolidDefinition plate({.contours = {outline}}, {0, 0, 8}, kMillimetres);
-  return cadcam::CreateExtrudedSolidMesh(plate, 0, 0.01, 0);
+// Turn-milling about the x axis, out of a round bar.
+void SetParameters(kr5axParams& params) {
+  krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+  methods.SetMethod(krTpCalcMethodsParams::Method::TcmTurnMillingBased);
+  methods.GetTurnMillingBasedTpCalcParams().SetPartType(
+      krTurnMillingBasedTpCalcParams::PD_PartType::PdPtGenericMesh);
+  krRotaryMachiningBasedTpCalcParams& rotary = methods.GetRotaryMachiningBasedTpCalcParams();
+  rotary.SetRotationAxisDirection({1, 0, 0});
+  rotary.SetWallSurfacesStockToLeave(0.5);
+  rotary.GetMachiningAreaRoughingParams().SetDepthStep(2);
+  params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  params.SetMaxStepoverDistance(4);
+  params.SetCutTolerance(kTolerance);
 }
 
-cadcam::krEndMill MakeMill() {
-  return cadcam::krEndMill({.units = kMillimetres,
-                            .diameter = 10,
-                            .fluteLength = 20,
-                            .shoulderLength = 40,
-                            .holder = cadcam::CreateCylindricalHolder(40, 30, kMillimetres),
-                            .arbor = cadcam::CreateCylindricalArbor(16, 30, kMillimetres)});
-}
-
-void DrawContour(std::ostream& svg, const kr2dContour<double>& contour, const char* style) {
-  svg << "  <path " << style << " d=\"M";
-  const auto polyline = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(contour, 0.01);
-  for (const auto& p : polyline.GetPoints()) svg << ' ' << p.x << ',' << p.y;
-  svg << " Z\"/>\n";
-}
-
-void DrawCircle(std::ostream& svg, const cadcam::krTPoint2d<double>& center, double diameter) {
-  svg << "  <circle cx=\"" << center.x << "\" cy=\"" << center.y << "\" r=\"" << diameter / 2
-      << "\" fill=\"orange\" fill-opacity=\"0.5\"/>\n";
+krMeshArray MakeMeshes(const cadcam::krTMesh<double>& mesh) {
+  krMeshArray meshes;
+  meshes.AddMesh(mesh);
+  return meshes;
 }
 
 }  // namespace
 
 int main() try {
-  const kr2dContour<double> outline = MakeOutline();
-  cadcam::krSTLWriter::WriteFile(L"part.stl", *MakePart(outline));
-  cadcam::krTMesh<double> part(kMillimetres);
-  cadcam::krSTLReader::ReadFile(L"part.stl", part);
-  const auto box = std::as_const(part).GetBoundingBox();
-  std::cout << "part.stl: " << part.GetNumberOfTriangles() << " triangles, " << box.GetSizeX() << " x "
-            << box.GetSizeY() << " x " << box.GetSizeZ() << " mm\n";
+  krStlTranslator::StlWrite(L"part.stl", *shaft::MakePart());
+  const auto part = krStlTranslator::StlRead(L"part.stl", shaft::kUnits), stock = shaft::MakeStock();
+  std::cout << "part.stl: " << part->GetNumberOfTriangles() << " triangles\n";
 
-  const cadcam::krEndMill mill = MakeMill();
-  const auto paths = cadcam::kr2dContourOffsetter::Offset({outline}, mill.GetToolDiameter() / 2);
+  krShapeDepot job(shaft::kUnits);
+  krRotaryMachiningGeos geometry;
+  geometry.SetWallSurfaces(MakeMeshes(*part));
+  job.SetRotaryMachiningGeos(geometry);
+  job.SetStockDefinition(MakeMeshes(*stock));
+  job.SetToolInfo(MakeTool());
+  SetParameters(job.GetMachParam());
+  interact::krUpdateHandlerGeneric handler;  // a real host shows progress, and can cancel
+  job.SetUpdateHandler(handler);
 
-  std::ofstream svg("outline.svg");
-  svg << "<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"-15 -55 90 70\" width=\"900\">\n"
-         "<g transform=\"scale(1,-1)\">\n";
-  DrawContour(svg, outline, "fill=\"lightsteelblue\"");
-  for (const auto& path : paths) {
-    DrawContour(svg, path, "fill=\"none\" stroke=\"crimson\" stroke-width=\"0.4\"");
-    DrawCircle(svg, path.GetStartPoint(), mill.GetToolDiameter());
-    std::cout << "The mill travels " << path.GetLength() << " mm around the part: see outline.svg\n";
-  }
-  svg << "</g>\n</svg>\n";
-  return svg.flush() ? 0 : 1;
+  const auto start = std::chrono::steady_clock::now();
+  krShapeDepot::krCollisionsReport collisions;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(collisions));
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  double length = 0;
+  for (size_t i = 1; i < positions.size(); ++i) length += (positions[i].tip - positions[i - 1].tip).Length();
+  std::cout << "The toolpath has " << positions.size() << " positions on " << std::round(length / 1000)
+            << " m and took " << time.count() << " s\n";
+
+  const cutcheck::Tool tool = cutcheck::MakeTool(kMill);
+  const cutcheck::Report report = cutcheck::Check(*part, *stock, tool, positions);
+  std::ofstream svg("toolpath.svg");
+  drawtoolpath::Draw(svg, *part, tool, positions, report);
+  std::cout << "Deepest cut into the part: " << report.gouge.length << " mm; see toolpath.svg\n";
+  const bool isGood =
+      report.gouge.length <= 2.5 * kTolerance && report.shank.length == 0 && report.holder.length == 0;
+  return isGood && svg.flush() ? 0 : 1;
 } catch (const misc::krException& exception) {
   std::cerr << misc::ToNarrowString(exception.GetMessageWithHistory()) << "\n";
   return 1;

@@ -60,7 +60,7 @@ class krPoolAllocator {
   using propagate_on_container_move_assignment = std::true_type;
   using propagate_on_container_swap = std::true_type;
 
-  krPoolAllocator() : pool_(MakeAutoPointer<krMemoryPool>(sizeof(T) + 2 * sizeof(void*), kNodesPerArena)) {}
+  krPoolAllocator() : pool_(MakeAutoPointer<krMemoryPool>(kNodeSize, kNodesPerArena)) {}
   krPoolAllocator(const krPoolAllocator&) = default;  // no moves: a list that was moved from stays usable
   krPoolAllocator& operator=(const krPoolAllocator&) = default;
   template <class U>
@@ -79,6 +79,9 @@ class krPoolAllocator {
  private:
   template <class U>
   friend class krPoolAllocator;
+  // Some of the list's constructors make the allocator for its values, others for its nodes: these hold two
+  // pointers and the value, which is filled up to whole words.
+  static constexpr uint64_t kNodeSize = (sizeof(T) + 7) / 8 * 8 + 2 * sizeof(void*);
   static constexpr uint64_t kNodesPerArena = 512;
 
   krAutoPointer<krMemoryPool> pool_;

@@ -4,6 +4,7 @@
 #include "platform/tpengine/job/kr5axgeoset.h"
 #include "platform/tpengine/job/krtpengineif.h"
 #include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 
 // What a copy of a job simply copies.
 struct krShapeDepotValues {
@@ -22,7 +23,7 @@ struct krShapeDepotValues {
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's
   krOnTheFly5axDataHandler defaultOnTheFly5axDataHandler;
   bool fpeFlag = false;
-  krtpengineIf::Factories strategies;  // in the order in which they are asked
+  krtpengineIf::Factories strategies{GetTPCreatorFactoryTurnMill()};  // in the order in which they are asked
 
   krOnTheFly5axData onTheFlyData;
   krCachingInfo cachingInfoOut, cachingInfoIn;

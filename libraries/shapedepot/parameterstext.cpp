@@ -225,7 +225,9 @@ void WriteTable(Writer& writer, const krParamsTable& table, const void* object) 
 
 }  // namespace
 
-void krGeoSaver::SaveParametersText(std::wostream& stream, const kr5axParams& params) {
+void krGeoSaver::SaveParametersText(std::wostream& stream, const kr5axParams& given) {
+  kr5axParams params = given;
+  params.UnifyUnits();
   Writer writer(&stream);
   WriteTable(writer, params.GetTable(), &params);
 }

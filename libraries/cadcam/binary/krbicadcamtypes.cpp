@@ -18,12 +18,7 @@ void krBICadcamTypes2::CheckVersion(uint32_t version) {
 
 krBICadcamTypes2::krBICadcamTypes2(misc::krBinInputStream& stream, const krBinaryFormat& format,
                                    std::vector<misc::krBILostData>& lostData)
-    : basic_(stream, format.widths),
-      helper_(stream, format),
-      tools_(stream, format, lostData),
-      lostData_(lostData) {
-  CheckVersion(format.version);
-}
+    : basic_(stream, format.widths), helper_(stream, format), tools_(stream, format, lostData) {}
 
 krBICadcamTypes2& krBICadcamTypes2::operator>>(int32_t& value) {
   basic_.Read(value);

@@ -54,8 +54,7 @@ class KR_EXPORT krBICadcamTypes2 {
 
   misc::krBIBasicTypes basic_;
   krBIHelper helper_;
-  krBITools tools_;
-  std::vector<misc::krBILostData>& lostData_;
+  krBITools tools_;  // checks the version
 };
 
 }  // namespace cadcam

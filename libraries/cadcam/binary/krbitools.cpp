@@ -2,7 +2,9 @@
 
 #include <cmath>
 
+#include "cadcam/binary/krbicadcamtypes.h"
 #include "cadcam/binary/krbitoolparts.h"
+#include "cadcam/binary/krtoolcodes.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krcontourturningsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
@@ -184,6 +186,7 @@ void RepairLolMill(Parts& in, Dimensions& dimensions, double& neck) {
     const double ballRadius = dimensions.diameter / 2;
     if (ballRadius > dimensions.fluteLength + kTolerance) {
       dimensions.fluteLength = ballRadius;
+      shoulder.SetShoulderBaseLength(std::max(shoulder.GetShoulderBaseLength(), ballRadius));
       in.AddLostData(20);
     }
   }
@@ -526,65 +529,55 @@ Tool ReadSpeedShapeTool(Parts& in) {
 
 using Reader = Tool (*)(Parts&);
 
-// By the code in the file, from 1 on; some codes name no tool.
-constexpr Reader kReaders[] = {
-    ReadCtrDrill,
-    ReadWithValue<krSpotDrill>,
-    ReadWithValue<krDrill>,
-    ReadTap<krTapRH>,
-    ReadTap<krTapLH>,
-    ReadReamer,
-    ReadBoreBar,
-    ReadPlain<krCntrBore>,
-    ReadCSink,
-    ReadPlain<krEndMill>,
-    ReadPlain<krSpherMill>,
-    ReadChamferMill,
-    ReadFaceMill,
-    ReadSlotMill,
-    ReadWithValue<krRadMill>,
-    ReadDoveMill,
-    ReadTaperMill,
-    ReadLolMill,
-    ReadWithValue<krBullMill>,
-    ReadBarrelMill,
-    ReadConvexTipMill,
-    ReadInscribedTool<krTriangleTurningTool, krInsertType::Triangle>,
-    ReadDiamondTool,
-    ReadParallelogramTool,
-    ReadInscribedTool<krSquareTurningTool, krInsertType::Square>,
-    ReadInscribedTool<krPentagonalTurningTool, krInsertType::Pentagonal>,
-    ReadRoundTool,
-    ReadInscribedTool<krOctagonalTurningTool, krInsertType::Octagonal>,
-    ReadInscribedTool<krHexagonalTurningTool, krInsertType::Hexagonal>,
-    ReadGenericRevolvedTool,
-    ReadGrooveTool,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    ReadGenericExtrudedTool,
-    ReadWireTool,
-    ReadGenericSawingTool,
-    ReadChainSawTool,
-    nullptr,
-    ReadGenericTool,
-    ReadBarrelAdvancedMill,
-    ReadOpticDiamondTool,
-    ReadSpeedShapeTool,
-    ReadContourTurningTool,
-    ReadBarrelTangentMill,
-    ReadBarrelLensMill,
-    ReadBarrelTaperMill,
-    ReadBarrelBarrSecMill,
-    ReadBarrelDProfMill,
-    ReadPotGrinder,
-    ReadThreadTap,
-    ReadBarrelTangentMillConicalShaft,
+constexpr std::pair<krToolCode, Reader> kReaders[] = {
+    {krToolCode::CtrDrill, ReadCtrDrill},
+    {krToolCode::SpotDrill, ReadWithValue<krSpotDrill>},
+    {krToolCode::Drill, ReadWithValue<krDrill>},
+    {krToolCode::TapRH, ReadTap<krTapRH>},
+    {krToolCode::TapLH, ReadTap<krTapLH>},
+    {krToolCode::Reamer, ReadReamer},
+    {krToolCode::BoreBar, ReadBoreBar},
+    {krToolCode::CntrBore, ReadPlain<krCntrBore>},
+    {krToolCode::CSink, ReadCSink},
+    {krToolCode::EndMill, ReadPlain<krEndMill>},
+    {krToolCode::SpherMill, ReadPlain<krSpherMill>},
+    {krToolCode::ChamferMill, ReadChamferMill},
+    {krToolCode::FaceMill, ReadFaceMill},
+    {krToolCode::SlotMill, ReadSlotMill},
+    {krToolCode::RadMill, ReadWithValue<krRadMill>},
+    {krToolCode::DoveMill, ReadDoveMill},
+    {krToolCode::TaperMill, ReadTaperMill},
+    {krToolCode::LolMill, ReadLolMill},
+    {krToolCode::BullMill, ReadWithValue<krBullMill>},
+    {krToolCode::BarrelMill, ReadBarrelMill},
+    {krToolCode::ConvexTipMill, ReadConvexTipMill},
+    {krToolCode::TriangleTurning, ReadInscribedTool<krTriangleTurningTool, krInsertType::Triangle>},
+    {krToolCode::DiamondTurning, ReadDiamondTool},
+    {krToolCode::ParallelogramTurning, ReadParallelogramTool},
+    {krToolCode::SquareTurning, ReadInscribedTool<krSquareTurningTool, krInsertType::Square>},
+    {krToolCode::PentagonalTurning, ReadInscribedTool<krPentagonalTurningTool, krInsertType::Pentagonal>},
+    {krToolCode::RoundTurning, ReadRoundTool},
+    {krToolCode::OctagonalTurning, ReadInscribedTool<krOctagonalTurningTool, krInsertType::Octagonal>},
+    {krToolCode::HexagonalTurning, ReadInscribedTool<krHexagonalTurningTool, krInsertType::Hexagonal>},
+    {krToolCode::GenericRevolved, ReadGenericRevolvedTool},
+    {krToolCode::GrooveTurning, ReadGrooveTool},
+    {krToolCode::GenericExtruded, ReadGenericExtrudedTool},
+    {krToolCode::Wire, ReadWireTool},
+    {krToolCode::GenericSawing, ReadGenericSawingTool},
+    {krToolCode::ChainSaw, ReadChainSawTool},
+    {krToolCode::Generic, ReadGenericTool},
+    {krToolCode::BarrelAdvancedMill, ReadBarrelAdvancedMill},
+    {krToolCode::OpticDiamond, ReadOpticDiamondTool},
+    {krToolCode::SpeedShape, ReadSpeedShapeTool},
+    {krToolCode::ContourTurning, ReadContourTurningTool},
+    {krToolCode::BarrelTangentMill, ReadBarrelTangentMill},
+    {krToolCode::BarrelLensMill, ReadBarrelLensMill},
+    {krToolCode::BarrelTaperMill, ReadBarrelTaperMill},
+    {krToolCode::BarrelBarrSecMill, ReadBarrelBarrSecMill},
+    {krToolCode::BarrelDProfMill, ReadBarrelDProfMill},
+    {krToolCode::PotGrinder, ReadPotGrinder},
+    {krToolCode::ThreadTap, ReadThreadTap},
+    {krToolCode::BarrelTangentMillConicalShaft, ReadBarrelTangentMillConicalShaft},
 };
 
 // The codes of today for those of old files; 0 names no tool.
@@ -595,6 +588,12 @@ constexpr uint32_t kNoTool = 9999;
 
 }  // namespace
 
+krBITools::krBITools(misc::krBinInputStream& stream, const krBinaryFormat& format,
+                     std::vector<misc::krBILostData>& lostData)
+    : helper_(stream, format), lostData_(lostData) {
+  krBICadcamTypes2::CheckVersion(format.version);
+}
+
 krBITools& krBITools::operator>>(misc::krAutoPointer<krTool>& tool) {
   Parts parts(helper_, defaultUnits_, lostData_);
   uint32_t code = parts.Read<uint32_t>();
@@ -602,10 +601,12 @@ krBITools& krBITools::operator>>(misc::krAutoPointer<krTool>& tool) {
     if (code == kNoTool) return *this;
     code = code < std::size(kCodesOfOldFiles) ? kCodesOfOldFiles[code] : 0;
   }
-  const Reader read = code - 1 < std::size(kReaders) ? kReaders[code - 1] : nullptr;
-  if (!read) throw krcadcamException(2339);
-  tool = read(parts);
-  return *this;
+  for (const auto& [kind, read] : kReaders) {
+    if (kind != krToolCode{code}) continue;
+    tool = read(parts);
+    return *this;
+  }
+  throw krcadcamException(2339);
 }
 
 }  // namespace cadcam

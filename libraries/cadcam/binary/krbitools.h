@@ -11,10 +11,9 @@ class KR_EXPORT krBITools {
   using Units = measures::krUnitsFactory::Units;
 
   // The list must outlive the reader; it receives a record for each value that an old file lacks or that had
-  // to be changed.
+  // to be changed. Versions that krBICadcamTypes2 refuses raise here too.
   krBITools(misc::krBinInputStream& stream, const krBinaryFormat& format,
-            std::vector<misc::krBILostData>& lostData)
-      : helper_(stream, format), lostData_(lostData) {}
+            std::vector<misc::krBILostData>& lostData);
 
   // For files that store no units.
   void SetDefaultUnits(Units units) { defaultUnits_ = units; }

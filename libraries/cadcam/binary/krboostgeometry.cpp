@@ -30,6 +30,12 @@ struct ElementList {
   }
 };
 
+// Of the contour that an archive is reading.
+struct ContourDepth {
+  int depth = 0;
+};
+constexpr int kDeepestContour = 200;
+
 }  // namespace
 
 }  // namespace cadcam
@@ -65,6 +71,8 @@ void serialize(krBOBoostArchive& archive, kr2dContour<float>& contour, unsigned 
 }
 
 void serialize(krBIBoostArchive& archive, kr2dContour<float>& contour, unsigned int version) {
+  int& depth = archive.get_helper<ContourDepth>().depth;
+  if (++depth > kDeepestContour) throw misc::krException(0, L"Contours are nested too deeply");
   archive.register_type<kr2dContour<float>>();
   ElementList list;
   archive >> boost::serialization::base_object<kr2dGeometry<float>>(contour) >> list;
@@ -76,6 +84,7 @@ void serialize(krBIBoostArchive& archive, kr2dContour<float>& contour, unsigned 
   archive >> box.box >> box.isDirty;
   contour.GetElements() = std::move(list.elements);
   contour.SetStoredBox(box);
+  --depth;
 }
 
 }  // namespace cadcam

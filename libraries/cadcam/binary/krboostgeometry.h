@@ -1,7 +1,7 @@
 // Saves and loads float contours and boxes in the library's Boost archives.
 //
 // Elements may be contours; whoever saves others gives their classes a serialize function and registers them
-// with the archive.
+// with the archive. Contours that nest more than 200 deep are refused.
 #pragma once
 
 #include <boost/serialization/assume_abstract.hpp>

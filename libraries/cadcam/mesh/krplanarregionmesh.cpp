@@ -32,9 +32,10 @@ misc::krAutoPointer<Mesh> CreatePolygonWithHolesMesh(const PolyLines& region, do
 }
 
 misc::krAutoPointer<Mesh> CreateClosedPolyLinesMesh(const PolyLines& polylines, double height,
-                                                    const Units& units, bool isReversed, int plane) {
+                                                    const Units& units, bool isReversed, int plane,
+                                                    bool validate) {
   std::vector<misc::krAutoPointer<Mesh>> parts;
-  for (const auto& group : kr2dContourUtils::CreateInclusionGroups(polylines, 2, true)) {
+  for (const auto& group : kr2dContourUtils::CreateInclusionGroups(polylines, 2, validate)) {
     PolyLines region = kr2dContourUtils::GetOuterPolyLines(group.polylines, group.inclusionNumbers);
     for (const auto& hole : kr2dContourUtils::GetInnerPolyLines(group.polylines, group.inclusionNumbers)) {
       region.push_back(hole);

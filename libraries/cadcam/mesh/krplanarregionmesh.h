@@ -17,9 +17,9 @@ KR_EXPORT misc::krAutoPointer<krTMesh<double>> CreatePolygonWithHolesMesh(
     const measures::krUnitsFactory::Units& units, bool isReversed, int plane);
 
 // The same for any closed polylines: from outside in, every second one is a hole. Polylines that cross
-// themselves or each other raise.
+// themselves or each other raise, and to validate is to refuse also those that only touch themselves.
 KR_EXPORT misc::krAutoPointer<krTMesh<double>> CreateClosedPolyLinesMesh(
     const std::vector<kr2dPolyLine<double>>& polylines, double height,
-    const measures::krUnitsFactory::Units& units, bool isReversed, int plane);
+    const measures::krUnitsFactory::Units& units, bool isReversed, int plane, bool validate = true);
 
 }  // namespace cadcam

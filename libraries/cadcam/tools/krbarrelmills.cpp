@@ -38,24 +38,20 @@ krBarrelMill::krBarrelMill(const Dimensions& dimensions, const Shape& shape)
     RequireAtLeast(upperDiameter_, kLengthSlack, 2309);
     Require(GetH1() >= kLengthSlack, 2310);
     Require(upperDiameter_ - GetToolDiameter() <= kLengthSlack, 2312);
-    Require(R * R - std::pow(R + GetD2() - GetD3(), 2) >= -kSlack, 2313);
+    const double rounding = kSlack * std::max(1.0, R);
+    Require(R + GetD2() - GetD3() <= R + rounding, 2313);
     const double centreHeight = GetHL();
     Require(centreHeight >= kLengthSlack && R - centreHeight >= kLengthSlack, 2313);
     Require(std::isfinite(c) && c <= R, 2314);
     const double rise = centreHeight - c, between = R - c;
-    Require(c <= centreHeight && rise <= between, 2315);
+    Require(c <= centreHeight + rounding && rise <= between + rounding, 2315);
     // The corner's centre must not lie beyond the axis.
-    Require(R - std::sqrt(between * between - rise * rise) <= GetD3(), 2315);
-    Require(GetD3() - R <= GetD2() + kSlack, 2315);
+    Require(R - std::sqrt(std::max(between * between - rise * rise, 0.0)) <= GetD3() + rounding, 2315);
+    Require(GetD3() - R <= GetD2() + rounding, 2315);
     ValidateDiameterNotZero();
     RequireAtLeast(c, -kLengthSlack, 2163);
     ApplyCornerRadiusType();
   });
-}
-
-double krBarrelMill::GetHU() const {
-  const double leg = GetR1() + GetD2() - GetD3();
-  return std::sqrt(std::max(GetR1() * GetR1() - leg * leg, 0.0));
 }
 
 void krBarrelMill::ScaleShape(double factor) {

@@ -11,17 +11,17 @@ using Point = krTPoint2d<double>;
 using mathdef::FastCos, mathdef::FastSin, mathdef::kDegToRad;
 constexpr double kSlack = 1e-12;
 
-// The other leg of a right triangle. A leg longer than the hypotenuse raises the code; where arcs may touch,
-// the slack takes up the rounding.
-double GetLeg(double hypotenuse, double leg, int code, double slack = 0) {
+// The other leg of a right triangle, 0 where there is none. So it is where both lengths are equal but for
+// rounding: the root would make a million times as much of that.
+double GetClampedLeg(double hypotenuse, double leg) {
   const double longest = hypotenuse * hypotenuse, square = longest - leg * leg;
-  RequireAtLeast(square, -slack * longest, code);
-  return std::sqrt(std::max(square, 0.0));
+  return square <= 1e-14 * longest ? 0 : std::sqrt(square);
 }
 
-// 0 where there is none.
-double GetClampedLeg(double hypotenuse, double leg) {
-  return std::sqrt(std::max(hypotenuse * hypotenuse - leg * leg, 0.0));
+// A leg longer than the hypotenuse raises the code.
+double GetLeg(double hypotenuse, double leg, int code) {
+  RequireAtLeast(hypotenuse * hypotenuse - leg * leg, -kSlack * hypotenuse * hypotenuse, code);
+  return GetClampedLeg(hypotenuse, leg);
 }
 
 // Where a circle touches a smaller one inside.
@@ -31,13 +31,17 @@ Point GetTangentPoint(const Point& centre, double radius, const Point& innerCent
 
 }  // namespace
 
+double krBarrelMill::GetHU() const {
+  return GetClampedLeg(GetR1(), GetR1() + GetD2() - GetD3());
+}
+
 krBarrelFilletParameters krBarrelMill::ComputeFilletParameters(double toolRadius, double profileRadius,
                                                                double cornerRadius, double centreHeight) {
   const double between = profileRadius - cornerRadius;
   Require(std::abs(between) > kSlack, 2294);
   const double sine = (cornerRadius - centreHeight) / between;
   Require(sine < 0.999999999999, 2294);
-  const double cosine = GetLeg(1, sine, 2294, kSlack);
+  const double cosine = GetLeg(1, sine, 2294);
   const Point barrel{toolRadius - profileRadius, centreHeight};
   const Point corner{barrel.x + between * cosine, cornerRadius};
   return {corner, barrel, {corner.x, 0}, barrel + profileRadius * Point(cosine, sine)};
@@ -53,8 +57,7 @@ krBarrelFilletParameters krBarrelAdvancedMill::ComputeFilletParameters(double pr
   const double between = profileRadius - cornerRadius;
   Require(std::abs(between) > kSlack, 2295);
   const Point barrel{radialDistance, axialDistance};
-  const Point corner{radialDistance + GetLeg(between, axialDistance - cornerRadius, 2295, kSlack),
-                     cornerRadius};
+  const Point corner{radialDistance + GetLeg(between, axialDistance - cornerRadius, 2295), cornerRadius};
   return {corner, barrel, {corner.x, 0}, GetTangentPoint(barrel, profileRadius, corner, cornerRadius)};
 }
 
@@ -100,7 +103,7 @@ krBarrelArcMill::Arc krBarrelArcMill::MakeArc(double radius, double axialDistanc
 double krBarrelTangentMill::ComputeAxialDistance(double diameter, const Shape& shape) {
   const double beyondAxis = shape.profileRadius - diameter / 2;
   RequireAbove(beyondAxis, kSlack, 2298);
-  return GetLeg(shape.profileRadius - shape.lowerRadius, beyondAxis, 2297, kSlack) + shape.lowerRadius;
+  return GetLeg(shape.profileRadius - shape.lowerRadius, beyondAxis, 2297) + shape.lowerRadius;
 }
 
 // Barrel taper
@@ -161,7 +164,7 @@ krBarrelProfileGeometry krBarrelBarrSecMill::ComputeProfileGeometry(double diame
   const double R = shape.profileRadius, upper = shape.upperBlendRadius, lower = shape.lowerBlendRadius;
   const Point main{diameter / 2 - R, shape.centerHeight};
   const auto getCentre = [&](double radius, double height) {
-    return Point(GetLeg(R - radius, height - main.y, 3446, kSlack) + main.x, height);
+    return Point(GetLeg(R - radius, height - main.y, 3446) + main.x, height);
   };
   krBarrelProfileGeometry result;
   result.mainCentre = main;
@@ -189,7 +192,7 @@ krBarrelProfileGeometry krBarrelDProfMill::ComputeProfileGeometry(double diamete
   result.topHeight = fluteLength;
   if (!(widest <= diameter + kSlack)) {
     upper.x = widest / 2 - upperRadius;
-    const double rise = GetLeg(upperRadius, diameter / 2 - upper.x, 3438, kSlack);
+    const double rise = GetLeg(upperRadius, diameter / 2 - upper.x, 3438);
     if (shape.profileFlag) {
       result.topHeight += rise;
     } else {
@@ -212,7 +215,8 @@ krBarrelProfileGeometry krBarrelDProfMill::ComputeProfileGeometry(double diamete
 
   // On the side away from the axis.
   const auto getTangentPoint = [&](const Point& centre, double radius, const Point& toBlend) {
-    const double side = blend.x > centre.x ? 1 : blend.x < centre.x ? -1 : 0;
+    const double aside = blend.x - centre.x;
+    const double side = std::abs(aside) <= kSlack * radius ? 0 : std::copysign(1, aside);
     return centre + side * radius * toBlend;
   };
   const Point low = result.lowerTangentPoint = getTangentPoint(lower, lowerRadius, direction);

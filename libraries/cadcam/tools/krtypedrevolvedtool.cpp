@@ -60,12 +60,14 @@ krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions)
       shoulderLength_(dimensions.shoulderLength),
       shoulder_(dimensions.shoulder.value_or(krShoulderDefinitionExtender(1, 1, dimensions.units))) {
   ValidateDimensions();
-  if (!dimensions.shoulder) {
-    shoulder_.SetShoulderBaseLength(fluteLength_);
-    shoulder_.SetShoulderDiameter(diameter_);
-  }
+  if (!dimensions.shoulder) shoulder_.SetShoulderDiameter(diameter_);
+  // A change of units may have parted equal lengths.
   const double base = shoulder_.GetShoulderBaseLength();
-  Require(fluteLength_ - kSmallest <= base && base <= shoulderLength_ + kSmallest, 2187);
+  if (!dimensions.shoulder || std::abs(base - fluteLength_) <= kLengthSlack) {
+    shoulder_.SetShoulderBaseLength(fluteLength_);
+  } else {
+    Require(fluteLength_ <= base && base <= shoulderLength_ + kSmallest, 2187);
+  }
 }
 
 void krTypedRevolvedTool::ValidateDimensions() const {

@@ -83,8 +83,10 @@ Mesh CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offs
     Mesh side = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
     side->Assign(walls);
     parts.push_back(side);
-    parts.push_back(CreateClosedPolyLinesMesh(bottom, heights.bottom, solid.GetUnits(), !isMirrored, plane));
-    parts.push_back(CreateClosedPolyLinesMesh(top, heights.top, solid.GetUnits(), isMirrored, plane));
+    // Outlines may touch themselves: some rings are drawn with a bridge, and slivers have no area left.
+    parts.push_back(
+        CreateClosedPolyLinesMesh(bottom, heights.bottom, solid.GetUnits(), !isMirrored, plane, false));
+    parts.push_back(CreateClosedPolyLinesMesh(top, heights.top, solid.GetUnits(), isMirrored, plane, false));
   }
   Mesh mesh = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
   krMeshUtils::MergeMeshes(*mesh, parts);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <random>
 #include <vector>
@@ -58,6 +59,20 @@ TEST(krPooledList, BehavesLikeAList) {
   moved.clear();
   EXPECT_EQ(copy.size(), 2000u);
   EXPECT_EQ(list.back().Wide(), L"again");
+}
+
+template <class T>
+void ExpectValues(T a, T b) {
+  const std::vector<T> values{a, b};
+  EXPECT_EQ(krPooledList<T>(2, a), krPooledList<T>({a, a}));
+  EXPECT_EQ(krPooledList<T>(values.begin(), values.end()).back(), b);
+}
+
+TEST(krPooledList, TakesValuesOfAnySize) {
+  ExpectValues<char>('a', 'b');
+  ExpectValues<int>(1, 2);
+  ExpectValues<std::array<short, 5>>({1}, {2});
+  ExpectValues<double>(1, 2);
 }
 
 }  // namespace

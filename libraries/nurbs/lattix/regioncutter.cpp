@@ -31,11 +31,15 @@ class RegionCutter {
       margins_[axis] = 1e-9 * (lines_[axis]->back() - lines_[axis]->front());
   }
 
-  CutRegion Cut(const ParameterLoops& loops) {
+  const CutRegion& AddLoops(const ParameterLoops& loops) {
     for (const auto& loop : loops) {
       Loop border = AddLoop(loop);
       if (border.size() > 2) region_.loops.push_back(std::move(border));
     }
+    return region_;
+  }
+  CutRegion Cut(const ParameterLoops& loops) {
+    AddLoops(loops);
     const int lastU = static_cast<int>(lines_[0]->size()) - 1,
               lastV = static_cast<int>(lines_[1]->size()) - 1;
     CutRange(region_.loops, {0, lastU, 0, lastV});
@@ -295,6 +299,17 @@ class RegionCutter {
 };
 
 }  // namespace
+
+ParameterLoops AddGridPoints(const ParameterLoops& loops, const SurfaceGrid& grid) {
+  RegionCutter cutter(grid);
+  const CutRegion& region = cutter.AddLoops(loops);
+  ParameterLoops result;
+  for (const Loop& loop : region.loops) {
+    auto& points = result.emplace_back();
+    for (const uint32_t vertex : loop) points.push_back(region.vertices[vertex]);
+  }
+  return result;
+}
 
 CutRegion CutAlongGrid(const ParameterLoops& loops, const SurfaceGrid& grid) {
   return RegionCutter(grid).Cut(loops);

@@ -22,6 +22,8 @@ struct CutRegion {
   std::vector<size_t> ends;
 };
 
+// The border alone.
+ParameterLoops AddGridPoints(const ParameterLoops& loops, const SurfaceGrid& grid);
 // The region lies inside the grid, and no loop inside a single cell.
 CutRegion CutAlongGrid(const ParameterLoops& loops, const SurfaceGrid& grid);
 

@@ -177,27 +177,12 @@ class Triangulator {
   SurfaceMesh& mesh_;
 };
 
-void CheckArea(const SurfaceMesh& mesh) {
-  double wanted = 0, area = 0;
-  for (const auto& loop : mesh.loops) {
-    std::vector<ParameterPoint> points;
-    for (const uint32_t vertex : loop) points.push_back(mesh.parameters[vertex]);
-    wanted += GetArea(points);
-  }
-  for (const auto& t : mesh.triangles) {
-    const ParameterPoint& a = mesh.parameters[t[0]];
-    area += 0.5 * (mesh.parameters[t[1]] - a).Cross(mesh.parameters[t[2]] - a);
-  }
-  if (!(std::abs(area - wanted) <= 1e-6 * wanted)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
-}
-
 }  // namespace
 
-SurfaceMesh TessellateSurface(const kit::Surface& surface, const ParameterLoops& given,
-                              const GridSettings& settings) {
+SurfacePlan PlanTriangles(const kit::Surface& surface, const ParameterLoops& given,
+                          const GridSettings& settings) {
   if (!(settings.tolerance >= 1e-7)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
-  const Scale scale(surface);
-  const ParameterLoops loops = PrepareLoops(surface, given, scale);
+  ParameterLoops loops = PrepareLoops(surface, given, Scale(surface));
   if (loops.empty()) throw PX_SPACE::krPyxMesherAdaptersException(9508);
   Rectangle extent = GetRectangle(loops.front());
   for (const auto& loop : loops) {
@@ -207,8 +192,12 @@ SurfaceMesh TessellateSurface(const kit::Surface& surface, const ParameterLoops&
   }
   SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), settings);
   AddLinesThroughLoops(loops, grid);
+  return {std::move(loops), std::move(grid)};
+}
 
-  CutRegion region = CutAlongGrid(loops, grid);
+SurfaceMesh MakeTriangles(const kit::Surface& surface, const SurfacePlan& plan) {
+  const Scale scale(surface);
+  CutRegion region = CutAlongGrid(plan.loops, plan.grid);
   SurfaceMesh mesh;
   mesh.parameters = std::move(region.vertices);
   mesh.loops = std::move(region.loops);
@@ -221,7 +210,27 @@ SurfaceMesh TessellateSurface(const kit::Surface& surface, const ParameterLoops&
     triangulator.Add(&region.corners[start], end - start);
     start = end;
   }
-  CheckArea(mesh);
+  return mesh;
+}
+
+bool IsComplete(const SurfaceMesh& mesh) {
+  double wanted = 0, area = 0;
+  for (const auto& loop : mesh.loops) {
+    std::vector<ParameterPoint> points;
+    for (const uint32_t vertex : loop) points.push_back(mesh.parameters[vertex]);
+    wanted += GetArea(points);
+  }
+  for (const auto& t : mesh.triangles) {
+    const ParameterPoint& a = mesh.parameters[t[0]];
+    area += 0.5 * (mesh.parameters[t[1]] - a).Cross(mesh.parameters[t[2]] - a);
+  }
+  return std::abs(area - wanted) <= 1e-6 * wanted;
+}
+
+SurfaceMesh TessellateSurface(const kit::Surface& surface, const ParameterLoops& loops,
+                              const GridSettings& settings) {
+  SurfaceMesh mesh = MakeTriangles(surface, PlanTriangles(surface, loops, settings));
+  if (!IsComplete(mesh)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
   return mesh;
 }
 

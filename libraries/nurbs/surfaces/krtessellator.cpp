@@ -4,6 +4,7 @@
 #include "cadcam/mesh/weldpoints.h"
 #include "misc/krkrshapedepotexception.h"
 #include "misc/krparallelfor.h"
+#include "nurbs/lattix/joinedsurfaces.h"
 #include "nurbs/lattix/krpyxmesheradaptersexception.h"
 #include "nurbs/lattix/tessellatesurface.h"
 
@@ -45,28 +46,57 @@ std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::Surface
   return normals;
 }
 
-krMesh TessellateSurface(const krSurfaceInt& surface, const lattix::GridSettings& settings, Units units,
-                         bool hasNormals) {
-  const lattix::SurfaceMesh source =
-      lattix::TessellateSurface(surface.GetNativeSurface(), GetLoops(surface, settings.tolerance), settings);
-  // The order in which meshes keep their points.
+struct Combined {
+  krMesh mesh;
+  std::vector<uint32_t> places;  // of the given points, among those of the mesh
+};
+
+// Points that are equal become one. The mesh has them in the order that meshes keep.
+Combined MakeMesh(const std::vector<Point>& given, const std::vector<std::array<uint32_t, 3>>& corners,
+                  Units units) {
   constexpr double kPrecision = cadcam::kDefaultPrecision<double>;
-  auto [points, places] = cadcam::WeldPoints(source.points, kPrecision, kPrecision);
+  auto [points, places] = cadcam::WeldPoints(given, kPrecision, kPrecision);
   krMesh::Triangles triangles;
-  triangles.reserve(source.triangles.size());
-  for (const auto& corners : source.triangles) {
-    uint32_t a = places[corners[0]], b = places[corners[1]], c = places[corners[2]];
-    if (surface.IsReversed()) std::swap(a, c);
+  triangles.reserve(corners.size());
+  for (const auto& t : corners) {
+    const uint32_t a = places[t[0]], b = places[t[1]], c = places[t[2]];
     const Point normal = cadcam::GetFaceNormal(points[a], points[b], points[c]);
     if (a != b && b != c && c != a && !cadcam::HasVanished(normal)) triangles.emplace_back(a, b, c, normal);
   }
   if (triangles.empty()) throw PX_SPACE::krPyxMesherAdaptersException(9508);
-  krMesh mesh(std::move(points), std::move(triangles), units);
-  if (hasNormals) {
-    mesh.ChangeNormals(
-        [&](std::vector<Point>& normals) { normals = GetNormals(surface, source, places, mesh); });
+  return {krMesh(std::move(points), std::move(triangles), units), std::move(places)};
+}
+
+krMesh TessellateSurface(const krSurfaceInt& surface, const lattix::GridSettings& settings, Units units,
+                         bool hasNormals) {
+  lattix::SurfaceMesh source =
+      lattix::TessellateSurface(surface.GetNativeSurface(), GetLoops(surface, settings.tolerance), settings);
+  if (surface.IsReversed()) {
+    for (auto& corners : source.triangles) std::swap(corners[0], corners[2]);
   }
-  return mesh;
+  Combined result = MakeMesh(source.points, source.triangles, units);
+  if (hasNormals) {
+    result.mesh.ChangeNormals([&](std::vector<Point>& normals) {
+      normals = GetNormals(surface, source, result.places, result.mesh);
+    });
+  }
+  return std::move(result.mesh);
+}
+
+krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units) {
+  std::vector<lattix::TrimmedSurface> sources;
+  for (size_t i = 0; i < surfaces.Size(); ++i) {
+    const krSurfaceInt& surface = surfaces.GetAt(i);
+    sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
+  }
+  std::vector<Point> points;
+  std::vector<std::array<uint32_t, 3>> triangles;
+  for (const lattix::SurfaceMesh& part : lattix::TessellateJoined(sources, settings)) {
+    const auto first = static_cast<uint32_t>(points.size());
+    points.insert(points.end(), part.points.begin(), part.points.end());
+    for (const auto& t : part.triangles) triangles.push_back({first + t[0], first + t[1], first + t[2]});
+  }
+  return MakeMesh(points, triangles, units).mesh;
 }
 
 Units GetUnits(const krSurfaceInt& surface) {
@@ -80,14 +110,17 @@ void krTessellator::TessellationParams::SetMaximumEdgeLength(const double& lengt
   maximumEdgeLength_ = length;
 }
 
+lattix::GridSettings krTessellator::GetSettings(double tolerance) const {
+  return {tolerance, params_.GetMaximumEdgeLengthFlg() ? params_.GetMaximumEdgeLength() : 0};
+}
+
 krTessellator::Mesh krTessellator::Tessellate(const krSurfaceInt& surface, double tolerance,
                                               const Units* units, SurfaceTessellationReport& report) const {
   const Units meshUnits = units ? *units : GetUnits(surface);
-  const double maxEdgeLength = params_.GetMaximumEdgeLengthFlg() ? params_.GetMaximumEdgeLength() : 0;
   report = {};
   try {
     return misc::MakeAutoPointer<krMesh>(
-        TessellateSurface(surface, {tolerance, maxEdgeLength}, meshUnits, populateVertexNormals_));
+        TessellateSurface(surface, GetSettings(tolerance), meshUnits, populateVertexNormals_));
   } catch (const misc::krException& exception) {
     report.SetErrorCode(AttachedMesh);
     report.SetErrorMessage(exception.GetMessage());
@@ -148,4 +181,26 @@ misc::krAutoPointer<krMeshArray> krTessellator::GetTessellationFromSurfArray(con
                                                                              double tolerance, Units units,
                                                                              Reports& reports) {
   return TessellateAll(surfaces.GetInt(), tolerance, &units, reports);
+}
+
+krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                        double tolerance) {
+  for (size_t i = 0; i < surfaces.Size(); ++i) {
+    const krSurfaceInt& surface = surfaces.GetInt().GetAt(i);
+    if (surface.GetMesh())
+      return GetSeamlessTessellationFromSurfArray(surfaces, tolerance, GetUnits(surface));
+  }
+  return GetSeamlessTessellationFromSurfArray(surfaces, tolerance, measures::krUnitsFactory::Metric);
+}
+
+krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces,
+                                                                        double tolerance, Units units) {
+  last_ = {};
+  try {
+    return misc::MakeAutoPointer<krMesh>(TessellateJoined(surfaces.GetInt(), GetSettings(tolerance), units));
+  } catch (const misc::krException& exception) {
+    last_.SetErrorCode(NoJoinedMesh);
+    last_.SetErrorMessage(exception.GetMessage());
+  }
+  return misc::MakeAutoPointer<krMesh>(units);
 }

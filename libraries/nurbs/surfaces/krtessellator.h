@@ -7,6 +7,10 @@
 #include "cadcam/mesh/krmesharray.h"
 #include "nurbs/surfaces/krsurfarray.h"
 
+namespace lattix {
+struct GridSettings;
+}
+
 class KR_EXPORT krTessellator {
  public:
   using Units = measures::krUnitsFactory::Units;
@@ -15,6 +19,7 @@ class KR_EXPORT krTessellator {
   // The numbers are part of reports and of hosts.
   enum TessErrorCode : uint32_t {
     NoError = 0,
+    NoJoinedMesh = 1,  // several surfaces gave no mesh together: it is empty
     AttachedMesh = 3,  // the surface gave no mesh: the result is the one attached to it, if any
     EmptyMesh = 4      // in reports only
   };
@@ -71,8 +76,13 @@ class KR_EXPORT krTessellator {
                                                                 Units units);
   misc::krAutoPointer<krMeshArray> GetTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance,
                                                                 Units units, Reports& reports);
+  // One mesh for all surfaces, which share the points of their common borders. Whether surfaces are reversed
+  // doesn't count. Without units those of the first attached mesh count, or else metric ones.
+  Mesh GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance);
+  Mesh GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance, Units units);
 
  private:
+  lattix::GridSettings GetSettings(double tolerance) const;
   misc::krAutoPointer<krMeshArray> TessellateAll(const krSurfArrayInt& surfaces, double tolerance,
                                                  const Units* units, Reports& reports);
   Mesh Tessellate(const krSurfaceInt& surface, double tolerance, const Units* units,

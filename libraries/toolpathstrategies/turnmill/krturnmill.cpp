@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "meshtools/computeradialenvelope.h"
 #include "toolpathstrategies/turnmill/krturnmill2dto3dconverter.h"
 #include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
+#include "toolpathstrategies/turnmill/krturnmillslicecreator.h"
 #include "toolpathstrategies/turnmill/turnmillintervaltree.h"
 
 namespace {
@@ -19,6 +21,33 @@ void AddContour(misc::krAutoPointer<CContour> contour, ContourList& contours) {
 
 }  // namespace
 
+void krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
+                               const Progress& progress, TPCuts& cuts) const {
+  const auto &axis = settings_.axisDirection, &base = settings_.axisBasePoint;
+  if (settings_.topPolylineOutput) {
+    TurnMillSettings settings = settings_;
+    settings.axisOffset = 0;
+    krTurnMill(settings).WritePolylineCuts(
+        meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
+    return;
+  }
+  const auto getOutline = [&](const TurnMillMeshes& body, double offset, bool isPart, double from,
+                              double to) {
+    const auto hull = meshtools::RevolveMeshHull(body, axis, base, settings_.cutTolerance);
+    return krTurnMillSliceCreator(hull, settings_, isPart)
+        .CreateToolCenterTopPolyline(offset,
+                                     progress->CreateChild(L"krTurnMill::CalculateCuts", 0, from, to));
+  };
+  const TurnMillPolylines partTop = getOutline(part, settings_.wallStockToLeave, true, 0, 0.4);
+  if (settings_.onlySlicerOutput)
+    WritePolylineCuts(partTop, cuts);
+  else if (settings_.doFinishing)
+    CreateFinishingCuts(partTop, cuts);
+  else
+    CreateRoughingCuts(partTop, getOutline(stock, settings_.stockOffset, false, 0.4, 0.8),
+                       progress->CreateChild(L"krTurnMill::CalculateCuts", 0, 0.8, 1), cuts);
+}
+
 void krTurnMill::WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& cuts) const {
   ContourList& contours = AddSlice(cuts);
   for (const auto& polyline : polylines) AddContour(CreateContourFromPolyline(settings_, polyline), contours);
@@ -29,9 +58,8 @@ void krTurnMill::WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& c
 cadcam::kr2dPolyLine<double> krTurnMill::GetFinishingProfile(TurnMillPolylines part) const {
   using Point = cadcam::krTPoint2d<double>;
   std::erase_if(part, [](const auto& polyline) { return polyline.GetPoints().empty(); });
-  std::sort(part.begin(), part.end(), [](const auto& a, const auto& b) {
-    return a.GetBoundingBox().min.x < b.GetBoundingBox().min.x;
-  });
+  std::sort(part.begin(), part.end(),
+            [](const auto& a, const auto& b) { return a.GetBoundingBox().min.x < b.GetBoundingBox().min.x; });
   cadcam::kr2dPolyLine<double> profile;
   double furthest = -TurnMillSettings::kNoLimit;
   const auto add = [&](const Point& point) {
@@ -71,8 +99,7 @@ void krTurnMill::CreateFinishingCuts(const TurnMillPolylines& part, TPCuts& cuts
 }
 
 void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMillPolylines& stock,
-                                    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                                    TPCuts& cuts) const {
+                                    const Progress& progress, TPCuts& cuts) const {
   TurnMillMoves moves;
   krTurnMillLinkCreatorFactory::CreateLinkCreator(settings_)->CreateLinks(
       TurnMillIntervalTree(settings_, part, stock).CreateMoves(), moves);

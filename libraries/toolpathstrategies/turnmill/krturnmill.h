@@ -1,23 +1,29 @@
-// Plans the cuts of a turn-mill job from the tool centre's top polylines of part and stock.
+// Plans the cuts of a turn-mill job.
 #pragma once
 
 #include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/cuts/tpcuts.h"
-#include "toolpathstrategies/turnmill/turnmillsettings.h"
+#include "toolpathstrategies/turnmill/turnmillgeometry.h"
 #include "toolpathstrategies/turnmill/turnmilltopprofile.h"
 
 class krTurnMill {
  public:
+  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
   explicit krTurnMill(const TurnMillSettings& settings) : settings_(settings) {}
 
-  // Each appends one pass with one slice.
+  // What the settings ask for: roughing or finishing cuts, or only the outline that they would start from.
+  void CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock, const Progress& progress,
+                     TPCuts& cuts) const;
+
+  // The steps of it. Each appends one pass with one slice. The polylines of part and stock tell where the
+  // tool touches them.
   void WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& cuts) const;
   // One cut along each segment of the part's profile, with rising U.
   void CreateFinishingCuts(const TurnMillPolylines& part, TPCuts& cuts) const;
   // Takes off the material between stock and part level by level.
   void CreateRoughingCuts(const TurnMillPolylines& part, const TurnMillPolylines& stock,
-                          const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                          TPCuts& cuts) const;
+                          const Progress& progress, TPCuts& cuts) const;
 
  private:
   cadcam::kr2dPolyLine<double> GetFinishingProfile(TurnMillPolylines part) const;

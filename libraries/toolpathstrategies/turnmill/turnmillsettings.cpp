@@ -42,6 +42,7 @@ void ReadResearchSwitches(const kr5axParams& params, double toolDiameter, TurnMi
   settings.spiralStepup = number(L"turnMillSpiralStepup", 50 * millimetre);
   settings.fastStepover = number(L"turnMillFastStepover", 400 * millimetre);
   settings.transitionRadius = number(L"turnMillTransitionRadius", toolDiameter * 0.5);
+  settings.slicesWholeMeshes = flag(L"turnMillDisablePerformanceOptimizations", false);
   settings.onlySlicerOutput = flag(L"turnMillOnlySlicerOutput", false);
   settings.topPolylineOutput = flag(L"turnMillTopPolylineOutput", false);
   settings.doFinishing = flag(L"turnMillDoFinishing", false);
@@ -64,6 +65,7 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
 
   TurnMillSettings settings;
   settings.tool = &tool;
+  settings.units = params.GetUnits();
   settings.axisBasePoint = rotary.GetRotationAxisBasePoint();
   settings.axisDirection = direction.Normalized();
   ReadLimits(rotary, settings);

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "mathdef/krtpoint.h"
+#include "mathdef/krunits.h"
 
 class C5AxisTool;
 class kr5axParams;
@@ -14,7 +15,8 @@ class kr5axParams;
 struct TurnMillSettings {
   static constexpr double kNoLimit = 1e308;
 
-  const C5AxisTool* tool = nullptr;                         // the job's
+  const C5AxisTool* tool = nullptr;  // the job's
+  measures::krUnitsFactory::Units units = measures::krUnitsFactory::Metric;
   cadcam::krTPoint3d<double> axisBasePoint, axisDirection;  // the direction has unit length
 
   // The stock's radius and its ends. ReadTurnMillParams leaves them to its caller.
@@ -49,7 +51,8 @@ struct TurnMillSettings {
   bool machByLanes = true;
   bool negativeCutDirection = false;
 
-  bool profilePart = true;  // the part is a turned profile, else a mesh
+  bool profilePart = true;         // the part is a turned profile, else a mesh
+  bool slicesWholeMeshes = false;  // and not only what the tool can touch
   bool onlySlicerOutput = false, topPolylineOutput = false, doFinishing = false;
 };
 

@@ -32,10 +32,7 @@ krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& f
 krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool isLeadIn,
                                                     const krLeadController& lead) const {
   if (!lead.GetIsUsed()) return {};
-  const krLinkParams& links = params_.GetLinkParams();
-  const krLeadParams& leadParams = !lead.GetUseDefaultLeadParams() ? lead.GetLeadParams()
-                                   : isLeadIn                      ? links.GetLeadInDefaultParams()
-                                                                   : links.GetLeadOutDefaultParams();
+  const krLeadParams& leadParams = GetLeadParams(lead, isLeadIn);
   const bool isVertical = leadParams.GetType() == krLeadParams::Type::VerticalTangArc;
   if (!isVertical && leadParams.GetType() != krLeadParams::Type::TangentialArc)
     throw krTpengineEx(0, L"This calculation leads in and out on tangential arcs only");

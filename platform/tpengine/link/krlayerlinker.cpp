@@ -142,9 +142,16 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
-  const Contour leadOut = BuildFreeLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
+  const Contour leadOut =
+      BuildFreeLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
   if (leadOut.IsSet()) return {leadOut, BuildRetractPart(*leadOut)};
   return {BuildRetractPart(from)};
+}
+
+const krLeadParams& krLayerLinker::GetLeadParams(const krLeadController& controller, bool isLeadIn) const {
+  const krLinkParams& links = params_.GetLinkParams();
+  if (!controller.GetUseDefaultLeadParams()) return controller.GetLeadParams();
+  return isLeadIn ? links.GetLeadInDefaultParams() : links.GetLeadOutDefaultParams();
 }
 
 CIntersectionPoint krLayerLinker::MakePoint(const CIntersectionPoint& place, double feedRate,
@@ -207,10 +214,7 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
   }
   const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
   way.AddTail(MakePoint(Lift(start, rampHeight), params_.GetPlungeFeedRate(), false));
-  const krLeadParams& rampParams = lead.GetUseDefaultLeadParams()
-                                       ? params_.GetLinkParams().GetLeadInDefaultParams()
-                                       : lead.GetLeadParams();
-  const double angle = rampParams.GetAngle();
+  const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
   return {ReportCollisions(FinishLink(way, krTPLink::Approach)), ReportCollisions(ramp)};
@@ -246,6 +250,7 @@ CContour krLayerLinker::BuildRamp(const std::vector<CIntersectionPoint>& stretch
   for (size_t i = 1; i < stretch.size(); ++i)
     lengths.push_back(lengths.back() + Distance(stretch[i - 1].position, stretch[i].position));
   CContour ramp;
+  ramp.isConverted = true;
   const auto add = [&](size_t i, double above) {
     CIntersectionPoint point = MakePoint(stretch[i], params_.GetPlungeFeedRate(), false);
     point.position += Point(point.toolAxis * above);

@@ -8,6 +8,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 
 class krLeadController;
+class krLeadParams;
 class krMoveHandling;
 
 class krLayerLinker {
@@ -61,6 +62,8 @@ class krLayerLinker {
                                  const CIntersectionPoint& to,
                                  const CIntersectionPoint::Point& endDirection) const;
 
+  // The controller's own parameters or the job's default ones.
+  const krLeadParams& GetLeadParams(const krLeadController& controller, bool isLeadIn) const;
   CIntersectionPoint MakePoint(const CIntersectionPoint& place, double feedRate, bool isRapid) const;
 
   const kr5axParams& params_;

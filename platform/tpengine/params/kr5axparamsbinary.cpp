@@ -18,8 +18,8 @@ using krtpengine::krValueKind;
 
 constexpr uint32_t kMarker = 0x5035524B;  // "KR5P"
 constexpr uint32_t kLayout = 1;
-// Far more than a job has. Even the smallest element in a file can be a large object in memory.
-constexpr uint64_t kMaxListedObjects = 1 << 16;
+// Far more than a new version has added to a job. An object that the file leaves empty is large in memory.
+constexpr size_t kMaxLostValues = 100000;
 
 // The kinds in files. Values of one kind here may change places in the schema, such as lengths and angles.
 char GetFileKind(krValueKind kind) {
@@ -150,7 +150,11 @@ class Reader {
       expected = i + 1;
     }
     for (size_t i = 0; i < found.size(); ++i) {
-      if (!found[i] && table.values[i].IsStored()) lostData_.push_back({path + table.values[i].key});
+      if (found[i] || !table.values[i].IsStored()) continue;
+      if (lostData_.size() == kMaxLostValues) {
+        throw kr5axParamsEx(0, L"The machining parameters lack too many values");
+      }
+      lostData_.push_back({path + table.values[i].key});
     }
   }
 
@@ -204,10 +208,12 @@ class Reader {
   bool ReadList(Bytes& bytes, const krParamsList& list, void* address, const std::string& path) {
     const uint64_t size = bytes.Take<uint64_t>();
     const size_t length = GetFixedLength(list.element.kind);
-    if (size > (length ? bytes.GetSize() / length : kMaxListedObjects)) throw krmiscException(2018);
-    list.resize(address, size, units_);
+    // Every object begins with a count.
+    if (size > bytes.GetSize() / (length ? length : sizeof(uint32_t))) throw krmiscException(2018);
+    list.resize(address, length ? size : 0, units_);
     bool isUsable = true;
     for (size_t i = 0; i < size; ++i) {
+      if (!length) list.resize(address, i + 1, units_);
       isUsable &=
           ReadContent(bytes, list.element, list.GetElement(address, i), path + "[" + std::to_string(i) + "]");
     }
@@ -220,7 +226,9 @@ class Reader {
 
 }  // namespace
 
-misc::krBinOutputStream& krBO5axParams::operator<<(const kr5axParams& params) {
+misc::krBinOutputStream& krBO5axParams::operator<<(const kr5axParams& given) {
+  kr5axParams params = given;
+  params.UnifyUnits();
   std::string bytes;
   AppendObject(bytes, params.GetTable(), &params);
   misc::krBOBasicTypes writer(*stream_);

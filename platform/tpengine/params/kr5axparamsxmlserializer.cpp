@@ -106,7 +106,9 @@ class Writer {
 
 }  // namespace
 
-void kr5axParamsXmlSerializer::Serialize(std::wostream& stream, const kr5axParams& params) {
+void kr5axParamsXmlSerializer::Serialize(std::wostream& stream, const kr5axParams& given) {
+  kr5axParams params = given;
+  params.UnifyUnits();
   stream << L"<?xml version=\"1.0\"?>\n";
   const bool isMetric = params.GetUnits() == measures::krUnitsFactory::Metric;
   Writer(stream).WriteObject(

@@ -121,6 +121,17 @@ void ScaleValue(const krParamsValue& value, void* address, krParamsBase::Units u
   }
 }
 
+void UnifyValue(const krParamsValue& value, void* address, krParamsBase::Units units) {
+  if (value.kind == krValueKind::Class) {
+    As<krParamsBase>(address).ChangeUnits(units);
+    As<krParamsBase>(address).UnifyUnits();
+  } else if (value.kind == krValueKind::List && value.GetList().element.kind == krValueKind::Class) {
+    for (size_t i = 0; i < value.GetList().getSize(address); ++i) {
+      UnifyValue(value.GetList().element, value.GetList().GetElement(address, i), units);
+    }
+  }
+}
+
 template <class T>
 bool Equal(const void* a, const void* b) {
   return *static_cast<const T*>(a) == *static_cast<const T*>(b);
@@ -179,6 +190,12 @@ bool AreListsEqual(const krtpengine::krParamsList& list, const void* a, const vo
 void krParamsBase::Scale(Units units, const double& factor) {
   for (const krParamsValue& value : GetTable().values) {
     if (value.IsStored()) ScaleValue(value, value.FindStored(this), units, factor);
+  }
+}
+
+void krParamsBase::UnifyUnits() {
+  for (const krParamsValue& value : GetTable().values) {
+    if (value.IsStored()) UnifyValue(value, value.FindStored(this), GetUnits());
   }
 }
 

@@ -1,4 +1,5 @@
-// The base of the machining parameter classes. A nested parameter object always has its owner's units.
+// The base of the machining parameter classes. Nested parameter objects have their owner's units; one that
+// was assigned through its getter in others has them again after UnifyUnits.
 #pragma once
 
 #include <memory>
@@ -20,6 +21,9 @@ class KR_EXPORT krParamsBase : public measures::krMeasurable {
   virtual const krtpengine::krParamsTable& GetTable() const = 0;
   // Converts lengths, feeds and areas, never angles and numbers.
   void Scale(Units units, const double& factor) override;
+  // Converts nested objects and elements of lists that are in other units into those of this object. Whoever
+  // uses or stores a set that a host has filled calls it first.
+  void UnifyUnits();
 
   // True for objects of one class with equal units and exactly equal values. Pointers are equal when they
   // share their object.

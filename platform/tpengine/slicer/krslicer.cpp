@@ -263,8 +263,9 @@ class RayCreator {
   const krSlicer::Progress& progress_;
 };
 
-std::unique_ptr<krRayProbe> MakeProbe(const krSlicerParams& params) {
-  if (params.collCheck) return std::make_unique<krManifoldRayProbe>(params);
+misc::krAutoPointer<krRayProbe> GetProbe(const krSlicerParams& params) {
+  if (params.rayProbe) return params.rayProbe;
+  if (params.collCheck) return misc::MakeAutoPointer<krManifoldRayProbe>(params);
   throw krTpengineEx(0, L"The slicer needs a collision check");
 }
 
@@ -289,13 +290,13 @@ krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
 }
 
 bool krSlicer::CreateRays(std::list<krRay>& rays, const Progress& progress) const {
-  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
   rays = RayCreator(params_, *probe, true, progress).Create();
   return std::ranges::any_of(rays, [](const krRay& ray) { return !ray.IsCompleteRay(); });
 }
 
 void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  const std::unique_ptr<krRayProbe> probe = MakeProbe(params_);
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
   const Progress noProgress;
   space.rays =
       misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, noProgress).Create());

@@ -9,10 +9,14 @@
 
 namespace RotConfSpace {
 
+class krRayProbe;
+
 struct krSlicerParams {
   misc::krAutoPointer<krLayerDefinition> layer;
 
+  // Tells where the tool collides: a check of single places, or a probe that sees whole rays.
   misc::krAutoPointer<krCollCheck2Manifold> collCheck;
+  misc::krAutoPointer<krRayProbe> rayProbe;
 
   double toolRadius = 0;
   double calcTol = 0;

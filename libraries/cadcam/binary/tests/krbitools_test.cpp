@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
 
 #include "cadcam/binary/krbotools.h"
 #include "cadcam/binary/tests/toolrecords.h"
@@ -85,6 +86,64 @@ TEST(BITools, GivesBackWhatWasWritten) {
   }
 }
 
+// Tools of whole and half millimetres, where many lengths are equal and arcs just fit. Rounding in other
+// units must not make them illegal.
+TEST(BITools, ReadsBarrelsInOtherUnits) {
+  using misc::MakeAutoPointer;
+  using Advanced = krBarrelAdvancedMill;
+  constexpr auto kMetric = measures::krUnitsFactory::Metric, kInch = measures::krUnitsFactory::Inch;
+  std::mt19937 random(1);
+  const auto pick = [&](int count) { return 0.5 * static_cast<double>(random() % count); };
+  const auto make = [&](int kind) -> Tool {
+    const double diameter = pick(40), flutes = pick(60), R = pick(80), corner = pick(10);
+    const krTypedRevolvedTool::Dimensions dimensions{kMetric,
+                                                     diameter,
+                                                     flutes,
+                                                     flutes + pick(40),
+                                                     krHolderDefinition(kMetric),
+                                                     krArborDefinition(kMetric)};
+    switch (kind) {
+      case 0:
+        return MakeAutoPointer<krBarrelMill>(dimensions, krBarrelMill::Shape{diameter, corner, R});
+      case 1:
+        return MakeAutoPointer<krBarrelDProfMill>(
+            dimensions, krBarrelDProfMill::Shape{R, pick(20), pick(80), corner, diameter + pick(4)});
+      case 2:
+        return MakeAutoPointer<krBarrelTaperMill>(
+            dimensions, krBarrelTaperMill::Shape{2 * R, corner, 10 * pick(100), pick(20), pick(10)});
+      default:
+        // The flutes end where the barrel is widest.
+        return MakeAutoPointer<Advanced>(
+            dimensions,
+            Advanced::Shape{R,
+                            corner,
+                            krCornerRadiusType::Corner,
+                            {Advanced::FluteHeightDefinition::UpperDiameter, diameter, kMetric},
+                            {Advanced::AxialPositionDefinition::AxialDistance, flutes, kMetric},
+                            {Advanced::RadialPositionDefinition::MaximumDiameter, diameter, kMetric}});
+    }
+  };
+  int counts[4] = {};
+  for (int round = 0; round < 40000; ++round) {
+    Tool tool;
+    try {
+      tool = make(round % 4);
+    } catch (const misc::krException&) {
+      continue;  // values of no tool
+    }
+    ++counts[round % 4];
+    for (const auto units : {kInch, kMetric}) {
+      tool->ChangeUnits(units);
+      try {
+        Read(Write(*tool, false), {});
+      } catch (const misc::krException& exception) {
+        FAIL() << round << misc::ToNarrowString(exception.GetMessageWithHistory());
+      }
+    }
+  }
+  for (const int count : counts) EXPECT_GT(count, 500);
+}
+
 const Layout& FindLayout(std::string_view name) {
   return *std::find_if(std::begin(kLayouts), std::end(kLayouts),
                        [&](const Layout& layout) { return layout.name == name; });
@@ -118,6 +177,9 @@ TEST(BITools, RefusesUnknownCodes) {
     } catch (const krcadcamException& exception) {
       EXPECT_EQ(exception.GetErrorCode(), 2339) << code;
     }
+  }
+  for (const uint32_t version : {0u, 2u, misc::krBinaryVersion::Current + 1, 999999u}) {
+    EXPECT_THROW(read(9999, version), krcadcamException) << version;
   }
   EXPECT_FALSE(read(9999, 697));
   EXPECT_FALSE(read(9999, 921));
@@ -153,6 +215,10 @@ TEST(BITools, CompletesOldTools) {
   EXPECT_EQ(dynamic_cast<const krLolMill&>(*shank.tool).GetShoulderDefinitionExtender().GetShoulderDiameter(),
             8);
   EXPECT_EQ(codesOf(shank), (Codes{19, 20}));
+  const Result ball = read(301, 10, [](ToolFile& f) { f.Units(), f.Double(8), f.Block(10, 4, 40, 6, 4.5); });
+  EXPECT_EQ(ball.tool->GetFluteLength(), 5);
+  EXPECT_EQ(
+      dynamic_cast<const krLolMill&>(*ball.tool).GetShoulderDefinitionExtender().GetShoulderBaseLength(), 5);
 
   const auto drill = readUsual(728, "centre drill");
   EXPECT_NEAR(dynamic_cast<const krCtrDrill&>(*drill).GetTipDiameter(), 20.0 / 3, 1e-12);

@@ -79,6 +79,20 @@ TEST(krBoostGeometry, ContoursComeBackWithSharedElements) {
   EXPECT_THROW(Load(Save(Contour()), 2), krcadcamException);
 }
 
+TEST(krBoostGeometry, RefusesDeeplyNestedContours) {
+  const auto nest = [](int levels) {
+    Contour contour;
+    for (int i = 1; i < levels; ++i) {
+      Contour outer;
+      outer.AddGeometry(misc::MakeAutoPointer<Contour>(contour));
+      contour = outer;
+    }
+    return Save(contour);
+  };
+  EXPECT_EQ(Load(nest(200)).GetElements().size(), 1u);
+  EXPECT_THROW(Load(nest(201)), misc::krException);
+}
+
 // The first files had five more bytes in front of the box.
 TEST(krBoostGeometry, ReadsTheFirstFiles) {
   Contour contour;

@@ -65,6 +65,10 @@ struct Random {
   }
 };
 
+prof::Bewegung GetMotion(const krDynamicPos& move) {
+  return {move.GetStart().point, move.GetStart().axis, move.GetEnd().point, move.GetEnd().axis};
+}
+
 // The same questions without a tree and without any test in front of the contact engine.
 struct PlainLoop {
   const CollOptMesh& mesh;
@@ -97,8 +101,7 @@ struct PlainLoop {
     return touched;
   }
   std::vector<double> GetIntervals(const krDynamicPos& move) const {
-    const prof::Bewegung motion(move.GetStart().point, move.GetStart().axis, move.GetEnd().point,
-                                move.GetEnd().axis);
+    const prof::Bewegung motion = GetMotion(move);
     std::vector<double> all;
     const auto add = [&](const Intervall& interval) {
       cadcam::krContourArcFitterInternal::AddInterval(all, interval.first, interval.second, 1e-12);
@@ -162,7 +165,11 @@ TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
         bool isNearEnd = false;
         for (const double end : expected) isNearEnd = isNearEnd || std::abs(end - t) < 1e-6;
         if (isNearEnd) continue;
-        ASSERT_EQ(IsColliding(intervals, t), IsColliding(expected, t)) << i << " at " << t;
+        if (IsColliding(intervals, t) == IsColliding(expected, t)) continue;
+        // A turning tool can leave a triangle and come back, which the loop takes for one contact.
+        const prof::Tippunkt tip = GetMotion(move).TippunktBei(t);
+        const krStaticPos position(tip.ursprung, tip.z, {1, 0, 0});
+        ASSERT_TRUE((PlainLoop{mesh, *tool}.GetTouched(position).empty())) << i << " at " << t;
       }
       ASSERT_EQ(CheckMove(mesh, *tool, move), !expected.empty()) << i;
       const double free = GetCollisionFreeFraction(mesh, *tool, move);

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "cadcam/geometry/kr2dline.h"
+#include "misc/tests/getexception.h"
 #include "nurbs/curves/krcurvarray.h"
 
 namespace {
@@ -29,15 +30,6 @@ std::vector<Point> GetCorners(const krCurve& curve) {
   std::vector<Point> corners;
   for (const krControlPoint& p : curve.GetCurveNet()) corners.push_back({p.x, p.y, p.z});
   return corners;
-}
-
-unsigned GetCode(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const misc::krException& exception) {
-    return exception.GetErrorCode();
-  }
-  return 0;
 }
 
 TEST(Curve, FailuresOfConstruction) {
@@ -79,7 +71,7 @@ TEST(Curve, FailuresOfConstruction) {
          krCurve(net, 1, {0, 0, NAN, NAN});
        }},
   };
-  for (const auto& row : cases) EXPECT_EQ(GetCode(row.make), row.code) << row.name;
+  for (const auto& row : cases) EXPECT_EQ(misc::GetExceptionCode(row.make), row.code) << row.name;
 }
 
 TEST(Curve, ControlPointsComeBackAsGiven) {
@@ -87,7 +79,7 @@ TEST(Curve, ControlPointsComeBackAsGiven) {
   const krCurve curve(net, 2, {0, 0, 0, 1, 1, 1});
   EXPECT_EQ(curve.GetCurveNet(), net);
   EXPECT_TRUE(curve.IsRational());
-  EXPECT_EQ(GetCode([&] { curve.GetCurveUVNet(); }), 2097);
+  EXPECT_EQ(misc::GetExceptionCode([&] { curve.GetCurveUVNet(); }), 2097);
 
   const std::vector<krUVControlPoint> uv = {{1, 2, 1}, {3, 4, 0.5}};
   EXPECT_EQ(krCurve(uv, 1, {0, 1, 2, 3}).GetCurveUVNet(), uv);
@@ -144,7 +136,7 @@ TEST(Curve, Joining) {
   EXPECT_THAT(GetCorners(curve + curve),
               testing::ElementsAre(Point(0, 0, 0), Point(1, 0, 0), Point(0, 0, 0), Point(1, 0, 0)));
   const krCurve uv(std::vector<krUVControlPoint>{{0, 0, 1}, {1, 0, 1}}, 1, {0, 0, 1, 1});
-  EXPECT_EQ(GetCode([&] { curve += uv; }), 2094);
+  EXPECT_EQ(misc::GetExceptionCode([&] { curve += uv; }), 2094);
   EXPECT_EQ(curve.GetCurveNet().size(), 2);
 }
 
@@ -167,8 +159,8 @@ TEST(CurveArray, CopiesAreIndependent) {
   EXPECT_EQ(array.Size(), 2);
   EXPECT_EQ(copy.Size(), 1);
   EXPECT_EQ(GetCorners(array[0]).front(), Point(0, 0, 0));
-  EXPECT_EQ(GetCode([&] { array.GetCurve(2); }), 2012);
-  EXPECT_EQ(GetCode([&] { array.SetCurve(copy[0], 2); }), 2012);
+  EXPECT_EQ(misc::GetExceptionCode([&] { array.GetCurve(2); }), 2012);
+  EXPECT_EQ(misc::GetExceptionCode([&] { array.SetCurve(copy[0], 2); }), 2012);
 }
 
 struct ChainCase {
@@ -207,7 +199,7 @@ TEST(CurveArray, FailedConcatenationChangesNothing) {
   array.AddCurve(MakeLine({6, 0, 0}, {7, 0, 0}));
   array.AddCurve(MakeLine({0, 0, 0}, {1, 0, 0}));
   array.AddCurve(krCurve(std::vector<krUVControlPoint>{{1, 0, 1}, {2, 0, 1}}, 1, {0, 0, 1, 1}));
-  EXPECT_EQ(GetCode([&] { krCurveArrayUtils::ConcatenateCurves(array, 1e-6); }), 2094);
+  EXPECT_EQ(misc::GetExceptionCode([&] { krCurveArrayUtils::ConcatenateCurves(array, 1e-6); }), 2094);
   EXPECT_EQ(array.Size(), 4);
 }
 

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 #include <numbers>
 
 #include "cadcam/geometry/kr2darc.h"
+#include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krcurveaproximator.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
 #include "platform/nurbskit/kitconics.h"
@@ -28,23 +28,14 @@ krCurveInt MakeCircle(double radius) {
                     krCurveSpace::euclidean3d);
 }
 
-unsigned GetCode(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const misc::krException& exception) {
-    return exception.GetErrorCode();
-  }
-  return 0;
-}
-
 TEST(CurvEnt, PolylineHasNoRepeatedPoints) {
   const krCurvEnt curve(MakeCurve({{0, 0, 0}, {0, 0, 0}, {5, 0, 0}, {5, 5, 1}, {5, 5, 1}}));
   const std::vector<kit::PolylinePoint> polyline = curve.GetPolyline(0.01);
   ASSERT_EQ(polyline.size(), 3);
   EXPECT_EQ(polyline[1].point, Point(5, 0, 0));
   EXPECT_EQ(polyline[1].t, 2);
-  EXPECT_EQ(GetCode([&] { curve.GetPolyline(0); }), 2071);
-  EXPECT_EQ(GetCode([&] { krCurvEnt{krCurveInt()}; }), 2070);
+  EXPECT_EQ(misc::GetExceptionCode([&] { curve.GetPolyline(0); }), 2071);
+  EXPECT_EQ(misc::GetExceptionCode([&] { krCurvEnt{krCurveInt()}; }), 2070);
 }
 
 TEST(CurvEnt, CircleBecomesArcs) {
@@ -76,10 +67,10 @@ TEST(CurveAproximator, ClosedContoursAreChecked) {
   const krCurve point(MakeCurve({{1, 1, 0}, {1, 1, 9}}));
   EXPECT_TRUE(krCurveAproximator::GetContour2d(circle, 0.01, true).IsClosed());
   EXPECT_EQ(krCurveAproximator::GetContour2d(open, 0.01, false).GetElements().size(), 2);
-  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(open, 0.01, true); }), 20000);
-  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(eight, 0.01, true); }), 20000);
+  EXPECT_EQ(misc::GetExceptionCode([&] { krCurveAproximator::GetContour2d(open, 0.01, true); }), 20000);
+  EXPECT_EQ(misc::GetExceptionCode([&] { krCurveAproximator::GetContour2d(eight, 0.01, true); }), 20000);
   EXPECT_TRUE(krCurveAproximator::GetContour2d(point, 0.01, false).GetElements().empty());
-  EXPECT_EQ(GetCode([&] { krCurveAproximator::GetContour2d(point, 0.01, true); }), 2190);
+  EXPECT_EQ(misc::GetExceptionCode([&] { krCurveAproximator::GetContour2d(point, 0.01, true); }), 2190);
   EXPECT_EQ(krCurveAproximator::GetPolyLine(open, 0.01)->GetPoints().size(), 3);
 }
 
@@ -87,8 +78,8 @@ TEST(CurvEnt, Derivatives) {
   const krCurvEnt curve(MakeCurve({{0, 0, 0}, {1, 0, 0}, {1, 2, 0}}));
   EXPECT_EQ(curve.Evaluate(1, 1, kit::Side::Left), (std::vector<Point>{{1, 0, 0}, {1, 0, 0}}));
   EXPECT_EQ(curve.Evaluate(2, 1), (std::vector<Point>{{1, 0, 0}, {0, 2, 0}, {0, 0, 0}}));
-  EXPECT_EQ(GetCode([&] { curve.Evaluate(4, 1); }), 2043);
-  EXPECT_EQ(GetCode([&] { curve.Evaluate(0, NAN); }), 2075);
+  EXPECT_EQ(misc::GetExceptionCode([&] { curve.Evaluate(4, 1); }), 2043);
+  EXPECT_EQ(misc::GetExceptionCode([&] { curve.Evaluate(0, NAN); }), 2075);
   EXPECT_EQ(curve.GetG1Segments().size(), 2);
 }
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krsurfarray.h"
 
 namespace {
@@ -11,15 +12,6 @@ namespace {
 using cadcam::kr2dControlMatrix;
 using cadcam::krUVKnotVectors;
 using Point = cadcam::krTPoint3d<double>;
-
-misc::krException GetException(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const misc::krException& exception) {
-    return exception;
-  }
-  return {0, L"no exception"};
-}
 
 krUVKnotVectors MakeKnots(const std::vector<double>& u, const std::vector<double>& v) {
   krUVKnotVectors knots(u.size(), v.size());
@@ -55,8 +47,8 @@ TEST(Surface, UntrimmedSurfaceHasItsRectangle) {
   EXPECT_FALSE(surface.IsTrimmed());
   ASSERT_EQ(surface.GetInt().GetTrimLoopCount(), 1);
   EXPECT_EQ(surface.GetInt().GetTrimLoop(0).GetCurveBox(), cadcam::kr2dBoundingBox<double>({2, 0}, {5, 1}));
-  EXPECT_EQ(GetException([&] { surface.GetTrimLoops(); }).GetErrorCode(), 2098);
-  EXPECT_EQ(GetException([&] { surface.GetInt().GetTrimLoop(1); }).GetErrorCode(), 2012);
+  EXPECT_EQ(misc::GetException([&] { surface.GetTrimLoops(); }).GetErrorCode(), 2098);
+  EXPECT_EQ(misc::GetException([&] { surface.GetInt().GetTrimLoop(1); }).GetErrorCode(), 2012);
   Point point;
   EXPECT_TRUE(surface.EvaluatePoint(3.5, 0.25, point));
   EXPECT_EQ(point, Point(5, 2.5, 0));
@@ -99,7 +91,7 @@ TEST(Surface, FailuresOfConstructionKeepTheirReason) {
       {2079, 0, [&] { krSurface(net, 1, 1, kUnitKnots, {}, true); }},
   };
   for (const auto& row : cases) {
-    const misc::krException exception = GetException(row.make);
+    const misc::krException exception = misc::GetException(row.make);
     EXPECT_EQ(exception.GetErrorCode(), row.code);
     EXPECT_EQ(exception.GetHistory().empty() ? 0 : exception.GetHistory()[0].first, row.reason);
   }
@@ -141,15 +133,16 @@ TEST(Surface, RangesOnlyShrink) {
   Point point;
   surface.EvaluatePoint(0.5, 0.25, point);
   EXPECT_EQ(point, Point(5, 2.5, 0));
-  EXPECT_EQ(GetException([&] { surface.NarrowURange(0.6, 0.8); }).GetErrorCode(), 2064);
+  EXPECT_EQ(misc::GetException([&] { surface.NarrowURange(0.6, 0.8); }).GetErrorCode(), 2064);
 }
 
 TEST(TrimLoop, TakesOnlyCurvesInAParameterPlane) {
   const krCurve curve({{0, 0, 0}, {1, 0, 0}}, {1, 1}, 1, {0, 0, 1, 1});
-  EXPECT_EQ(GetException([&] { krTrimLoop{curve}; }).GetErrorCode(), 2096);
-  EXPECT_EQ(GetException([] { krTrimLoop().GetParameterSpaceLoop(); }).GetMessage(), L"No curve setup yet");
+  EXPECT_EQ(misc::GetException([&] { krTrimLoop{curve}; }).GetErrorCode(), 2096);
+  EXPECT_EQ(misc::GetException([] { krTrimLoop().GetParameterSpaceLoop(); }).GetMessage(),
+            L"No curve setup yet");
   krTrimLoopInt loop = MakeSquare(0, 1).GetInt();
-  EXPECT_EQ(GetException([&] { loop.SetParameterSpaceLoop(curve.GetInt()); }).GetMessage(),
+  EXPECT_EQ(misc::GetException([&] { loop.SetParameterSpaceLoop(curve.GetInt()); }).GetMessage(),
             L"Shouldn't replace parameterspaceloop");
 }
 
@@ -160,7 +153,7 @@ TEST(SurfaceArray, CopiesAreIndependent) {
   array.ChangeInt().ChangeAt(0).SetReversed(true);
   EXPECT_TRUE(array.GetSurface(0).IsReversed());
   EXPECT_FALSE(copy.GetSurface(0).IsReversed());
-  EXPECT_EQ(GetException([&] { array.GetSurface(1); }).GetErrorCode(), 2012);
+  EXPECT_EQ(misc::GetException([&] { array.GetSurface(1); }).GetErrorCode(), 2012);
 }
 
 }  // namespace

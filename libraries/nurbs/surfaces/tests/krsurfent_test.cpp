@@ -3,23 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
+#include "misc/tests/getexception.h"
 #include "platform/nurbskit/kitconics.h"
 
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 using kit::ParameterPoint;
-
-unsigned GetCode(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const misc::krException& exception) {
-    return exception.GetErrorCode();
-  }
-  return 0;
-}
 
 // Half a ball of radius 10 above z = 0: u from 0 to 1 around it, v from the rim at 0 to the pole at 1. The
 // loop leaves out the rim below v = 0.2 and reaches the given v.
@@ -54,8 +45,8 @@ TEST(SurfEnt, RangeAndPoles) {
   EXPECT_EQ(dome.GetTrimLoopCurves().size(), 1);
   EXPECT_LT((dome.GetNormal(0.3, 1) - Point(0, 0, 1)).Length(), 0.01);
   EXPECT_EQ(dome.EvaluateDerivatives(3, 0.3, 0.5).size(), 10);
-  EXPECT_EQ(GetCode([&] { dome.EvaluateDerivatives(4, 0.3, 0.5); }), 2043);
-  EXPECT_EQ(GetCode([] { krSurfEnt(krSurfaceInt(), 1); }), 2072);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.EvaluateDerivatives(4, 0.3, 0.5); }), 2043);
+  EXPECT_EQ(misc::GetExceptionCode([] { krSurfEnt(krSurfaceInt(), 1); }), 2072);
 }
 
 TEST(SurfEnt, ClosestPointLiesOnTheTrimmedSurface) {
@@ -79,9 +70,9 @@ TEST(SurfEnt, ClosestPointLiesOnTheTrimmedSurface) {
 
 TEST(SurfEnt, MeshTurnsWithTheSurface) {
   krSurfEnt dome = MakeDome(1);
-  EXPECT_EQ(GetCode([&] { dome.GetTriangulation(0.01); }), 2017);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetTriangulation(0.01); }), 2017);
   dome.Tessellate(measures::krUnitsFactory::Metric);
-  EXPECT_EQ(GetCode([&] { dome.GetTriangulation(0.004); }), 2017);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetTriangulation(0.004); }), 2017);
   const krSurfEnt before = dome;
   dome.Rotate({0, 3, 0}, {0, 0, 5}, 90);
   const auto mesh = dome.GetTriangulation(0.01);

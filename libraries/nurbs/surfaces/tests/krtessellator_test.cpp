@@ -111,6 +111,31 @@ TEST(Tessellator, ReportsTellWhatBecameOfEachSurface) {
       L"Please check the surface trim boundary data passed.");
 }
 
+TEST(Tessellator, SeamlessMesh) {
+  // Two plates side by side, with borders of different length.
+  krSurfArray surfaces;
+  surfaces.AddSurface(krSurface(MakePlate()));
+  cadcam::kr2dControlMatrix net = MakePlate().GetSurfaceNet();
+  for (size_t i = 0; i < 2; ++i) net[i][0].x += 10, net[i][1].x += 10, net[i][1].y = 5;
+  surfaces.AddSurface(krSurface(net, 1, 1, MakePlate().GetKnotVectors()));
+  krTessellator tessellator;
+  const auto mesh = tessellator.GetSeamlessTessellationFromSurfArray(surfaces, 0.01);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoError);
+  EXPECT_NEAR(GetArea(*mesh), 150 - 9 * kPi, 0.13);
+  // The corner of the small plate is a point of the large one.
+  std::vector<size_t> users(mesh->GetPoints().size());
+  for (const auto& triangle : mesh->GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) ++users[vertex];
+  }
+  for (size_t i = 0; i < users.size(); ++i) {
+    if (mesh->GetPoints()[i] == Point(10, 5, 0)) {
+      EXPECT_GE(users[i], 3);
+    }
+  }
+  EXPECT_EQ(tessellator.GetSeamlessTessellationFromSurfArray({}, 0.01)->GetNumberOfTriangles(), 0);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoJoinedMesh);
+}
+
 TEST(Surface, PointsInsideItsLoops) {
   krSurfaceInt plate = MakePlate();
   EXPECT_THROW(plate.IsPointInside(0.1, 0.1), misc::krException);

@@ -2,21 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "misc/krupdatehandlermanager.h"
-#include "platform/tpengine/job/kr5axdetailedcollinfo.h"
-#include "platform/tpengine/job/kr5axgeoset.h"
-#include "platform/tpengine/job/krcachinginfo.h"
-#include "platform/tpengine/job/kronthefly5axdata.h"
-#include "platform/tpengine/job/kronthefly5axdatahandler.h"
-#include "platform/tpengine/job/krtpengineif.h"
+#include "platform/tpengine/cuts/tests/calculation.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
 namespace {
 
 using cadcam::krCNCMove;
-
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 // A strategy whose cuts are given.
 class CreatorOfCuts : public TPCreator {
@@ -51,29 +43,9 @@ class FactoryOfCuts : public TPCreatorFactoryInterface {
   const TPCuts& cuts_;
 };
 
-struct ProgressLog : interact::krUpdateHandlerGeneric {
-  void SetProgress(double percent) override { reports.push_back(percent); }
-  std::vector<double> reports;
-};
-
-struct Job {
-  kr5axParams params{kMetric};
-  kr5axDetailedCollInfo collisions;
-  ProgressLog progress;
-
+struct Job : krTestCalculation {
   cadcam::krToolPath Calculate(const TPCuts& cuts) {
-    const misc::krAutoPointer<cadcam::krTool> tool;
-    krOnTheFly5axDataHandler dataHandler;
-    krOnTheFly5axData data(kMetric);
-    const kr5axGeoSet geoSet;
-    kr5axDataProxy proxy;
-    krCachingInfo caches;
-    krCachingIOData caching{caches};
-    const misc::krAutoPointer<rigkit::krRigkitMachDef> machine;
-    const misc::krAutoPointer<motrex::krEngine> engine;
-    const krTPCreatorArguments arguments{tool,  params,     progress, dataHandler, data,  geoSet,
-                                         proxy, collisions, caching,  machine,     engine};
-    return krtpengineIf::Calculate(arguments, {misc::MakeAutoPointer<FactoryOfCuts>(cuts)}, false);
+    return krTestCalculation::Calculate(misc::MakeAutoPointer<FactoryOfCuts>(cuts));
   }
 };
 

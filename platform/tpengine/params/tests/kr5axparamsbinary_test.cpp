@@ -9,6 +9,8 @@
 
 #include "misc/krexception.h"
 #include "platform/tpengine/params/kr5axparamsxmlserializer.h"
+#include "platform/tpengine/params/krcollctrlopparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/params/krlinkparams.h"
 #include "platform/tpengine/params/tests/everyvalue.h"
 
@@ -46,6 +48,43 @@ TEST(kr5axParamsBinary, ReadsBackEveryValue) {
     EXPECT_TRUE(Read(Write(params), lost) == params);
     EXPECT_TRUE(lost.empty());
   }
+}
+
+TEST(kr5axParamsBinary, StoresNestedObjectsInTheUnitsOfTheSet) {
+  kr5axParams metric(Metric), inch(Inch);
+  inch.GetLinkParams().SetClearanceRadius(2);
+  inch.GetCollControl().GetCollCtrlOperations().at(0).SetCheckSurfTolerance(3);
+  metric.GetLinkParams() = inch.GetLinkParams();
+  auto& operations = metric.GetCollControl().GetCollCtrlOperations();
+  operations.push_back(inch.GetCollControl().GetCollCtrlOperations()[0]);
+  std::vector<misc::krBILostData> lost;
+  const kr5axParams read = Read(Write(metric), lost);
+  EXPECT_NEAR(read.GetLinkParams().GetClearanceRadius(), 50.8, 1e-12);
+  EXPECT_EQ(read.GetLinkParams().GetUnits(), Metric);
+  EXPECT_NEAR(read.GetCollControl().GetCollCtrlOperations().back().GetCheckSurfTolerance(), 76.2, 1e-12);
+}
+
+TEST(kr5axParamsBinary, ReadsLongLists) {
+  kr5axParams params(Metric);
+  params.GetAdditionalStockRemainParams().resize(70000, kr5axParams::StockRemainParams(Metric));
+  std::vector<misc::krBILostData> lost;
+  EXPECT_TRUE(Read(Write(params), lost) == params);
+  EXPECT_TRUE(lost.empty());
+}
+
+// A file of 260 KB that would fill gigabytes.
+TEST(kr5axParamsBinary, RefusesEndlessEmptyObjects) {
+  const auto bytesOf = [](auto value) { return std::string(reinterpret_cast<char*>(&value), sizeof value); };
+  const auto objectWith = [&](const std::string& key, char kind, const std::string& content) {
+    return bytesOf(uint32_t{1}) + static_cast<char>(key.size()) + key + kind +
+           bytesOf(uint64_t{content.size()}) + content;
+  };
+  const uint64_t count = 65000;
+  const std::string list = bytesOf(count) + std::string(count * sizeof(uint32_t), '\0');
+  const std::string object = objectWith("CollControl", 'o', objectWith("CollCtrlOperations", 'l', list));
+  const std::string header = Write(kr5axParams(Metric)).substr(0, 12);
+  std::vector<misc::krBILostData> lost;
+  EXPECT_THROW(Read(header + bytesOf(uint64_t{object.size()}) + object, lost), misc::krException);
 }
 
 TEST(kr5axParamsBinary, SkipsUnknownValuesAndTellsMissingOnes) {

@@ -1,0 +1,24 @@
+// What a call raises, for tests that look at code or message.
+#pragma once
+
+#include "misc/krexception.h"
+
+namespace misc {
+
+template <class Function>
+krException GetException(Function&& call) {
+  try {
+    call();
+  } catch (const krException& exception) {
+    return exception;
+  }
+  return {0, L"no exception"};
+}
+
+// 0 when it raises nothing.
+template <class Function>
+unsigned GetExceptionCode(Function&& call) {
+  return GetException(call).GetErrorCode();
+}
+
+}  // namespace misc

@@ -1,0 +1,257 @@
+#include "nurbs/lattix/joinedsurfaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "cadcam/spatial/krbinaryspatialtree.h"
+#include "misc/krparallelfor.h"
+#include "platform/os/debugoutput.h"
+
+namespace lattix {
+namespace {
+
+using kit::ParameterPoint;
+using kit::Point;
+using Box = cadcam::kr3dBoundingBox<double>;
+
+// A vertex of a border, with the piece that leads to the next one.
+struct BorderPoint {
+  uint32_t surface, loop;
+  uint32_t previous, next;
+  ParameterPoint parameters;
+  Point place;
+};
+
+// The nearest place on another border, or elsewhere on the same one.
+struct Partner {
+  uint32_t piece;
+  double share;  // 0 where the piece starts, 1 at its end
+  double distance;
+};
+
+class BorderJoiner {
+ public:
+  BorderJoiner(const std::vector<TrimmedSurface>& surfaces, std::vector<SurfacePlan>& plans, double tolerance)
+      : surfaces_(surfaces), plans_(plans), tolerance_(tolerance) {
+    for (uint32_t surface = 0; surface < plans.size(); ++surface) {
+      for (uint32_t loop = 0; loop < plans[surface].loops.size(); ++loop) AddBorder(surface, loop);
+    }
+    groups_.resize(points_.size());
+    std::iota(groups_.begin(), groups_.end(), 0);
+    std::vector<uint32_t> pieces(groups_);
+    tree_ = Tree(std::move(pieces), [&](uint32_t piece) {
+      Box box(points_[piece].place, points_[piece].place);
+      box.Extend(points_[points_[piece].next].place);
+      return box;
+    });
+  }
+
+  // Points that face each other become one; a point that faces the middle of a piece gets a partner there.
+  void Join() {
+    std::vector<std::vector<Partner>> partners(points_.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(points_.size()), [&](int32_t i) {
+      partners[static_cast<size_t>(i)] = FindPartners(static_cast<uint32_t>(i));
+    });
+    added_.resize(points_.size());
+    for (uint32_t i = 0; i < points_.size(); ++i) {
+      for (const Partner& partner : partners[i]) {
+        const double length = GetLength(partner.piece), margin = std::min(tolerance_, 0.25 * length);
+        if (partner.share * length <= margin) {
+          Unite(i, partner.piece);
+        } else if ((1 - partner.share) * length <= margin) {
+          Unite(i, points_[partner.piece].next);
+        } else {
+          added_[partner.piece].push_back({partner.share, i});
+        }
+      }
+    }
+  }
+
+  // The loops with all their points, and the place of each.
+  std::vector<std::vector<Point>> UpdateLoops(uint32_t surface) {
+    std::vector<std::vector<Point>> places;
+    for (auto& loop : plans_[surface].loops) loop.clear();
+    places.resize(plans_[surface].loops.size());
+    for (uint32_t i = firstPoints_[surface]; i < firstPoints_[surface + 1]; ++i) {
+      const BorderPoint& point = points_[i];
+      auto& loop = plans_[surface].loops[point.loop];
+      const auto add = [&](const ParameterPoint& p, uint32_t group) {
+        loop.push_back(p);
+        places[point.loop].push_back(points_[FindGroup(group)].place);
+      };
+      add(point.parameters, i);
+      std::sort(added_[i].begin(), added_[i].end());
+      const ParameterPoint way = points_[point.next].parameters - point.parameters;
+      for (const auto& [share, group] : added_[i]) add(point.parameters + share * way, group);
+    }
+    return places;
+  }
+
+ private:
+  using Tree = cadcam::krBinarySpatialTree<uint32_t, Box>;
+
+  void AddBorder(uint32_t surface, uint32_t loop) {
+    const auto first = static_cast<uint32_t>(points_.size());
+    firstPoints_.resize(surface + 1, first);
+    const auto& parameters = plans_[surface].loops[loop];
+    const auto count = static_cast<uint32_t>(parameters.size());
+    for (uint32_t i = 0; i < count; ++i) {
+      const ParameterPoint& p = parameters[i];
+      points_.push_back({surface, loop, first + (i + count - 1) % count, first + (i + 1) % count, p,
+                         kit::Evaluate(surfaces_[surface].surface, p.x, p.y)});
+    }
+    firstPoints_.resize(plans_.size() + 1, first + count);
+    std::fill(firstPoints_.begin() + surface + 1, firstPoints_.end(), first + count);
+  }
+
+  double GetLength(uint32_t piece) const {
+    return (points_[points_[piece].next].place - points_[piece].place).Length();
+  }
+
+  Partner Measure(const Point& place, uint32_t piece) const {
+    const Point start = points_[piece].place, way = points_[points_[piece].next].place - start;
+    const double square = way.SquaredLength();
+    const double share = square > 0 ? std::clamp((place - start).Dot(way) / square, 0.0, 1.0) : 0;
+    return {piece, share, (start + share * way - place).Length()};
+  }
+  std::vector<Partner> FindNearPieces(const Point& place) const {
+    std::vector<Partner> near;
+    tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= tolerance_ * tolerance_; },
+                [&](uint32_t piece) {
+                  const Partner partner = Measure(place, piece);
+                  if (partner.distance <= tolerance_) near.push_back(partner);
+                  return false;
+                });
+    std::sort(near.begin(), near.end(), [](const Partner& a, const Partner& b) { return a.piece < b.piece; });
+    return near;
+  }
+
+  // One for each stretch of border that passes by.
+  std::vector<Partner> FindPartners(uint32_t point) const {
+    std::vector<Partner> near = FindNearPieces(points_[point].place), result;
+    // Start with a stretch of its own, so that one that runs across the start of a loop isn't cut in two.
+    std::vector<bool> isTaken(near.size());
+    const auto find = [&](uint32_t piece) -> std::optional<size_t> {
+      const auto found =
+          std::lower_bound(near.begin(), near.end(), piece,
+                           [](const Partner& partner, uint32_t id) { return partner.piece < id; });
+      if (found == near.end() || found->piece != piece) return {};
+      return static_cast<size_t>(found - near.begin());
+    };
+    const auto takeStretch = [&](size_t first) {
+      Partner best = near[first];
+      isTaken[first] = true;
+      for (const bool isForward : {true, false}) {
+        for (size_t i = first;;) {
+          const BorderPoint& at = points_[near[i].piece];
+          const std::optional<size_t> next = find(isForward ? at.next : at.previous);
+          if (!next || isTaken[*next]) break;
+          isTaken[i = *next] = true;
+          if (near[i].distance < best.distance) best = near[i];
+        }
+      }
+      return best;
+    };
+    if (const std::optional<size_t> own = find(point)) takeStretch(*own);
+    for (size_t i = 0; i < near.size(); ++i) {
+      if (isTaken[i]) continue;
+      const Partner partner = takeStretch(i);
+      if (RunsAlong(point, partner)) result.push_back(partner);
+    }
+    return result;
+  }
+
+  // Next to a corner borders come near that go other ways. Points that face each other needn't run along.
+  bool RunsAlong(uint32_t point, const Partner& partner) const {
+    const double length = GetLength(partner.piece);
+    if (std::min(partner.share, 1 - partner.share) * length <= 1e-3 * tolerance_) return true;
+    const Point direction = GetDirection(partner.piece, partner.share);
+    constexpr double kCosine = 0.7;  // pieces of arcs may be long
+    return std::abs(direction.Dot(GetDirection(points_[point].previous, 1))) > kCosine ||
+           std::abs(direction.Dot(GetDirection(point, 0))) > kCosine;
+  }
+  // Where a piece heads on the surface; zero at a pole.
+  Point GetDirection(uint32_t piece, double share) const {
+    const BorderPoint& start = points_[piece];
+    const ParameterPoint way = points_[start.next].parameters - start.parameters,
+                         p = start.parameters + share * way;
+    kit::SurfaceDerivatives derivatives;
+    kit::EvaluateDerivatives(surfaces_[start.surface].surface, p.x, p.y, 1, kit::Side::Right,
+                             kit::Side::Right, derivatives);
+    const Point direction = way.x * derivatives[1][0] + way.y * derivatives[0][1];
+    return direction == Point() ? direction : direction.Normalized();
+  }
+
+  // The lowest point of a group gives it its place.
+  uint32_t FindGroup(uint32_t point) {
+    while (groups_[point] != point) point = groups_[point] = groups_[groups_[point]];
+    return point;
+  }
+  void Unite(uint32_t a, uint32_t b) {
+    a = FindGroup(a);
+    b = FindGroup(b);
+    groups_[std::max(a, b)] = std::min(a, b);
+  }
+
+  const std::vector<TrimmedSurface>& surfaces_;
+  std::vector<SurfacePlan>& plans_;
+  const double tolerance_;
+  std::vector<BorderPoint> points_;
+  std::vector<uint32_t> firstPoints_;  // of each surface, and the end
+  Tree tree_;
+  std::vector<uint32_t> groups_;
+  std::vector<std::vector<std::pair<double, uint32_t>>> added_;  // to each piece: share and group
+};
+
+// Making triangles may drop points that are equal, and moves others onto lines right beside them.
+void SetPlaces(const SurfacePlan& plan, const std::vector<std::vector<Point>>& places, SurfaceMesh& mesh) {
+  const ParameterPoint margin(2e-9 * (plan.grid.u.back() - plan.grid.u.front()),
+                              2e-9 * (plan.grid.v.back() - plan.grid.v.front()));
+  for (size_t loop = 0; loop < mesh.loops.size() && mesh.loops.size() == plan.loops.size(); ++loop) {
+    const auto& given = plan.loops[loop];
+    size_t next = 0;
+    for (const uint32_t vertex : mesh.loops[loop]) {
+      const ParameterPoint& p = mesh.parameters[vertex];
+      const auto isSame = [&](const ParameterPoint& q) {
+        return std::abs(p.x - q.x) <= margin.x && std::abs(p.y - q.y) <= margin.y;
+      };
+      while (next < given.size() && !isSame(given[next])) ++next;
+      if (next == given.size()) break;
+      mesh.points[vertex] = places[loop][next++];
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& surfaces,
+                                          const GridSettings& settings) {
+  const auto count = static_cast<int32_t>(surfaces.size());
+  std::vector<SurfacePlan> plans(surfaces.size());
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    const TrimmedSurface& source = surfaces[static_cast<size_t>(i)];
+    SurfacePlan plan = PlanTriangles(source.surface, source.loops, settings);
+    plan.loops = AddGridPoints(plan.loops, plan.grid);
+    plans[static_cast<size_t>(i)] = std::move(plan);
+  });
+  BorderJoiner joiner(surfaces, plans, 1.25 * settings.tolerance);
+  joiner.Join();
+  std::vector<std::vector<std::vector<Point>>> places;
+  for (int32_t i = 0; i < count; ++i) places.push_back(joiner.UpdateLoops(static_cast<uint32_t>(i)));
+
+  std::vector<SurfaceMesh> meshes(surfaces.size());
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    const size_t index = static_cast<size_t>(i);
+    meshes[index] = MakeTriangles(surfaces[index].surface, plans[index]);
+    SetPlaces(plans[index], places[index], meshes[index]);
+    if (!IsComplete(meshes[index])) {
+      os::WriteDebugOutput(L"Joined surfaces: the triangles of surface " + std::to_wstring(index) +
+                           L" leave gaps\n");
+    }
+  });
+  return meshes;
+}
+
+}  // namespace lattix

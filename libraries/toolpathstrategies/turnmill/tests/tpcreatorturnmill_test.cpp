@@ -1,0 +1,240 @@
+// Whole turn-mill jobs, from the meshes to the toolpath.
+#include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cadcam/contours/kr2dpolylinereduction.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "examples/cutcheck.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "platform/tpengine/cuts/tests/calculation.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krmachiningarearoughingparams.h"
+#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
+#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Place = cadcam::krTPoint2d<double>;  // along the axis, and away from it
+
+const std::vector<Place> kProfile{{0, 0},   {0, 21},  {40, 21},  {40, 12},
+                                  {70, 12}, {70, 21}, {100, 21}, {100, 0}};
+
+// A shaft of radius 21 along x with a groove of radius 12, and a mill 10 wide.
+struct Job : krTestCalculation {
+  explicit Job(const Point& base = {}) : base(base) {
+    geoSet.RotaryMachiningGeos.WallSurfaces =
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(1,
+                                                                                         MakeShaft(kProfile));
+    tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions());
+
+    krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+    methods.SetMethod(krTpCalcMethodsParams::Method::TcmTurnMillingBased);
+    methods.GetTurnMillingBasedTpCalcParams().SetPartType(
+        krTurnMillingBasedTpCalcParams::PD_PartType::PdPtGenericMesh);
+    methods.GetTriangleMeshBasedTpCalcParams().SetRampAngle(3);
+    GetRotary().SetRotationAxisDirection({1, 0, 0});
+    GetRotary().SetRotationAxisBasePoint(base);
+    GetRotary().SetWallSurfacesStockToLeave(0.5);
+    GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(2);
+    params.SetMachiningAreaMode(kr5axParams::machiningAreaMode::MachByRegions);
+    params.SetMaxStepoverDistance(4);
+    params.SetCutTolerance(0.01);
+  }
+
+  misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaft(const std::vector<Place>& profile) const {
+    return meshtools::RevolveProfileAroundAxis(cadcam::kr2dPolyLine<double>(profile), {1, 0, 0}, base, 0.001,
+                                               measures::krUnitsFactory::Metric);
+  }
+  krRotaryMachiningBasedTpCalcParams& GetRotary() {
+    return params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
+  }
+  void SetStockType(krCollCtrlOpStockParams::StockType type) {
+    params.GetCollCtrlOpStockParams().SetStockType(type);
+  }
+  cadcam::krToolPath Calculate(const wchar_t* switches) {
+    params.SetResearchProjectSettings(switches);
+    return krTestCalculation::Calculate(GetTPCreatorFactoryTurnMill());
+  }
+  cutcheck::Report Check(const cadcam::krToolPath& path) const {
+    const auto& part = *geoSet.RotaryMachiningGeos.WallSurfaces->front();
+    return cutcheck::Check(
+        part, *onTheFlyData.GetStockMesh(),
+        cutcheck::MakeTool(
+            {.diameter = 10, .fluteLength = 20, .shankLength = 40, .holderLength = 90, .holderDiameter = 30}),
+        cutcheck::GetPositions(path), {.spacing = 1.5});
+  }
+  Place GetPlace(const cadcam::krCNCMove& move) const {
+    const Point offset = move.GetPosition() - base;
+    return {offset.x, std::hypot(offset.y, offset.z)};
+  }
+
+  const Point base;
+};
+
+void ExpectCorners(const std::vector<Place>& places, const std::vector<Place>& corners, double tolerance) {
+  ASSERT_EQ(places.size(), corners.size());
+  for (size_t i = 0; i < corners.size(); ++i)
+    EXPECT_NEAR((places[i] - corners[i]).Length(), 0, tolerance) << places[i].x << ", " << places[i].y;
+}
+
+}  // namespace
+
+TEST(TPCreatorTurnMill, WritesTheProfileOfThePart) {
+  Job job;
+  std::vector<Place> places;
+  for (const auto& move : job.Calculate(L"turnMillTopPolylineOutput=true")) {
+    places.push_back(job.GetPlace(*move));
+    const Point axis(move->GetToolOrientation());
+    EXPECT_NEAR(axis.x, 0, 1e-12);
+    EXPECT_NEAR(axis.Dot(move->GetPosition()), places.back().y, 1e-9) << "tools stand on the part";
+  }
+  ExpectCorners(places, {{0, 21}, {40, 21}, {40, 12}, {70, 12}, {70, 21}, {100, 21}}, 0.01);
+}
+
+// The stock to leave lies between the part and the tool, whatever the tool's shape.
+TEST(TPCreatorTurnMill, FindsWhereTheToolTouchesThePart) {
+  for (const bool isBall : {false, true}) {
+    SCOPED_TRACE(isBall);
+    Job job;
+    if (isBall) job.tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+    // Where the flat tool would touch, or the ball's centre would lie on the part.
+    const std::vector<Place> touching =
+        isBall ? kProfile : std::vector<Place>{{-5, 0},  {-5, 21}, {45, 21},  {45, 12},
+                                               {65, 12}, {65, 21}, {105, 21}, {105, 0}};
+    std::vector<Place> places;
+    for (const auto& move : job.Calculate(L"turnMillOnlySlicerOutput=true")) {
+      places.push_back(job.GetPlace(*move));
+      if (places.back().y < 1) continue;  // rays end at the axis
+      const Place place = places.back() + Place(0, isBall ? 5 : 0);
+      double distance = 1e308;
+      for (size_t i = 1; i < touching.size(); ++i)
+        distance = std::min(
+            distance, cadcam::kr2dPolyLineUtils::DistanceToSegment(place, touching[i - 1], touching[i]));
+      EXPECT_NEAR(distance, isBall ? 5.5 : 0.5, 0.01) << place.x << ", " << place.y;
+    }
+    ASSERT_GT(places.size(), 50);
+    EXPECT_EQ(places.front(), places.back());
+    const auto box = cadcam::kr2dPolyLine<double>(places).GetBoundingBox();
+    EXPECT_NEAR(box.min.x, -5.5, 0.01);
+    EXPECT_NEAR(box.max.x, 105.5, 0.01);
+    EXPECT_NEAR(box.max.y, 21.5, 0.01);
+  }
+}
+
+// With and without a way to the coordinate origin: the path moves with the part.
+TEST(TPCreatorTurnMill, ClearsTheGroove) {
+  for (const Point& base : {Point(), Point(7, -3, -20)}) {
+    Job job(base);
+    const cadcam::krToolPath path = job.Calculate(L"turnMillPreventExitChattering=false");
+    std::vector<Place> ends;  // of the cuts
+    const auto& slice = *path.GetChildren().front()->GetChildren().front();
+    for (const auto& section : slice.GetChildren()) {
+      const auto moves = section->GetChildren().front();
+      const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
+      if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
+      ends.push_back(start);
+      ends.push_back(end);
+    }
+    ExpectCorners(
+        ends,
+        {{45.5, 20}, {64.5, 20}, {64.5, 18}, {45.5, 18}, {45.5, 16}, {64.5, 16}, {64.5, 14}, {45.5, 14}},
+        0.01);
+
+    const cutcheck::Report report = job.Check(path);
+    EXPECT_LT(report.gouge.length, 0.01);
+    EXPECT_LT(report.bite.length, 2.05);
+    EXPECT_LT(report.linkCut.length, 0.01);
+    EXPECT_EQ(report.shank.length, 0);
+    EXPECT_EQ(report.holder.length, 0);
+    for (const auto& needle : report.needles) {
+      const double radius = std::hypot(needle.base.y - base.y, needle.base.z - base.z);
+      if (radius < 12.1 && std::abs(needle.base.x - base.x - 55) < 14) {
+        EXPECT_NEAR(needle.GetLeft(), 2, 0.02);
+      }
+    }
+  }
+}
+
+// The tool stays a stock to leave away from the end face, and the stock is the host's still.
+TEST(TPCreatorTurnMill, StopsAtShoulders) {
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  const auto first = job.MakeShaft({{0, 0}, {0, 30}, {90, 30}, {90, 0}});
+  const auto second = job.MakeShaft({{90, 0}, {90, 30}, {130, 30}, {130, 0}});
+  const size_t triangles = first->GetNumberOfTriangles();
+  job.geoSet.StockDefinition =
+      misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+          std::vector{first, second});
+  const cadcam::krToolPath path = job.Calculate(L"turnMillPreventExitChattering=false");
+  EXPECT_EQ(first->GetNumberOfTriangles(), triangles);
+  EXPECT_EQ(job.onTheFlyData.GetStockMesh()->GetNumberOfTriangles(),
+            triangles + second->GetNumberOfTriangles());
+  double nearest = 1e308;
+  for (const auto& move : path) {
+    const Place place = job.GetPlace(*move);
+    if (place.y < 21 && place.x > 75) nearest = std::min(nearest, place.x);
+  }
+  EXPECT_NEAR(nearest, 105.5, 0.01);
+  const cutcheck::Report report = job.Check(path);
+  EXPECT_LT(report.gouge.length, 0.01);
+  EXPECT_LT(report.linkCut.length, 0.01);
+}
+
+TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
+  using StockType = krCollCtrlOpStockParams::StockType;
+  struct Case {
+    const char* name;
+    StockType stock;
+    void (*change)(Job& job);
+  };
+  const Case cases[] = {
+      {"no part", StockType::StSurfaces,
+       [](Job& job) {
+         job.geoSet.StockDefinition = job.geoSet.RotaryMachiningGeos.WallSurfaces;
+         job.geoSet.RotaryMachiningGeos.WallSurfaces = {};
+       }},
+      {"no stock", StockType::StSurfaces, [](Job&) {}},
+      {"no stock profile", StockType::St2dContainment, [](Job&) {}},
+      {"a stock that isn't known here", StockType::StBox, [](Job&) {}},
+      {"no depth step", StockType::StBoundingBox,
+       [](Job& job) { job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(0); }},
+      {"no cut tolerance", StockType::StBoundingBox, [](Job& job) { job.params.SetCutTolerance(1e-13); }},
+      {"no feed rate", StockType::StBoundingBox, [](Job& job) { job.params.SetFeedRate(0); }},
+      {"limits beside the part", StockType::StBoundingBox,
+       [](Job& job) {
+         job.GetRotary().SetAxialLimitFlg(true);
+         job.GetRotary().SetAxialLimitStart(101);
+         job.GetRotary().SetAxialLimitEnd(110);
+       }},
+  };
+  for (const Case& row : cases) {
+    SCOPED_TRACE(row.name);
+    Job job;
+    job.SetStockType(row.stock);
+    row.change(job);
+    EXPECT_THROW(job.Calculate(L""), misc::krException);
+  }
+}
+
+TEST(TPCreatorTurnMill, GivesTheSamePathInInches) {
+  constexpr auto kInch = measures::krUnitsFactory::Inch;
+  Job metric, inch;
+  inch.params.ChangeUnits(kInch);
+  inch.tool->ChangeUnits(kInch);
+  inch.geoSet.RotaryMachiningGeos.WallSurfaces->front()->ChangeUnits(kInch);
+  inch.onTheFlyData = krOnTheFly5axData(kInch);
+  const cadcam::krToolPath expected = metric.Calculate(L"");
+  cadcam::krToolPath path = inch.Calculate(L"");
+  EXPECT_EQ(path.GetUnits(), kInch);
+  path.ChangeUnits(measures::krUnitsFactory::Metric);
+  ASSERT_EQ(path.GetMovesCount(), expected.GetMovesCount());
+  for (auto move = path.begin(), other = expected.begin(); move != path.end(); ++move, ++other)
+    ASSERT_NEAR(((*move)->GetPosition() - (*other)->GetPosition()).Length(), 0, 0.001);
+}

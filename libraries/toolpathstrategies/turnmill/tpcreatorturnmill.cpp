@@ -1,0 +1,111 @@
+#include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
+
+#include "platform/tpengine/job/kronthefly5axdata.h"
+#include "platform/tpengine/params/kr5axparamshelper.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "toolpathstrategies/turnmill/krturnmill.h"
+
+namespace {
+
+using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+using StockType = krCollCtrlOpStockParams::StockType;
+
+// A copy of its own: the meshes are the host's.
+Mesh JoinForHost(const TurnMillMeshes& stock) {
+  const Mesh joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*stock.front());
+  for (size_t i = 1; i < stock.size(); ++i) joined->Merge(*stock[i]);
+  return joined;
+}
+
+void SetStockExtent(const TurnMillMeshes& stock, TurnMillSettings& settings) {
+  const auto box = GetAxialRadialBoundingBox(stock, settings);
+  if (static_cast<StockType>(settings.stockType) == StockType::St2dContainment &&
+      !(box.min.x < box.max.x && box.max.y > 0))
+    throw misc::krException(0, L"Error: Stock volume is zero - please check the stock input curve!");
+  settings.maxV = box.max.y + settings.stockOffset;
+  settings.minU = box.min.x - settings.stockOffset;
+  settings.maxU = box.max.x + settings.stockOffset;
+  if (settings.minU > settings.axialLimitEnd || settings.axialLimitStart > settings.maxU ||
+      settings.radialLimitStart > settings.maxV)
+    throw misc::krException(30600, L"Error: Machining area does not overlap with geometry!");
+}
+
+void RequireSteps(const TurnMillSettings& settings) {
+  const std::pair<double, const wchar_t*> steps[] = {
+      {settings.spiralStepdown, L"Spiral Stepdown"},
+      {settings.spiralStepup, L"Spiral Stepup"},
+      {settings.stepover, L"Stepover"},
+      {settings.fastStepover, L"Fast Stepover"},
+      {settings.depthStep, L"Depth Step"},
+      {settings.cutTolerance, L"Cut Tolerance"},
+      {settings.maxPointDistance, L"Point Distance"},
+      {settings.maxAngleChange, L"Angle Change"},
+      {settings.feedRate, L"Feed Rate"},
+  };
+  for (const auto& [value, name] : steps)
+    if (!(value > 1e-12)) throw misc::krException(0, name + misc::krstring(L" must be greater than zero"));
+}
+
+}  // namespace
+
+TPCreatorTurnMill::TPCreatorTurnMill(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
+  progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
+                               {krTpOperationsProgressData::Tilt, 0.83},
+                               {krTpOperationsProgressData::CreateRealTP, 0.98},
+                               {krTpOperationsProgressData::Write, 0.99},
+                               {krTpOperationsProgressData::PostWrite, 1}});
+}
+
+void TPCreatorTurnMill::CreateToolPath() {
+  TPCuts cuts;
+  CreateCuts(cuts);
+  Tilt(params_.GetToolAxisControlParams());
+  Write(CreateRealTP(cuts));
+  PostWrite();
+  SetDetailedCollisionInfo();
+}
+
+void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
+  const kr5axGeoSet& geometry = arguments_.geoSet;
+  TurnMillSettings settings = ReadTurnMillParams(params_, tool_);
+  const TurnMillMeshes part = CreatePartGeometry(settings, geometry);
+  if (!HasNonEmptyGeometry(misc::MakeAutoPointer<TurnMillMeshes>(part)))
+    throw misc::krException(0, L"TPCreatorTurnMill::CreateCuts: Error: Part has no surfaces!");
+
+  const kr5axMeshes& stockMeshes =
+      HasNonEmptyGeometry(geometry.StockDefinition) ? geometry.StockDefinition : geometry.MachiningSurfaces;
+  const bool hasStockCurves = geometry.Stock2dContainment && !geometry.Stock2dContainment->empty();
+  const kr5axCurves& stockCurves = hasStockCurves ? geometry.Stock2dContainment : geometry.DriveCurves;
+  const auto type = static_cast<StockType>(settings.stockType);
+  if (type == StockType::St2dContainment && (!stockCurves || stockCurves->empty()))
+    throw misc::krException(0, L"TPCreatorTurnMill::CreateCuts: Error: Profile Curve is empty!");
+  if (type == StockType::StSurfaces && (!stockMeshes || stockMeshes->empty()))
+    throw misc::krException(
+        0, L"TPCreatorTurnMill::CreateCuts: ERROR: Stock mode = SURFACES but no stock mesh defined");
+  const TurnMillMeshes stock =
+      CreateStockGeometry(settings, stockMeshes ? *stockMeshes : TurnMillMeshes(), part,
+                          stockCurves ? *stockCurves : std::vector<kr5axCurve>());
+  arguments_.onTheFlyData.SetStockMesh(JoinForHost(stock));
+  SetStockExtent(stock, settings);
+  RequireSteps(settings);
+
+  krTurnMill(settings).CalculateCuts(
+      part, stock,
+      progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
+                                             L"TpCreatorDemo::CreateRoughingCuts"),
+      cuts);
+}
+
+bool TPCreatorFactoryTurnMill::IsApplicable(const kr5axParams& params) const {
+  if (params.GetResearchProjectFlg() && params.GetResearchProjectID() != 0) return false;
+  return kr5axParamsHelper::IsTurnMillBased(params);
+}
+
+std::unique_ptr<TPCreatorBase> TPCreatorFactoryTurnMill::Create(const krTPCreatorArguments& arguments) const {
+  return std::make_unique<TPCreatorTurnMill>(arguments);
+}
+
+misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill() {
+  return misc::MakeAutoPointer<TPCreatorFactoryTurnMill>();
+}

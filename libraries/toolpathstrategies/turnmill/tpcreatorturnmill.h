@@ -1,0 +1,21 @@
+// The turn-mill strategy: a mill takes the material off a turning part, level by level.
+#pragma once
+
+#include "platform/tpengine/cuts/tpcreator.h"
+
+class TPCreatorTurnMill : public TPCreator {
+ public:
+  explicit TPCreatorTurnMill(const krTPCreatorArguments& arguments);
+  void CreateToolPath() override;
+
+ private:
+  void CreateCuts(TPCuts& cuts);
+};
+
+class TPCreatorFactoryTurnMill : public TPCreatorFactoryInterface {
+ public:
+  bool IsApplicable(const kr5axParams& params) const override;
+  std::unique_ptr<TPCreatorBase> Create(const krTPCreatorArguments& arguments) const override;
+};
+
+KR_EXPORT misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill();

@@ -1,0 +1,75 @@
+#include "toolpathstrategies/turnmill/turnmillgeometry.h"
+
+#include "meshtools/computeradialenvelope.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "nurbs/surfaces/krcurvent.h"
+#include "platform/tpengine/params/krcollctrlopstockparams.h"
+
+namespace {
+
+using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+
+// The curves follow each other on one profile.
+Mesh CreateRevolvedProfileMesh(const std::vector<kr5axCurve>& curves, const TurnMillSettings& settings) {
+  cadcam::kr3dPolyLine<double> profile;
+  for (const kr5axCurve& curve : curves)
+    for (const auto& point : curve->GetPolyline(settings.cutTolerance * 0.5)) profile.AddPoint(point.point);
+  return meshtools::RevolvePolylineEnvelope(profile, settings.axisDirection, settings.axisBasePoint,
+                                            settings.cutTolerance, settings.units);
+}
+
+Mesh CreateBoundingCylinderStock(const TurnMillMeshes& part, const TurnMillSettings& settings) {
+  const auto [min, max] = GetAxialRadialBoundingBox(part, settings);
+  if (!(min.x <= max.x)) throw misc::krException(0, L"The stock can't enclose a part without surfaces");
+  return meshtools::RevolveProfileAroundAxis({{min.x, 0}, {min.x, max.y}, {max.x, max.y}, {max.x, 0}},
+                                             settings.axisDirection, settings.axisBasePoint,
+                                             settings.cutTolerance * 0.5, settings.units);
+}
+
+}  // namespace
+
+cadcam::kr2dBoundingBox<double> GetAxialRadialBoundingBox(const TurnMillMeshes& meshes,
+                                                          const TurnMillSettings& settings) {
+  cadcam::kr2dBoundingBox<double> box;
+  for (const Mesh& mesh : meshes)
+    for (const auto& point : std::as_const(*mesh).GetPoints()) {
+      const auto place = meshtools::ToAxialRadial(settings.axisDirection, settings.axisBasePoint, point);
+      box.Extend(place);
+      box.Extend({place.x, 0});
+    }
+  return box;
+}
+
+TurnMillMeshes CreatePartGeometry(const TurnMillSettings& settings, const kr5axGeoSet& geometry) {
+  if (!settings.profilePart) {
+    const kr5axMeshes& walls = geometry.RotaryMachiningGeos.WallSurfaces;
+    return walls ? *walls : TurnMillMeshes();
+  }
+  const bool hasLimit =
+      geometry.StockAreaLimit2dContainment && !geometry.StockAreaLimit2dContainment->empty();
+  const kr5axCurves& curves = hasLimit ? geometry.StockAreaLimit2dContainment : geometry.DriveCurves;
+  TurnMillMeshes part{CreateRevolvedProfileMesh(curves ? *curves : std::vector<kr5axCurve>(), settings)};
+  const auto [min, max] = GetAxialRadialBoundingBox(part, settings);
+  if (!(min.x < max.x && min.y < max.y))
+    throw misc::krException(0, L"Error: Part volume is zero - please check the part input curve!");
+  return part;
+}
+
+TurnMillMeshes CreateStockGeometry(const TurnMillSettings& settings, const TurnMillMeshes& stock,
+                                   const TurnMillMeshes& part, const std::vector<kr5axCurve>& stockProfile) {
+  using Type = krCollCtrlOpStockParams::StockType;
+  switch (static_cast<Type>(settings.stockType)) {
+    case Type::StBoundingBox:
+    case Type::StBoundingCylinder:
+      return {CreateBoundingCylinderStock(part, settings)};
+    case Type::StSurfaces:
+      if (stock.empty())
+        throw misc::krException(
+            0, L"CreateStockGeometry: ERROR: Stock mode = SURFACES but no stock mesh defined");
+      return stock;
+    case Type::St2dContainment:
+      return {CreateRevolvedProfileMesh(stockProfile, settings)};
+    default:
+      throw misc::krException(0, L"CreateStockGeometry: Invalid Stock Type for TurnMill");
+  }
+}
