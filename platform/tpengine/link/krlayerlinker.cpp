@@ -238,7 +238,8 @@ std::vector<CIntersectionPoint> krLayerLinker::GetRampStretch(const CContour& cu
   for (size_t i = 1; i < cut.points.size() && rest > 0; ++i) {
     CContour step;
     step.points = {cut.points[i - 1], cut.points[i]};
-    for (const CIntersectionPoint& point : ConvertToJob(step)->points) add(point);
+    const Contour converted = ConvertToJob(step);
+    for (const CIntersectionPoint& point : converted->points) add(point);
   }
   return stretch;
 }
