@@ -305,7 +305,9 @@ krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, co
   add(start);
   for (const CIntersectionPoint& place : GetWay(start, end)) add(place);
   add(end);
-  Contours links{BuildRetractPart(from), FinishLink(way, krTPLink::Connection)};
+  const Contour connection = FinishLink(way, krTPLink::Connection);
+  connection->SetAttribute<32>(true);  // hosts find the ways to an approach by it
+  Contours links{BuildRetractPart(from), connection};
   for (const Contour& part : BuildApproachPart(to, lead)) links.push_back(part);
   return links;
 }
