@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "misc/kropenmpparams.h"
+#include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/job/c5axistool.h"
 #include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldcontainer.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "platform/tpengine/slicer/krslicer.h"
@@ -24,19 +24,10 @@ constexpr double kSlicingToleranceFactor = 0.2;
 
 cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPart, double extenderLength) {
   cc::krCollOpPartsParams parts;
+  if (isPart) parts = GetToolClearances(config.params->GetCollControl());
   parts.checkArbor = parts.checkHolder = isPart;
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
-  if (!isPart) return parts;
-  const krCollCtrlParams& control = config.params->GetCollControl();
-  const bool isConical = control.GetClearanceType() == krCollCtrlParams::CollCtrlClearanceType::CcCtConical;
-  const auto get = [&](double lower, double upper) {
-    return cc::krCollOpPartsParams::Offsets{isConical ? lower : upper, upper};
-  };
-  parts.holderOffsets = get(control.GetHolderLowerClearance(), control.GetHolderUpperClearance());
-  parts.arborOffsets = get(control.GetArborLowerClearance(), control.GetArborUpperClearance());
-  parts.shoulderOffsets = get(control.GetToolShaftLowerClearance(), control.GetToolShaftUpperClearance());
-  parts.clearance = control.GetAngularClearance();
   return parts;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/tpengine/cuts/tpcreator.h"
 
 #include "misc/krupdatehandlermanager.h"
+#include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/job/kr5axdetailedcollinfo.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
@@ -54,6 +55,12 @@ void TPCreator::Tilt(const krToolAxisControlParams& toolAxisControl) {
     throw krTpengineEx(0, L"This calculation can't keep the tool axis within limits: switch them off");
   progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::Tilt, L"TPCreator::Tilt")
       ->SetFraction(1);
+}
+
+void TPCreator::CollCtrl(TPCuts& cuts) {
+  MarkCollisions(
+      cuts, params_, tool_, arguments_.geoSet,
+      progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CollCtrl, L"TPCreator::CollCtrl"));
 }
 
 cadcam::krToolPath TPCreator::CreateRealTP(const TPCuts& cuts) {

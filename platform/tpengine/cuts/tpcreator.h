@@ -1,8 +1,8 @@
 // The base of the toolpath strategies.
 //
-// A strategy derives a creator, whose CreateToolPath fills a TPCuts and then runs the stages below: Tilt,
-// CreateRealTP, Write, PostWrite and SetDetailedCollisionInfo, in this order. What a job switches on and a
-// stage can't do raises krTpengineEx.
+// A strategy derives a creator, whose CreateToolPath fills a TPCuts and then runs the stages below in their
+// order; CollCtrl only if it doesn't keep the tool off the part by itself. What a job switches on and a stage
+// can't do raises krTpengineEx.
 #pragma once
 
 #include "cadcam/toolpath/krtoolpath.h"
@@ -19,6 +19,8 @@ class TPCreator : public TPCreatorBase {
 
   // Gives every point its tool axis. Without a tilt strategy points keep what they have.
   void Tilt(const krToolAxisControlParams& toolAxisControl);
+  // Marks the points at which the tool collides, as far as the job asks for it.
+  void CollCtrl(TPCuts& cuts);
   // Makes a section of every contour, in the units of the job. Feed rates are those of the parameters.
   cadcam::krToolPath CreateRealTP(const TPCuts& cuts);
   // Makes it the result of the calculation.

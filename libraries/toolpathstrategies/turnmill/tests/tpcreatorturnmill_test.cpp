@@ -10,6 +10,7 @@
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "examples/cutcheck.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "nurbs/surfaces/krcurvent.h"
 #include "platform/tpengine/cuts/tests/calculation.h"
 #include "platform/tpengine/params/krcollctrlopstockparams.h"
 #include "platform/tpengine/params/krmachiningarearoughingparams.h"
@@ -160,6 +161,47 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
       }
     }
   }
+}
+
+// The part and its stock as profiles in a plane through the axis; the same path as from meshes.
+TEST(TPCreatorTurnMill, TurnsProfileCurves) {
+  const auto makeProfile = [](const std::vector<Place>& places) {
+    std::vector<Point> points;
+    std::vector<double> knots{0};
+    for (const Place& place : places) {
+      knots.push_back(static_cast<double>(points.size()));
+      points.emplace_back(place.x, 0.6 * place.y, 0.8 * place.y);
+    }
+    knots.push_back(knots.back());
+    return misc::MakeAutoPointer<std::vector<kr5axCurve>>(
+        1, misc::MakeAutoPointer<krCurvEnt>(
+               krCurveInt(points, std::vector<double>(points.size(), 1), 1, knots)));
+  };
+  Job meshes, curves;
+  const cadcam::krToolPath expected = meshes.Calculate(L"");
+  curves.params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+      krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile);
+  curves.SetStockType(krCollCtrlOpStockParams::StockType::St2dContainment);
+  curves.geoSet.DriveCurves = makeProfile(kProfile);
+  curves.geoSet.Stock2dContainment = makeProfile({{0, 21}, {100, 21}});
+  const cadcam::krToolPath path = curves.Calculate(L"");
+  ASSERT_EQ(path.GetMovesCount(), expected.GetMovesCount());
+  for (auto move = path.begin(), other = expected.begin(); move != path.end(); ++move, ++other)
+    ASSERT_NEAR(((*move)->GetPosition() - (*other)->GetPosition()).Length(), 0, 0.01);
+
+  curves.geoSet.DriveCurves = makeProfile({{0, 0}, {100, 0}});
+  EXPECT_THROW(curves.Calculate(L""), misc::krException);
+}
+
+TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
+  Job job;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces->front() =
+      job.MakeShaft({{0, 0}, {0, 21}, {40, 21}, {40, 12}, {50.2, 12}, {50.2, 21}, {100, 21}, {100, 0}});
+  job.GetRotary().SetWallSurfacesStockToLeave(0);
+  double lowest = 1e308;
+  for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
+    lowest = std::min(lowest, job.GetPlace(*move).y);
+  EXPECT_NEAR(lowest, 14, 1e-9) << "the level above the floor, which is level 6";
 }
 
 // The tool stays a stock to leave away from the end face, and the stock is the host's still.

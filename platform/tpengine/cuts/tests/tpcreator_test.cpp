@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "cadcam/toolshape/createextrudedsolidmesh.h"
 #include "platform/tpengine/cuts/tests/calculation.h"
+#include "platform/tpengine/params/krcollctrlopparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
@@ -22,13 +27,14 @@ class CreatorOfCuts : public TPCreator {
   }
   void CreateToolPath() override {
     Tilt(params_.GetToolAxisControlParams());
+    CollCtrl(cuts_);
     Write(CreateRealTP(cuts_));
     PostWrite();
     SetDetailedCollisionInfo();
   }
 
  private:
-  const TPCuts& cuts_;
+  TPCuts cuts_;
 };
 
 class FactoryOfCuts : public TPCreatorFactoryInterface {
@@ -99,19 +105,41 @@ TEST(TPCreator, MakesSectionsAndMovesOfContoursAndPoints) {
   }
   EXPECT_EQ(i, positions.size());
   EXPECT_EQ(job.collisions.collisionInfo, 0);
-  // Operations end where the table says; Write has no share of its own.
-  EXPECT_EQ(job.progress.reports, (std::vector<double>{60, 90, 90, 100}));
+  // Operations end where the table says; two have no share of their own.
+  EXPECT_EQ(job.progress.reports, (std::vector<double>{60, 60, 90, 90, 100}));
 }
 
+// A cut over a block that is 10 high, once just touching it, then 0.1 deep, then beside it.
 TEST(TPCreator, ReportsCollisions) {
   CContour cut;
-  cut.AddTail({{0, 0, 0}, {0, 0, 1}});
-  cut.AddTail({{1, 0, 0}, {0, 0, 1}});
-  cut.points.back().isColliding = true;
+  for (const auto& position : std::vector<CIntersectionPoint::Point>{{5, 5, 10}, {5, 5, 9.9}, {30, 5, 5}})
+    cut.AddTail({position, {0, 0, 1}});
   Job job;
-  EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 1);
-  EXPECT_EQ(job.collisions.distinctCollInfos, std::vector<int>{job.collisions.collisionInfo});
+  job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions());
+  const cadcam::kr2dContour<double> square(
+      cadcam::kr2dPolyLine<double>{{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
+  const cadcam::krExtrudedSolidDefinition block({.contours = {square}}, {0, 0, 10},
+                                                measures::krUnitsFactory::Metric);
+  job.geoSet.CheckSurfaces[0] =
+      misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+          1, cadcam::CreateExtrudedSolidMesh(block, 0, 0.01, 0));
+  EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 0) << "nothing is to be checked";
+
+  krCollCtrlOpParams& control = job.params.GetCollControl().GetCollCtrlOperations().front();
+  control.SetStatus(true);
+  control.SetCheckSurfaces(true);
+  control.SetCheckToolTip(true);
+  EXPECT_THROW(job.Calculate(OneSlice({cut})), krTpengineEx) << "the tool can't be retracted";
+  control.SetStrategy(collStrategy::CsReportCollisions);
+  cadcam::krToolPath path = job.Calculate(OneSlice({cut}));
+  EXPECT_EQ(path.CountCollisions(), 1);
+  EXPECT_NE((*std::next(path.begin()))->GetMoveFlags(), 0);
   EXPECT_NE(job.collisions.collisionInfo, 0);
+  EXPECT_EQ(job.collisions.distinctCollInfos, std::vector<int>{job.collisions.collisionInfo});
+
+  // On the way down beside the block the tool still touches it.
+  job.params.GetCollControl().SetCheckBetweenPts(true);
+  EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 2);
 }
 
 TEST(TPCreator, RefusesToTilt) {
