@@ -358,10 +358,7 @@ void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& re
     return result.AddBarrelAdvanced(
         {barrel->height, barrel->topRadius + offset, widest, centre, barrel->centreHeight}, piece.z);
   }
-  if (centre >= 0) return result.AddSphereOrTorus(widest, arc.radius, piece.z);
-  // What is left of a ball is pointed at both ends.
-  const double tip = std::sqrt((arc.radius - centre) * (arc.radius + centre));
-  result.AddBarrelAdvanced({2 * tip, 0, widest, centre, tip}, piece.z + arc.radius - tip);
+  result.AddTurnedCircle(centre, arc.radius, piece.z);
 }
 
 // Lengthens the piece downwards: it covers all places on the way.
