@@ -1,0 +1,53 @@
+// The profile on which the ball's lowest point moves in a layer, and what else is made from hub and shroud.
+#pragma once
+
+#include <vector>
+
+#include "mathdef/krtcylcoordspace.h"
+#include "meshtools/krvirtualcontour.h"
+#include "platform/tpengine/impeller/krimpellerlayerinfo.h"
+#include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
+#include "platform/tpengine/slicer/krlayerdefinition.h"
+
+class krImpellerParams;
+
+namespace RotConfSpace {
+
+class krCachedContour;
+
+class krContourCreator {
+ public:
+  using Contour = misc::krAutoPointer<krContour>;
+  using VirtualContour = misc::krAutoPointer<krVirtualContour>;
+
+  krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
+                   const krImpellerLayerInfo& info,
+                   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space, double toolRadius,
+                   double toolCenterToTipDist, double calcTol);
+
+  // Of the layer. Run on straight at both ends until the ball is clear of the blades.
+  const misc::krAutoPointer<krCachedContour>& GetContour() const { return contour_; }
+  const misc::krAutoPointer<krLayerDefinition>& GetLayerDefinition() const { return layerDefinition_; }
+  // The heights where rays are wanted; mostly none.
+  const std::vector<double>& GetSpecialVList() const { return specialVs_; }
+  // The ball's centre on the job's lowest and on its highest layer.
+  const Contour& GetLowestCenterContour() const { return lowestCenterContour_; }
+  const Contour& GetHighestCenterContour() const { return highestCenterContour_; }
+  // The shroud raised by the ball's radius; missing on open wheels.
+  const Contour& GetShroudContour() const { return shroudContour_; }
+
+  struct Contours {
+    VirtualContour hub, shroud;  // at their offsets
+    VirtualContour layer;        // between them by the blend value
+  };
+  Contours CreateContour(double hubOffset, double shroudOffset, double blendValue) const;
+
+ private:
+  misc::krAutoPointer<krCachedContour> contour_;
+  misc::krAutoPointer<krLayerDefinition> layerDefinition_;
+  std::vector<double> specialVs_;
+  Contour lowestCenterContour_, highestCenterContour_, shroudContour_;
+  VirtualContour floor_, top_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,88 @@
+// What one layer of an impeller job is to be.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "cadcam/geometry/kr3dpolyline.h"
+
+namespace RotConfSpace {
+
+class krBlade;
+class krBladePointDistributionData;
+
+class krImpellerLayerInfo {
+ public:
+  using Point = cadcam::krTPoint3d<double>;
+  using PointDistributionData =
+      misc::krAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>;
+
+  // Distances from the surfaces.
+  double GetHubOffset() const { return hubOffset_; }
+  void SetHubOffset(double value) { hubOffset_ = value; }
+  double GetBladeOffset() const { return bladeOffset_; }
+  void SetBladeOffset(double value) { bladeOffset_ = value; }
+  double GetShroudOffset() const { return shroudOffset_; }
+  void SetShroudOffset(double value) { shroudOffset_ = value; }
+  // Where the layer lies between the offset hub and the offset shroud: 0 to 1.
+  double GetBlendValue() const { return blendValue_; }
+  void SetBlendValue(double value) { blendValue_ = value; }
+
+  // Every other layer is cut the other way.
+  bool IsSecondCut() const { return secondCut_; }
+  void SetSecondCut(bool value) { secondCut_ = value; }
+
+  // Layers that are only measured end early: with cuts that aren't tilted, with the ends of the range where
+  // rays meet blades, with the first place where one does, or with the rays.
+  bool GetFindUntiltedCutsOnly() const { return findUntiltedCutsOnly_; }
+  void SetFindUntiltedCutsOnly(bool value) { findUntiltedCutsOnly_ = value; }
+  bool GetFindRayExtremaOnly() const { return findRayExtremaOnly_; }
+  void SetFindRayExtremaOnly(bool value) { findRayExtremaOnly_ = value; }
+  bool GetFindFirstIntersectionOnly() const { return findFirstIntersectionOnly_; }
+  void SetFindFirstIntersectionOnly(bool value) { findFirstIntersectionOnly_ = value; }
+  bool findRayListOnly = false;
+
+  // Which places of the blades have positions: shared by all layers, so that these lie one above the other.
+  const PointDistributionData& GetPointDistributionData() const { return pointDistributionData_; }
+  void SetPointDistributionData(const PointDistributionData& data) { pointDistributionData_ = data; }
+
+  // Of the layer above, which is machined before.
+  double upperHubOffset = 0, upperShroudOffset = 0, upperBlendValue = 0;
+
+  double extraBladeOffset = 0;  // on top of the job's and the layer's own
+  int railMode = 0;             // how tilt rails are made: 0 not at all
+
+  bool isAdaptive = false;
+  bool isAdaptivePreFinish = false;  // finishes the walls after adaptive roughing
+
+  // Of helical paths: the first and the last layer, and the one where the path goes from the hub to the
+  // blade.
+  bool isHelixStart = false, isHelixEnd = false, isHelixCorner = false;
+
+  // A blade that was made elsewhere; without one the layer is sliced.
+  std::shared_ptr<krBlade> givenBlade;
+  bool projectsOnHubOnly = false;  // the given blade keeps its distance from the real blades
+
+  // A layer that leads from one layer to the next begins and ends where these do.
+  struct Reference {
+    misc::krAutoPointer<cadcam::kr3dPolyLine<double>> rail;
+    Point point;
+    Point direction;  // of the tool
+    double bladePosition = 0;
+  };
+  bool hasReferences = false;
+  Reference startReference, endReference;
+
+ private:
+  double hubOffset_ = 0;
+  double bladeOffset_ = 0;
+  double shroudOffset_ = 0;
+  double blendValue_ = 0;
+  bool secondCut_ = false;
+  bool findUntiltedCutsOnly_ = false;
+  bool findRayExtremaOnly_ = false;
+  bool findFirstIntersectionOnly_ = false;
+  PointDistributionData pointDistributionData_;
+};
+
+}  // namespace RotConfSpace
