@@ -7,6 +7,7 @@
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
+#include "platform/nurbskit/exchange/cadmodel.h"
 
 using cadcam::krControlPoint;
 using cadcam::krUVKnotVectors;
@@ -74,6 +75,16 @@ double GetArea(const kit::Curve& loop) {
   return std::abs(area);
 }
 
+// Leaves the surface and its loops in a file of the working folder. Whether that works doesn't matter.
+void DumpForInspection(const krSurfaceInt& surface) {
+  kit::exchange::CadModel model;
+  model.faces.push_back({surface.GetNativeSurface(), {}});
+  for (size_t i = 0; i < surface.GetTrimLoopCount(); ++i) {
+    model.curves.emplace_back().emplace_back().curve = *surface.GetTrimLoopCurve(i).GetCurve();
+  }
+  kit::exchange::WriteIges("N_mytesptc_exception.igs", model);
+}
+
 }  // namespace
 
 krSurfaceInt::krSurfaceInt(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
@@ -107,6 +118,12 @@ krSurfaceInt::krSurfaceInt(const cadcam::kr2dPoint3dMatrix& points, const cadcam
 krSurfaceInt::krSurfaceInt(const kit::Surface& surface) {
   SetSurface(surface);
   loops_ = {MakeNaturalBoundary()};
+}
+
+krSurfaceInt::krSurfaceInt(const kit::Surface& surface, const Loops& loops) {
+  SetSurface(surface);
+  if (loops.empty()) throw krKRShapeDepotException(2079);
+  SetTrimLoops(loops, true, true);
 }
 
 const kit::Surface& krSurfaceInt::GetNativeSurface() const {
@@ -150,7 +167,13 @@ const krSurfaceInt::Loops& krSurfaceInt::GetTrimLoops() const {
 
 void krSurfaceInt::PolygonizeTrimLoops(double tolerance) {
   Loops loops = loops_;  // all or none
-  for (krTrimLoopInt& loop : loops) loop.EnsurePolygon(GetNativeSurface(), tolerance);
+  try {
+    for (krTrimLoopInt& loop : loops) loop.EnsurePolygon(GetNativeSurface(), tolerance);
+  } catch (const misc::krException& exception) {
+    const auto& history = exception.GetHistory();
+    if (!history.empty() && history[0].first == 2086) DumpForInspection(*this);
+    throw;
+  }
   loops_ = std::move(loops);
 }
 
