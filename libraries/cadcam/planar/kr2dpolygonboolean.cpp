@@ -12,6 +12,7 @@
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/spatial/krboundingboxestree.h"
+#include "misc/krparallelfor.h"
 
 namespace cadcam::kr2dPolygonBoolean {
 namespace {
@@ -83,6 +84,7 @@ std::vector<Operands> SeparateByBoxes(const Sets& a, const Sets& b) {
       operands.b.push_back(ToBoostPolygon(b[i - a.size()]));
     }
   }
+  std::erase_if(result, [](const Operands& operands) { return operands.a.empty() && operands.b.empty(); });
   return result;
 }
 
@@ -188,10 +190,47 @@ std::array<Operands, 2> Halve(Operands operands) {
   return halves;
 }
 
+// Says in the library's own exceptions what Boost throws.
+template <class Function>
+auto TranslateFailures(const Function& function) {
+  try {
+    return function();
+  } catch (const misc::krException&) {
+    throw;
+  } catch (const std::exception& exception) {
+    throw misc::krException(0, L"Exception from boost::geometry: " +
+                                   misc::krstring(boost::diagnostic_information(exception).c_str()));
+  } catch (...) {
+    throw misc::krException(0, L"Unknown exception from boost.geometry");
+  }
+}
+
+// Combines each pair of operands, side by side.
+template <class Function>
+std::vector<BoostMultiPolygon> CombineAll(std::vector<Operands>& operands, const Function& combine) {
+  std::vector<BoostMultiPolygon> results(operands.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(operands.size()), [&](int32_t i) {
+    results[i] = TranslateFailures([&] { return combine(operands[i]); });
+  });
+  return results;
+}
+
 // The library's work grows with the number of crossings times that of outlines, so many polygons are combined
 // in parts.
+constexpr size_t kFew = 32;
+
+// Parts of the first operand with all of the second that they may meet.
+void SplitIntoParts(Operands operands, std::vector<Operands>& parts) {
+  if (operands.a.size() <= kFew) return parts.push_back(std::move(operands));
+  for (Operands& half : Halve({std::move(operands.a), {}})) {
+    const auto box = GetBox(half.a);
+    std::copy_if(operands.b.begin(), operands.b.end(), std::back_inserter(half.b),
+                 [&](const BoostPolygon& polygon) { return kr2dBoundingBoxesOverlap(GetBox(polygon), box); });
+    SplitIntoParts(std::move(half), parts);
+  }
+}
+
 BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
-  constexpr size_t kFew = 32;
   auto& [a, b] = operands;
   if (operation == Operation::Intersection && a.size() < b.size()) std::swap(a, b);
   const size_t count = operation == Operation::Union ? a.size() + b.size() : a.size();
@@ -202,13 +241,12 @@ BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
     return Combine(CombineInParts(std::move(first), operation), CombineInParts(std::move(second), operation),
                    operation);
   }
+  std::vector<Operands> parts;
+  SplitIntoParts(std::move(operands), parts);
   BoostMultiPolygon result;
-  for (Operands& half : Halve({std::move(a), {}})) {
-    const auto box = GetBox(half.a);
-    std::copy_if(b.begin(), b.end(), std::back_inserter(half.b),
-                 [&](const BoostPolygon& polygon) { return kr2dBoundingBoxesOverlap(GetBox(polygon), box); });
-    const BoostMultiPolygon part = CombineInParts(std::move(half), operation);
-    result.insert(result.end(), part.begin(), part.end());
+  for (BoostMultiPolygon& part :
+       CombineAll(parts, [&](const Operands& own) { return Combine(own.a, own.b, operation); })) {
+    std::move(part.begin(), part.end(), std::back_inserter(result));
   }
   return result;
 }
@@ -218,20 +256,13 @@ BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
 Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
   kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(a, 2);
   kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(b, 2);
+  std::vector<Operands> clusters = SeparateByBoxes(a, b);
   Sets result;
-  try {
-    for (Operands& operands : SeparateByBoxes(a, b)) {
-      Append(CombineInParts(std::move(operands), operation), result);
-    }
-    return result;
-  } catch (const misc::krException&) {
-    throw;
-  } catch (const std::exception& exception) {
-    throw misc::krException(0, L"Exception from boost::geometry: " +
-                                   misc::krstring(boost::diagnostic_information(exception).c_str()));
-  } catch (...) {
-    throw misc::krException(0, L"Unknown exception from boost.geometry");
+  for (const BoostMultiPolygon& polygons :
+       CombineAll(clusters, [&](Operands& own) { return CombineInParts(std::move(own), operation); })) {
+    Append(polygons, result);
   }
+  return result;
 }
 
 std::vector<Contour> Run(const std::vector<Contour>& a, const std::vector<Contour>& b, Operation operation,
