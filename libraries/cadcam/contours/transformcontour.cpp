@@ -19,7 +19,15 @@ Point Apply(const Matrix& m, const Point& p) {
   return {p.x * m(0, 0) + p.y * m(0, 1) + m(0, 2), p.x * m(1, 0) + p.y * m(1, 1) + m(1, 2)};
 }
 
+// Whether circles stay circles.
+bool KeepsShapes(const Matrix& m) {
+  const Point x(m(0, 0), m(1, 0)), y(m(0, 1), m(1, 1));
+  const double rounding = 1e-9 * std::max(x.SquaredLength(), y.SquaredLength());
+  return std::abs(x.Dot(y)) <= rounding && std::abs(x.SquaredLength() - y.SquaredLength()) <= rounding;
+}
+
 misc::krAutoPointer<Arc> TransformArc(const Arc& arc, const Matrix& m) {
+  if (!KeepsShapes(m)) throw misc::krException(0, L"An arc can't be stretched to an ellipse.");
   const Point center = Apply(m, arc.GetCenter()), start = Apply(m, arc.GetStartPoint());
   const bool isMirrored = m(0, 1) * m(1, 0) > m(1, 1) * m(0, 0);
   const double sweep = isMirrored ? -arc.GetSweepAngle() : arc.GetSweepAngle();

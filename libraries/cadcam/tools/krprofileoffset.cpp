@@ -84,13 +84,13 @@ Profile OffsetSide(const Profile& profile, double distance) {
   return result;
 }
 
-double GetMaxShrink(const Profile& profile, double tolerance) {
+double GetMaxShrink(const Profile& profile, double tolerance, bool keepsTop) {
   const auto box = profile.GetBoundingBox();
   const auto isAcceptable = [&](double shrink) {
     const Profile shrunk = OffsetSide(profile, -shrink);
     const auto& elements = shrunk.GetElements();
-    // A thin neck at the top must not vanish: other parts may stand on it.
-    if (elements.empty() || shrunk.GetBoundingBox().max.y < box.max.y - shrink - 1e-6) return false;
+    if (elements.empty()) return false;
+    if (keepsTop && shrunk.GetBoundingBox().max.y < box.max.y - shrink - 1e-6) return false;
     return std::all_of(elements.begin(), elements.end(),
                        [&](const auto& element) { return element->GetStartPoint().x >= 0.97 * tolerance; });
   };

@@ -16,7 +16,7 @@ Profile OffsetBody(const Profile& profile, double distance);
 Profile OffsetSide(const Profile& profile, double distance);
 
 // How far side and top can move inwards until the tolerance is all that is left of the smallest radius. The
-// profile ends on the axis.
-double GetMaxShrink(const Profile& profile, double tolerance);
+// profile ends on the axis. Where nothing stands on the body, a thin neck at its top may vanish.
+double GetMaxShrink(const Profile& profile, double tolerance, bool keepsTop = true);
 
 }  // namespace cadcam::krToolOffsetter

@@ -215,9 +215,9 @@ Shape Grow(const Shape& old, double offset, Parts& parts) {
 }
 
 // Shrinks a part as far as it can. Its bottom stays, its top moves down.
-void ShrinkPart(Profile& part, double shrink, double tolerance) {
+void ShrinkPart(Profile& part, double shrink, double tolerance, bool keepsTop) {
   Append(part, {0, part.GetEndPoint().y});
-  part = OffsetSide(part, -std::min(shrink, GetMaxShrink(part, tolerance)));
+  part = OffsetSide(part, -std::min(shrink, GetMaxShrink(part, tolerance, keepsTop)));
   if (part.GetElements().empty())
     throw misc::krException(0, L"cadcam::krToolOffsetter::OffsetContour: contour is collapsed");
   RemoveTop(part);
@@ -239,7 +239,8 @@ Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   shape.shoulderBase = std::min(shape.shoulderBase, shape.shoulderLength);
   if (!hasArbor && !hasHolder) return shape;
   for (Profile* part : {&parts.arbor, &parts.holder}) {
-    if (!part->GetElements().empty()) ShrinkPart(*part, shrink, tolerance);
+    const bool carriesHolder = part == &parts.arbor && hasHolder;
+    if (!part->GetElements().empty()) ShrinkPart(*part, shrink, tolerance, carriesHolder);
   }
   if (hasArbor && hasHolder) FillGap(parts.arbor, parts.holder);
 

@@ -33,6 +33,13 @@ TEST(ContourTransformation, MovesAllElements) {
 
   grow(0, 0) = 3;
   EXPECT_THROW(TransformContour(contour, grow), misc::krException);
+  Matrix stretch, shear;
+  stretch(0, 0) = 2;
+  shear(0, 1) = 0.1;
+  for (const Matrix& matrix : {stretch, shear}) {
+    EXPECT_THROW(TransformContour(Chain(Arc({0, 0}, 1, 0, 360)), matrix), misc::krException);
+    EXPECT_NO_THROW(TransformContour(Chain(Line({0, 0}, {1, 0})), matrix));
+  }
   EXPECT_THROW(TransformContour(Chain(kr2dPoint<double>(0, 0)), turn), misc::krException);
 }
 
