@@ -30,6 +30,18 @@ std::vector<Point> GetConvexHull(std::vector<Point> points) {
   return hull;
 }
 
+// Between an arc and its chord. Sector and triangle of a flat arc are huge and nearly equal: there a series
+// gives what is left.
+double GetSegmentArea(const kr2dArc<double>& arc) {
+  const double radius = arc.GetRadius(), sweep = arc.GetSweepAngle() * mathdef::kDegToRad;
+  if (std::abs(sweep) < 0.1) {
+    const double square = sweep * sweep;
+    return radius * sweep * radius * square / 12 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
+  }
+  const Point start = arc.GetStartPoint() - arc.GetCenter(), end = arc.GetEndPoint() - arc.GetCenter();
+  return (radius * radius * sweep - start.Cross(end)) / 2;
+}
+
 }  // namespace
 
 double GetContourSignedArea(std::span<const kr2dContour<double>::Element> elements) {
@@ -39,10 +51,7 @@ double GetContourSignedArea(std::span<const kr2dContour<double>::Element> elemen
     std::as_const(*element).AcceptVisitor(visitor);
     const Point start = element->GetStartPoint(), end = element->GetEndPoint();
     area += start.Cross(end) / 2;
-    if (const kr2dArc<double>* arc = visitor.arc) {
-      const double sector = arc->GetRadius() * arc->GetRadius() * arc->GetSweepAngle() * mathdef::kDegToRad;
-      area += (sector - (start - arc->GetCenter()).Cross(end - arc->GetCenter())) / 2;
-    }
+    if (visitor.arc) area += GetSegmentArea(*visitor.arc);
   }
   return area;
 }

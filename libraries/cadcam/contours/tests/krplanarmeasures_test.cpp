@@ -5,7 +5,9 @@
 #include <random>
 
 #include "cadcam/contours/contourconversion.h"
+#include "cadcam/contours/krarccreator.h"
 #include "cadcam/contours/lengthtests.h"
+#include "cadcam/contours/tests/contourtext.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/planar/kr2dtranslator.h"
@@ -25,6 +27,19 @@ kr2dContour<double> MakeSlot() {
   slot.AddGeometry(MakeAutoPointer<kr2dLine<double>>(Point(3, 1), Point(0, 1)));
   slot.AddGeometry(MakeAutoPointer<kr2dArc<double>>(Point(0, 0), 1.0, 90.0, 180.0));
   return slot;
+}
+
+TEST(GetContourSignedArea, IsExactForFlatArcs) {
+  for (double height = 1; height > 1e-9; height /= 10) {
+    const Point start(3, 4), end(13, 9), chord = end - start, across(-chord.y, chord.x);
+    const auto arc = krArcCreator::CreateArcThroughThreePoints(
+        start, (start + end) / 2 - across.Normalized() * height, end);
+    const kr2dLine<double> back(end, start);
+    // Two thirds of the box around it, but for the next term of the series.
+    const double length = chord.Length(), expected = length * height * 2 / 3;
+    EXPECT_NEAR(GetContourSignedArea(Chain(*arc, back).GetElements()), expected,
+                0.6 * height * height * height / length + 1e-12);
+  }
 }
 
 TEST(GetContourSignedArea, CountsArcsOnBothSides) {
