@@ -186,10 +186,8 @@ void krPrimitiveVector::Stretch(krPrimitiveVector& above) {
 }
 
 void krPrimitiveVector::CloseGaps() {
-  if (pieces_.size() < 2) return;
   krPrimitiveVector rest(tolerance_);
-  rest.pieces_.assign(std::next(pieces_.begin()), pieces_.end());
-  pieces_.resize(1, pieces_.front());
+  rest.pieces_.swap(pieces_);
   while (!rest.IsEmpty()) {
     Stretch(rest);
     const auto lowest = FindLowest(rest.pieces_);

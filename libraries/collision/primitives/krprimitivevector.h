@@ -64,7 +64,7 @@ class KR_EXPORT krPrimitiveVector {
   // Lengthens the narrower one of the two pieces that meet where another list stands on this one, so that
   // they overlap a little.
   void Stretch(krPrimitiveVector& above);
-  // The same between all neighbours of the list, which is sorted by height, except for its first piece.
+  // The same between all neighbours of the list, which is sorted by height.
   void CloseGaps();
 
   // Takes the full shape in place of each cut piece for which it stays within the profile.

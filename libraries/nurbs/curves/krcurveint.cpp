@@ -6,6 +6,7 @@
 
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
+#include "platform/nurbskit/kitloopcutter.h"
 
 using cadcam::krControlPoint;
 
@@ -151,6 +152,26 @@ void krCurveInt::Trim(double first, double last) {
   if (isInside(last)) piece.high = last;
   if (piece.low >= piece.high) throw misc::krException(0, L"krCurveInt::Trim trim end failed.");
   SetCurve(piece == domain ? curve : kit::CutPiece(curve, piece));
+}
+
+void krCurveInt::Trim(const cadcam::kr2dBoundingBox<double>& box, double tolerance) {
+  kit::Result<kit::Curve> cut = kit::CutLoopToBox(GetChecked(), box, tolerance);
+  if (cut.status == kit::Status::InvalidInput) throw misc::krException(0, L"Internal error");
+  SetCurve(std::move(cut.value));
+  if (cut.status != kit::Status::Success) curve_ = {};
+}
+
+void krCurveInt::Extend(double distance) {
+  const kit::Curve& curve = GetChecked();
+  if (kit::IsClosed(curve)) return;
+  kit::Point start[kit::kMaxOrder + 1], end[kit::kMaxOrder + 1];
+  kit::EvaluateDerivatives(curve, curve.GetDomain().low, 1, kit::Side::Right, start);
+  kit::EvaluateDerivatives(curve, curve.GetDomain().high, 1, kit::Side::Left, end);
+  const kit::Curve pieces[] = {kit::MakeLine(start[0] - distance * start[1].Normalized(), start[0]), curve,
+                               kit::MakeLine(end[0], end[0] + distance * end[1].Normalized())};
+  // The parameters of the curve stay what they were; the first piece is 1 long.
+  const double firstParameter = curve.GetDomain().low - 1;
+  SetCurve(kit::ChangeParameter(kit::Join(pieces).value, 1, firstParameter));
 }
 
 krCurveInt krCurveInt::Join(const std::vector<krCurveInt>& curves) {

@@ -75,6 +75,12 @@ class KR_EXPORT krCurveInt {
   // Keeps the piece between two parameters. A parameter within a millionth of the domain's length of an end
   // leaves that end as it is.
   void Trim(double first, double last);
+  // Cuts a loop of a parameter plane back to a box; see kit::CutLoopToBox. Nothing left makes the curve
+  // empty.
+  void Trim(const cadcam::kr2dBoundingBox<double>& box, double tolerance);
+  // Adds a straight piece of this length at both ends; the parameters in between stay. Closed curves don't
+  // change.
+  void Extend(double distance);
   // Appends another curve of the same space, or raises 2094. Gaps get a straight piece.
   krCurveInt& operator+=(const krCurveInt& other) { return *this = *this + other; }
   krCurveInt operator+(const krCurveInt& other) const { return Join(std::vector{*this, other}); }

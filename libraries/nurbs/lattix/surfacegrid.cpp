@@ -174,6 +174,7 @@ bool SplitIntervals(std::vector<double>& lines, const std::vector<bool>& isMarke
 // Looks at every cell and adds lines where one isn't flat. False when all are.
 bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGrid& grid) {
   const size_t rows = grid.u.size(), columns = grid.v.size();
+  if (!(double(rows) * double(columns) < kMostCells)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
   const std::vector<double> middleU = GetMiddles(grid.u), middleV = GetMiddles(grid.v);
   const std::vector<Point> corners = kit::EvaluateGrid(surface, grid.u, grid.v);
   const std::vector<Point> alongU = kit::EvaluateGrid(surface, middleU, grid.v);
@@ -206,9 +207,6 @@ bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGr
   }
   const bool hasSplitU = SplitIntervals(grid.u, markedU, surface.knotsU);
   const bool hasSplitV = SplitIntervals(grid.v, markedV, surface.knotsV);
-  if (!(double(grid.u.size()) * double(grid.v.size()) < kMostCells)) {
-    throw PX_SPACE::krPyxMesherAdaptersException(9503);
-  }
   return hasSplitU || hasSplitV;
 }
 

@@ -87,14 +87,17 @@ ParameterLoops Untangle(const ParameterLoops& loops, const Scale& scale) {
 ParameterLoops PrepareLoops(const kit::Surface& surface, const ParameterLoops& given, const Scale& scale) {
   const Interval u = surface.GetDomainU(), v = surface.GetDomainV();
   if (given.empty()) return {{{u.low, v.low}, {u.high, v.low}, {u.high, v.high}, {u.low, v.high}}};
+  const auto isSame = [&](const ParameterPoint& a, const ParameterPoint& b) {
+    return std::abs(a.x - b.x) <= 1e-9 * u.GetLength() && std::abs(a.y - b.y) <= 1e-9 * v.GetLength();
+  };
   ParameterLoops loops;
   for (const auto& points : given) {
     std::vector<ParameterPoint> loop;
     for (const ParameterPoint& p : points) {
       const ParameterPoint inside(u.Clamp(p.x), v.Clamp(p.y));
-      if (loop.empty() || loop.back() != inside) loop.push_back(inside);
+      if (loop.empty() || !isSame(loop.back(), inside)) loop.push_back(inside);
     }
-    while (loop.size() > 1 && loop.back() == loop.front()) loop.pop_back();
+    while (loop.size() > 1 && isSame(loop.back(), loop.front())) loop.pop_back();
     const double area = GetArea(loop);
     const bool isOutline = &points == &given.front();
     if (area == 0 && !isOutline) continue;

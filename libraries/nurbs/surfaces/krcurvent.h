@@ -31,6 +31,8 @@ class KR_EXPORT krCurvEnt {
 
   // Turns the curve about an axis through the point, by an angle in degrees.
   void Rotate(const cadcam::krTPoint3d<double>& axis, const cadcam::krTPoint3d<double>& point, double angle);
+  // See krCurveInt.
+  void Extend(double distance) { curve_.Extend(distance); }
   // For keys of cached results.
   misc::krstring GetHashKey() const;
 

@@ -109,6 +109,12 @@ krSurfaceInt::krSurfaceInt(const kit::Surface& surface) {
   loops_ = {MakeNaturalBoundary()};
 }
 
+krSurfaceInt::krSurfaceInt(const kit::Surface& surface, const Loops& loops) {
+  SetSurface(surface);
+  if (loops.empty()) throw krKRShapeDepotException(2079);
+  SetTrimLoops(loops, true, true);
+}
+
 const kit::Surface& krSurfaceInt::GetNativeSurface() const {
   if (!native_) throw misc::krException(0, L"Surface not initialized");
   return *native_;

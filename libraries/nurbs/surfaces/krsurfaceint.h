@@ -34,6 +34,8 @@ class KR_EXPORT krSurfaceInt {
                bool outerLoopIncluded, bool outerLoopFirst);
   // An untrimmed surface; 2064 when it isn't one.
   explicit krSurfaceInt(const kit::Surface& surface);
+  // A trimmed one; the outer loop comes first. Raises 2064 and 2079.
+  krSurfaceInt(const kit::Surface& surface, const Loops& loops);
 
   bool HasSurface() const { return native_.IsSet(); }
   // Clamped, for evaluation. "Surface not initialized" without one, here and below.

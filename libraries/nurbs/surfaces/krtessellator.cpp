@@ -7,6 +7,7 @@
 #include "nurbs/lattix/joinedsurfaces.h"
 #include "nurbs/lattix/krpyxmesheradaptersexception.h"
 #include "nurbs/lattix/tessellatesurface.h"
+#include "platform/nurbskit/exchange/meshface.h"
 
 namespace {
 
@@ -67,10 +68,7 @@ Combined MakeMesh(const std::vector<Point>& given, const std::vector<std::array<
   return {krMesh(std::move(points), std::move(triangles), units), std::move(places)};
 }
 
-krMesh TessellateSurface(const krSurfaceInt& surface, const lattix::GridSettings& settings, Units units,
-                         bool hasNormals) {
-  lattix::SurfaceMesh source =
-      lattix::TessellateSurface(surface.GetNativeSurface(), GetLoops(surface, settings.tolerance), settings);
+krMesh FinishMesh(const krSurfaceInt& surface, lattix::SurfaceMesh source, Units units, bool hasNormals) {
   if (surface.IsReversed()) {
     for (auto& corners : source.triangles) std::swap(corners[0], corners[2]);
   }
@@ -81,6 +79,17 @@ krMesh TessellateSurface(const krSurfaceInt& surface, const lattix::GridSettings
     });
   }
   return std::move(result.mesh);
+}
+
+// For surfaces that the tessellator gives up on.
+lattix::SurfaceMesh TessellateOtherwise(const krSurfaceInt& surface, double tolerance) {
+  const kit::Surface& native = surface.GetNativeSurface();
+  kit::Result<kit::exchange::FaceMesh> face =
+      kit::exchange::MeshFace(native, GetLoops(surface, tolerance), tolerance);
+  if (face.status != kit::Status::Success) throw PX_SPACE::krPyxMesherAdaptersException(9503);
+  lattix::SurfaceMesh mesh{std::move(face.value.parameters), {}, std::move(face.value.triangles), {}};
+  for (const kit::ParameterPoint& p : mesh.parameters) mesh.points.push_back(kit::Evaluate(native, p.x, p.y));
+  return mesh;
 }
 
 krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units) {
@@ -118,13 +127,24 @@ krTessellator::Mesh krTessellator::Tessellate(const krSurfaceInt& surface, doubl
                                               const Units* units, SurfaceTessellationReport& report) const {
   const Units meshUnits = units ? *units : GetUnits(surface);
   report = {};
-  try {
-    return misc::MakeAutoPointer<krMesh>(
-        TessellateSurface(surface, GetSettings(tolerance), meshUnits, populateVertexNormals_));
-  } catch (const misc::krException& exception) {
-    report.SetErrorCode(AttachedMesh);
-    report.SetErrorMessage(exception.GetMessage());
-  }
+  const auto attempt = [&](TessErrorCode failure, auto&& tessellate) -> Mesh {
+    try {
+      return misc::MakeAutoPointer<krMesh>(
+          FinishMesh(surface, tessellate(), meshUnits, populateVertexNormals_));
+    } catch (const misc::krException& exception) {
+      const bool isFirst = report.GetErrorCode() == NoError;
+      report.SetErrorCode(failure);
+      report.SetErrorMessage(isFirst ? exception.GetMessage()
+                                     : report.GetErrorMessage() + L"." + exception.GetMessage());
+      return {};
+    }
+  };
+  const lattix::GridSettings settings = GetSettings(tolerance);
+  Mesh mesh = attempt(FirstMethodFailed, [&] {
+    return lattix::TessellateSurface(surface.GetNativeSurface(), GetLoops(surface, tolerance), settings);
+  });
+  if (!mesh) mesh = attempt(AttachedMesh, [&] { return TessellateOtherwise(surface, tolerance); });
+  if (mesh) return mesh;
   return surface.GetMesh() ? misc::MakeAutoPointer<krMesh>(*surface.GetMesh())
                            : misc::MakeAutoPointer<krMesh>(meshUnits);
 }
@@ -199,7 +219,7 @@ krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const kr
   try {
     return misc::MakeAutoPointer<krMesh>(TessellateJoined(surfaces.GetInt(), GetSettings(tolerance), units));
   } catch (const misc::krException& exception) {
-    last_.SetErrorCode(NoJoinedMesh);
+    last_.SetErrorCode(FirstMethodFailed);
     last_.SetErrorMessage(exception.GetMessage());
   }
   return misc::MakeAutoPointer<krMesh>(units);

@@ -19,9 +19,9 @@ class KR_EXPORT krTessellator {
   // The numbers are part of reports and of hosts.
   enum TessErrorCode : uint32_t {
     NoError = 0,
-    NoJoinedMesh = 1,  // several surfaces gave no mesh together: it is empty
-    AttachedMesh = 3,  // the surface gave no mesh: the result is the one attached to it, if any
-    EmptyMesh = 4      // in reports only
+    FirstMethodFailed = 1,  // a second one made the mesh; several surfaces together have none then
+    AttachedMesh = 3,       // the second one failed, too: the result is the attached mesh, if any
+    EmptyMesh = 4           // in reports only
   };
 
   class KR_EXPORT TessellationParams {

@@ -52,6 +52,15 @@ void krTrimLoopInt::EnsurePolygon(const kit::Surface& surface, double tolerance)
   polygon_ = misc::MakeAutoPointer<const Kept>(std::move(kept));
 }
 
+void krTrimLoopInt::TrimToSurfaceBounds(const kit::Surface& surface, double tolerance) {
+  const kit::Interval u = surface.GetDomainU(), v = surface.GetDomainV();
+  krCurveInt curve = GetCurve();
+  curve.Trim({{u.low, v.low}, {u.high, v.high}}, tolerance);
+  krTrimLoopInt trimmed(curve);
+  if (polygon_) trimmed.EnsurePolygon(surface, polygon_->tolerance);
+  *this = trimmed;
+}
+
 const krTrimLoopInt::Kept& krTrimLoopInt::GetKept() const {
   if (!polygon_) throw misc::krException(0, L"No permanent polygon computed for this trim loop");
   return *polygon_;

@@ -25,6 +25,8 @@ class KR_EXPORT krTrimLoopInt {
   Polygon ComputePolygon(const kit::Surface& surface, double tolerance) const;
   // Keeps such a polygon, unless there is one for the same tolerance, within 1e-5.
   void EnsurePolygon(const kit::Surface& surface, double tolerance);
+  // Cuts the curve back to the parameters of the surface; see krCurveInt::Trim. A kept polygon is made anew.
+  void TrimToSurfaceBounds(const kit::Surface& surface, double tolerance);
   void ResetPolygon() { polygon_ = {}; }
   bool IsPolygonValid() const { return polygon_.IsSet(); }
   // Without a polygon these raise "No permanent polygon computed for this trim loop".

@@ -143,12 +143,23 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   std::vector<StockAndPartSlices> slices;
   if (layers.empty()) return slices;
   const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
-  const BodySlicer part(config, true, innermost.distance, outermost.distance, progress);
+  double done = 0;
+  const auto startStep = [&](const wchar_t* name) {
+    const double start = done;
+    done += 1.0 / static_cast<double>((layers.size() + 1) * (config.useStock ? 2 : 1));
+    return progress.IsSet() ? progress->CreateChild(name, 0, start, done) : Progress();
+  };
+  const auto prepare = [&](bool isPart) {
+    return BodySlicer(config, isPart, innermost.distance, outermost.distance, startStep(L"Prepare Body"));
+  };
+  const BodySlicer part = prepare(true);
   std::optional<BodySlicer> stock;
-  if (config.useStock) stock.emplace(config, false, innermost.distance, outermost.distance, progress);
+  if (config.useStock) stock.emplace(prepare(false));
   for (const ConeNormalDistance& layer : layers) {
-    slices.push_back({*part.Slice(layer.distance, progress),
-                      stock ? stock->Slice(layer.distance, progress) : std::nullopt, layer});
+    SlicerResult partSlice = *part.Slice(layer.distance, startStep(L"Process Radial Layer"));
+    slices.push_back({std::move(partSlice),
+                      stock ? stock->Slice(layer.distance, startStep(L"Process Radial Layer")) : std::nullopt,
+                      layer});
   }
   return slices;
 }

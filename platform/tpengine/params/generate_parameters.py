@@ -178,15 +178,23 @@ def declaration(cls, functions):
 '''
 
 
+def nested_defaults(v):
+    """What a class value starts with beside its own defaults."""
+    for key, text in (default.split('=') for default in v.default.split()):
+        nested = next(other for other in all_values(classes[v.type]) if other.key == key)
+        yield f'm_{v.key}->Set{key}({f"{nested.type}({text})" if nested.kind == "enum" else text});'
+
+
 def definition(cls, functions):
     name = short(cls.name)
     members = [f'{cls.base or "krParamsBase"}(units)']
+    body = ' '.join(line for v in cls.values if v.kind == 'class' and not v.source for line in nested_defaults(v))
     for v in cls.values:
         if v.kind == 'class' and not v.source:
             members.append(f'm_{v.key}(units)')
         elif v.kind == 'list' and v.default.isdigit():
             members.append(f'm_{v.key}({v.default}, {v.element.type}(units))')
-    return f'''{cls.name}::{name}(Units units) : {', '.join(members)} {{}}
+    return f'''{cls.name}::{name}(Units units) : {', '.join(members)} {{ {body} }}
 {cls.name}::{name}(const {name}& other) = default;
 {cls.name}::{name}({name}&& other) noexcept = default;
 {cls.name}& {cls.name}::operator=(const {name}& other) {{ return *this = {name}(other); }}

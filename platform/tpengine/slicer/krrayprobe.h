@@ -26,7 +26,7 @@ class krRayProbe {
 };
 
 // Asks a manifold, which only answers for single places: what lies between two of them is not seen.
-class krManifoldRayProbe : public krRayProbe {
+class KR_EXPORT krManifoldRayProbe : public krRayProbe {
  public:
   // The parameters must be complete and outlive the probe.
   explicit krManifoldRayProbe(const krSlicerParams& params) : params_(params) {}

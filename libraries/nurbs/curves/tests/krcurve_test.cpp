@@ -119,6 +119,18 @@ TEST(Curve, ChangingACopyLeavesTheOtherAlone) {
   EXPECT_EQ(GetCorners(copy), GetCorners(curve));
 }
 
+TEST(Curve, Extending) {
+  krCurveInt curve = MakeLine({0, 0, 0}, {10, 0, 0}).GetInt();
+  curve.Extend(2);
+  EXPECT_NEAR(curve.Length(), 14, 1e-12);
+  EXPECT_EQ(GetPoint(krCurve(curve), -99), Point(-2, 0, 0));
+  EXPECT_EQ(GetPoint(krCurve(curve), 0.5), Point(5, 0, 0));
+  const krCurve triangle({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 0}}, {1, 1, 1, 1}, 1, {0, 0, 1, 2, 3, 3});
+  krCurveInt closed = triangle.GetInt();
+  closed.Extend(2);
+  EXPECT_EQ(closed.Length(), triangle.Length());
+}
+
 TEST(Curve, ChangesDropThePlanarGeometry) {
   const auto line = misc::MakeAutoPointer<const cadcam::kr2dLine<double>>(cadcam::krTPoint2d<double>(0, 0),
                                                                           cadcam::krTPoint2d<double>(1, 0));

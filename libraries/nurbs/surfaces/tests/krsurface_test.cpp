@@ -146,6 +146,18 @@ TEST(TrimLoop, TakesOnlyCurvesInAParameterPlane) {
             L"Shouldn't replace parameterspaceloop");
 }
 
+TEST(TrimLoop, IsCutBackToItsSurface) {
+  const krSurfaceInt surface(MakePlane(), 1, 1, kUnitKnots);
+  krTrimLoopInt loop = MakeSquare(0.5, 1.5).GetInt();
+  loop.EnsurePolygon(surface.GetNativeSurface(), 0.01);
+  loop.TrimToSurfaceBounds(surface.GetNativeSurface(), 1e-6);
+  EXPECT_EQ(loop.GetCurveBox(), cadcam::kr2dBoundingBox<double>({0.5, 0.5}, {1, 1}));
+  EXPECT_TRUE(loop.IsPolygonValid());
+  krTrimLoopInt outside = MakeSquare(2, 3).GetInt();
+  outside.TrimToSurfaceBounds(surface.GetNativeSurface(), 1e-6);
+  EXPECT_EQ(misc::GetException([&] { outside.GetCurve(); }).GetMessage(), L"No curve setup yet");
+}
+
 TEST(SurfaceArray, CopiesAreIndependent) {
   krSurfArray array;
   array.AddSurface(krSurface(MakePlane(), 1, 1, kUnitKnots));

@@ -105,10 +105,20 @@ TEST(Tessellator, ReportsTellWhatBecameOfEachSurface) {
   EXPECT_EQ(meshes->GetMesh(1).GetUnits(), measures::krUnitsFactory::Inch);
   EXPECT_EQ(meshes->GetMesh(1).GetNumberOfTriangles(), 1);
   EXPECT_EQ(reports[2].GetErrorCode(), krTessellator::EmptyMesh);
-  EXPECT_EQ(
-      reports[2].GetErrorMessage(),
-      L"Empty mesh obtained after tesselation. Surface trim boundary could not be polygonised succesfully. "
-      L"Please check the surface trim boundary data passed.");
+  EXPECT_EQ(misc::ToNarrowString(reports[2].GetErrorMessage())
+                .find("Empty mesh obtained after tesselation. Surface trim"),
+            0);
+}
+
+TEST(Tessellator, SecondMethodDoesWithoutTheEdgeLength) {
+  krTessellator tessellator;
+  krTessellator::TessellationParams params;
+  params.SetMaximumEdgeLengthFlg(true);
+  params.SetMaximumEdgeLength(1e-5);  // 10^12 cells
+  tessellator.SetTesselationParams(params);
+  const auto mesh = tessellator.GetTessellationFromSurf(krSurface(MakePlate()), 0.01);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::FirstMethodFailed);
+  EXPECT_NEAR(GetArea(*mesh), 100 - 9 * kPi, 0.13);
 }
 
 TEST(Tessellator, SeamlessMesh) {
@@ -133,7 +143,7 @@ TEST(Tessellator, SeamlessMesh) {
     }
   }
   EXPECT_EQ(tessellator.GetSeamlessTessellationFromSurfArray({}, 0.01)->GetNumberOfTriangles(), 0);
-  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::NoJoinedMesh);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::FirstMethodFailed);
 }
 
 TEST(Surface, PointsInsideItsLoops) {

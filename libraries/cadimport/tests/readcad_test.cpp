@@ -1,0 +1,109 @@
+#include "cadimport/readcad.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <sstream>
+
+#include "cadcam/geometry/kr2dcontour.h"
+#include "misc/tests/getexception.h"
+#include "misc/tests/scratchfolder.h"
+#include "nurbs/surfaces/krtessellator.h"
+#include "platform/faceport/krigestranslatorintif.h"
+#include "platform/nurbskit/exchange/tests/boredcylinder.h"
+#include "platform/nurbskit/kitconics.h"
+
+namespace {
+
+using measures::krUnitsFactory;
+
+struct Geometry {
+  krSurfArrayInt surfaces;
+  krCurvArrayInt curves;
+  std::vector<cadcam::krTPoint3d<double>> points;
+  krCadGeometry GetTarget() { return {surfaces, curves, points}; }
+};
+
+double GetVolume(const krSurfArrayInt& surfaces, double tolerance) {
+  krTessellator tessellator;
+  const auto meshes = tessellator.GetTessellationFromSurfArray(krSurfArray(surfaces), tolerance);
+  double volume = 0;
+  for (const auto& mesh : *meshes) {
+    for (const auto& triangle : mesh->GetTriangles()) {
+      volume += mesh->GetPoints()[triangle.vertices[0]].Dot(triangle.normal) / 6;
+    }
+  }
+  return volume;
+}
+
+TEST(ReadCad, StepFileIsScaledOnDemand) {
+  const ScratchFolder folder;
+  folder.Store("bored.step", kBoredCylinder);
+  Geometry asRead, scaled;
+  kr_cad_file_translator::ReadResult result =
+      kr_cad_file_translator::ReadCADFile(folder.Path("bored.step"), asRead.GetTarget());
+  EXPECT_EQ(result.units, krUnitsFactory::Inch);
+  EXPECT_EQ(result.foundSurfaces, 5);
+  EXPECT_EQ(result.failedSurfaces, 0);
+  // Normals look outwards: the volume is that of the solid.
+  EXPECT_NEAR(GetVolume(asRead.surfaces, 1e-4) * std::pow(25.4, 3), 33556, 10);
+
+  const krUnitsFactory::Units metric = krUnitsFactory::Metric;
+  std::wistringstream stream(std::wstring(std::begin(kBoredCylinder), std::end(kBoredCylinder) - 1));
+  result = kr_cad_file_translator::ReadCADStream(stream, scaled.GetTarget(), &metric);
+  EXPECT_EQ(result.units, krUnitsFactory::Metric);
+  EXPECT_NEAR(GetVolume(scaled.surfaces, 1e-3), 33556, 10);
+  EXPECT_EQ(
+      misc::GetExceptionCode([&] { kr_cad_file_translator::ReadCADFile(L"missing", scaled.GetTarget()); }),
+      2004);
+}
+
+TEST(AddCadModel, LinesAndArcsStayWithTheirCurve) {
+  const auto makeLine = [](const kit::Point& a, const kit::Point& b) {
+    kit::exchange::ModelCurve line;
+    line.curve = kit::MakeLine(a, b);
+    line.kind = kit::exchange::CurveKind::Line;
+    return line;
+  };
+  kit::exchange::ModelCurve arc;
+  arc.curve = kit::MakeEllipticArc({{10, 5, 3}}, 5, 5, -90, 90).value;
+  arc.kind = kit::exchange::CurveKind::Circle;
+  arc.centre = {10, 5, 3};
+  arc.axis = {0, 0, 1};
+  kit::exchange::CadModel model;
+  model.curves = {{makeLine({0, 0, 3}, {10, 0, 3}), arc}, {makeLine({0, 0, 3}, {10, 0, 4})}, {arc}};
+  Geometry geometry, scaled;
+  EXPECT_EQ(AddCadModel(model, 1, geometry.GetTarget()), 0);
+  ASSERT_EQ(geometry.curves.Size(), 3);
+  EXPECT_NEAR(geometry.curves.GetAt(0).Length(), 10 + 5 * std::numbers::pi, 1e-9);
+  ASSERT_TRUE(geometry.curves.GetAt(0).GetCadCamGeo());
+  EXPECT_NEAR(geometry.curves.GetAt(0).GetCadCamGeo()->GetLength(), 10 + 5 * std::numbers::pi, 1e-9);
+  EXPECT_FALSE(geometry.curves.GetAt(1).GetCadCamGeo());
+  EXPECT_NEAR(geometry.curves.GetAt(2).GetCadCamGeo()->GetLength(), 5 * std::numbers::pi, 1e-9);
+  AddCadModel(model, 2, scaled.GetTarget());
+  EXPECT_FALSE(scaled.curves.GetAt(0).GetCadCamGeo());
+  EXPECT_NEAR(scaled.curves.GetAt(2).Length(), 10 * std::numbers::pi, 1e-9);
+}
+
+TEST(IgesTranslator, ReadsWhatItWrites) {
+  const ScratchFolder folder;
+  Geometry part, read;
+  std::wistringstream stream(std::wstring(std::begin(kBoredCylinder), std::end(kBoredCylinder) - 1));
+  kr_cad_file_translator::ReadCADStream(stream, part.GetTarget());
+  krIGESTranslatorIntIf::IGESWrite(folder.Path("part.igs"), part.surfaces, part.curves, {{1, 2, 3}},
+                                   krUnitsFactory::Inch);
+  krUnitsFactory::Units units;
+  double resolution = 0;
+  krIGESTranslatorIntIf::IGESRead(folder.Path("part.igs"), read.surfaces, read.curves, read.points, &units,
+                                  &resolution);
+  EXPECT_EQ(units, krUnitsFactory::Inch);
+  EXPECT_GT(resolution, 0);
+  EXPECT_EQ(read.points.size(), 1);
+  EXPECT_EQ(read.surfaces.Size(), part.surfaces.Size());
+  EXPECT_THROW(krIGESTranslatorIntIf::IGESRead(L"missing.igs", read.surfaces, read.curves, read.points,
+                                               nullptr, nullptr),
+               misc::krException);
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+#include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+constexpr double kTurn = 2 * mathdef::kPi;
+
+// The point halfway between two others.
+CIntersectionPoint MidPoint(const CIntersectionPoint& a, const CIntersectionPoint& b) {
+  CIntersectionPoint middle = b;
+  middle.position = (a.position + b.position) * 0.5;
+  middle.toolAxis = middle.normal = CIntersectionPoint::Vector(Point(a.toolAxis + b.toolAxis).Normalized());
+  return middle;
+}
+
+// The direction of motion at an end of a cut, in length space.
+Point GetDirection(const CContour& contour, bool atStart, double radius) {
+  CContour unrolled = contour;
+  for (CIntersectionPoint& point : unrolled.points) point.position.x *= radius;
+  return Point(unrolled.GetMoveDirUnit(atStart));
+}
+
+}  // namespace
+
+krRotaryAdvancedLinker::krRotaryAdvancedLinker(const kr5axParams& params, double toolDiameter,
+                                               krLinkCollisionUtils& collisions, Settings settings)
+    : krLayerLinker(params, toolDiameter, collisions), settings_(std::move(settings)) {}
+
+krLayerLinker::Area krRotaryAdvancedLinker::GetLinkConnectionAreaType(const CContour& from,
+                                                                      const CContour& to, bool startsSlice,
+                                                                      bool) const {
+  if (startsSlice) return Area::Passes;
+  if (from.groupTag != to.groupTag) return Area::Regions;
+  return from.sequenceTag == to.sequenceTag ? Area::AlongCut : Area::Slices;
+}
+
+bool krRotaryAdvancedLinker::MayStayDown(const CContour& from, const CContour& to) const {
+  return std::abs(from.points.back().position.z - to.points.front().position.z) <= 1e-6;
+}
+
+void krRotaryAdvancedLinker::ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b,
+                                            CContour& result) const {
+  const CIntersectionPoint middle = MidPoint(a, b);
+  const auto convert = [&](const CIntersectionPoint& point) {
+    return rotary::ConvertPointToCartesian(point, settings_.space);
+  };
+  const CIntersectionPoint end = convert(b);
+  const Point chord = (convert(a).position + end.position) * 0.5;
+  if (Distance(convert(middle).position, chord) > params_.GetCutTolerance()) {
+    ConvertSegment(a, middle, result);
+    ConvertSegment(middle, b, result);
+  } else {
+    result.AddTail(end);
+  }
+}
+
+krLayerLinker::Contour krRotaryAdvancedLinker::ConvertToJob(const CContour& contour) const {
+  const Contour result = misc::MakeAutoPointer<CContour>(contour);
+  result->points.clear();
+  result->isConverted = true;
+  result->AddTail(rotary::ConvertPointToCartesian(contour.points.front(), settings_.space));
+  for (size_t i = 1; i < contour.points.size(); ++i)
+    ConvertSegment(contour.points[i - 1], contour.points[i], *result);
+  return result;
+}
+
+krLayerLinker::Contour krRotaryAdvancedLinker::MoveNear(const CContour& contour,
+                                                        const CIntersectionPoint& point) const {
+  const Contour moved = misc::MakeAutoPointer<CContour>(contour);
+  const double start = contour.points.front().position.x;
+  const double shift = mathdef::WrapToNearest(point.position.x, start, kTurn) - start;
+  for (CIntersectionPoint& p : moved->points) p.position.x += shift;
+  return moved;
+}
+
+CIntersectionPoint krRotaryAdvancedLinker::Lift(const CIntersectionPoint& point, double height) const {
+  CIntersectionPoint lifted = point;
+  lifted.position.z += height;
+  lifted.toolAxis = lifted.normal = {0, 0, 1};
+  return lifted;
+}
+
+double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& point) const {
+  return std::max(0.0, settings_.clearanceRadius - point.position.z);
+}
+
+double krRotaryAdvancedLinker::GetMaterialHeight(const CContour& to) const {
+  const double radius = to.points.front().position.z;
+  return radius >= settings_.outermostLayer - 1e-6 ? std::max(0.0, settings_.stockRadius - radius)
+                                                   : settings_.depthStep;
+}
+
+// A cubic curve with the directions of both cuts, on the cylinder unrolled.
+krLayerLinker::Contour krRotaryAdvancedLinker::BuildBlendSplineLink(const CContour& from,
+                                                                    const CContour& to) const {
+  const CIntersectionPoint& start = from.points.back();
+  const CIntersectionPoint end = MoveNear(to, start)->points.front();
+  const double radius = start.position.z;
+  const auto unroll = [&](const Point& p) { return Point(p.x * radius, p.y, p.z); };
+  const Point a = unroll(start.position), b = unroll(end.position);
+  const double gap = Distance(a, b);
+  const Point da = GetDirection(from, false, radius) * gap, db = GetDirection(to, true, radius) * gap;
+  constexpr int kSteps = 16;
+  CContour link;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double t = static_cast<double>(i) / kSteps, s = 1 - t;
+    const Point p =
+        a * (s * s * (1 + 2 * t)) + da * (t * s * s) + b * (t * t * (1 + 2 * s)) - db * (t * t * s);
+    CIntersectionPoint point = start;
+    point.position = {p.x / radius, p.y, p.z};
+    point.toolAxis = point.normal = (start.toolAxis * s + end.toolAxis * t).Normalized();
+    link.AddTail(point);
+  }
+  return ConvertToJob(link);
+}
+
+bool krRotaryAdvancedLinker::IsRampAllowed(const CContour& to) const {
+  if (!settings_.allowsRamps) return false;
+  const auto convert = [&](const CIntersectionPoint& point) {
+    return rotary::ConvertPointToCartesian(point, settings_.space).position;
+  };
+  const CIntersectionPoint &start = to.points.front(), &end = to.points.back();
+  if (to.points.size() > 1 && Distance(convert(start), convert(end)) <= 1e-9) return true;
+  return start.marker;
+}

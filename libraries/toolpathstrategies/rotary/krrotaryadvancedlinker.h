@@ -1,0 +1,36 @@
+// Links the cuts of a rotary job. They still have wrapped coordinates (wrappedcontours.h).
+#pragma once
+
+#include "platform/tpengine/link/krlayerlinker.h"
+#include "toolpathstrategies/rotary/wrappedcontours.h"
+
+class krRotaryAdvancedLinker : public krLayerLinker {
+ public:
+  struct Settings {
+    rotary::CylinderSpace space;
+    double clearanceRadius;  // where nothing is in the way
+    double stockRadius;      // of the uncut material
+    double outermostLayer;
+    double depthStep;
+    bool allowsRamps;
+  };
+  krRotaryAdvancedLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions,
+                         Settings settings);
+
+ protected:
+  Area GetLinkConnectionAreaType(const CContour& from, const CContour& to, bool startsSlice,
+                                 bool startsPass) const override;
+  bool MayStayDown(const CContour& from, const CContour& to) const override;
+  Contour ConvertToJob(const CContour& contour) const override;
+  Contour MoveNear(const CContour& contour, const CIntersectionPoint& point) const override;
+  CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
+  double GetClearanceHeight(const CIntersectionPoint& point) const override;
+  double GetMaterialHeight(const CContour& to) const override;
+  Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
+  bool IsRampAllowed(const CContour& to) const override;
+
+ private:
+  void ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b, CContour& result) const;
+
+  Settings settings_;
+};

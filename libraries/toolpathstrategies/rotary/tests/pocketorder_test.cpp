@@ -1,0 +1,31 @@
+#include "toolpathstrategies/rotary/pocketorder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace kr::Rotary;
+
+StockAndPartSlices MakePocket(int32_t kind, double distance, const Point& p1, const Point& p2) {
+  return {SlicerResult({Geometry::CreateRectangleLoop(p1, p2)}, distance, 0.01), {}, {kind, distance}};
+}
+
+// Two pockets beside each other go down side by side. A third one, at the deepest layer, lies below both.
+TEST(PocketOrder, CutsWhatLiesOverAPocketFirst) {
+  const std::vector<StockAndPartSlices> pockets{
+      MakePocket(0, 20, {1, 0}, {2, 40}),      MakePocket(0, 20, {3, 0}, {4, 40}),
+      MakePocket(0, 15, {3.2, 10}, {3.8, 30}), MakePocket(1, 17, {3.1, 5}, {3.9, 35}),
+      MakePocket(0, 10, {1.5, 15}, {3.5, 25}), MakePocket(0, 15, {1, 50}, {2, 60})};
+  const NestingTree tree = CreatePocketFirstNestingTreeForSlices(pockets);
+  constexpr uint32_t kNone = NestingTree::kNoParent;
+  EXPECT_EQ(tree.parents, (std::vector<uint32_t>{kNone, kNone, 3, 1, 2, kNone}));
+  EXPECT_EQ(tree.depths, (std::vector<uint32_t>{0, 0, 2, 1, 3, 0}));
+
+  const std::vector<int32_t> levels = OrderLevelByLevel(tree);
+  EXPECT_EQ(levels, (std::vector<int32_t>{0, 1, 5, 3, 2, 4}));
+  EXPECT_EQ(OrderDepthFirst(tree), (std::vector<int32_t>{5, 1, 3, 2, 4, 0}));
+  EXPECT_EQ(SelectRecordsOfKind(levels, pockets, 1), std::vector<int32_t>{3});
+  EXPECT_EQ(CollectChildTrimContours(tree.children[3], pockets), pockets[2].part.GetUnwrappedLoops().front());
+}
+
+}  // namespace

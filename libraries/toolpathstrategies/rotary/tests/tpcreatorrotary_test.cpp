@@ -1,0 +1,126 @@
+// Whole rotary jobs, from the meshes to the toolpath.
+#include "toolpathstrategies/rotary/tpcreatorrotary.h"
+
+#include <gtest/gtest.h>
+
+#include "examples/cutcheck.h"
+#include "platform/tpengine/params/krfirstentry.h"
+#include "platform/tpengine/params/krgapsalongcut.h"
+#include "platform/tpengine/params/krleadcontroller.h"
+#include "platform/tpengine/params/krleadinoutcontroller.h"
+#include "platform/tpengine/params/krleadparams.h"
+#include "platform/tpengine/params/krlinkbetweenpasses.h"
+#include "platform/tpengine/params/krlinkbetweenregions.h"
+#include "platform/tpengine/params/krlinkbetweenslices.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krmovehandling.h"
+#include "toolpathstrategies/rotary/tests/bossedshaft.h"
+
+namespace {
+
+using RotaryParams = krRotaryMachiningBasedTpCalcParams;
+
+struct RotaryJob : BossedShaft {
+  explicit RotaryJob(double turned = 0) : BossedShaft(turned) {}
+
+  RotaryParams& GetRotaryParams() {
+    return params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
+  }
+  void SwitchRampsOn(double degrees) {
+    krLinkParams& links = params.GetLinkParams();
+    const auto set = [&](krLeadController& lead) {
+      lead.SetIsUsed(true);
+      lead.GetLeadParams().SetAngle(degrees);
+    };
+    set(links.GetFirstEntry().GetLeadController());
+    for (krInterlinkHandeler* handling : std::initializer_list<krInterlinkHandeler*>{
+             &links.GetGapsAlongCut(), &links.GetLinkBetweenSlices(), &links.GetLinkBetweenPasses(),
+             &links.GetLinkBetweenRegions()}) {
+      set(handling->GetLargeMoveHandling().GetMoveLeadController().GetLeadInController());
+      set(handling->GetSmallMoveHandling().GetMoveLeadController().GetLeadInController());
+    }
+  }
+
+  cutcheck::Report Check(const std::vector<cutcheck::Position>& positions) const {
+    const cutcheck::Tool mill = cutcheck::MakeTool(
+        {.diameter = 6, .fluteLength = 20, .shankLength = 50, .holderLength = 90, .holderDiameter = 30});
+    return cutcheck::Check(*shaft, *bar, mill, positions, {.spacing = 2});
+  }
+};
+
+// Links through the air, ways up and down. Direct links cut like cuts.
+std::vector<cutcheck::Position> GetPositions(const cadcam::krToolPath& path) {
+  std::vector<cutcheck::Position> positions;
+  for (const auto& slice : path.GetChildren().front()->GetChildren()) {
+    for (const auto& section : slice->GetChildren()) {
+      const auto* link = dynamic_cast<const cadcam::krTPLink*>(section.Get());
+      const bool isWayUpOrDown = link && link->GetLinkValue() != cadcam::krTPLink::Connection;
+      for (const auto& move : *section) {
+        positions.push_back({move->GetPosition(), cadcam::krTPoint3d<double>(move->GetToolOrientation()),
+                             isWayUpOrDown || move->GetMoveBoolean()});
+      }
+    }
+  }
+  return positions;
+}
+
+// The length of the cuts whose distance from the axis is the radius, within a hundredth.
+double GetLength(const std::vector<cutcheck::Position>& positions, double radius) {
+  double length = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto &a = positions[i - 1].tip, &b = positions[i].tip;
+    const auto isThere = [&](const auto& p) { return std::abs(std::hypot(p.y, p.z) - radius) <= 0.01; };
+    if (!positions[i].isLink && !positions[i - 1].isLink && isThere(a) && isThere(b))
+      length += Distance(a, b);
+  }
+  return length;
+}
+
+// The most that stands on the shaft, beside the bosses.
+double GetMostLeft(const cutcheck::Report& report) {
+  double most = 0;
+  for (const cutcheck::Needle& needle : report.needles) {
+    const bool isOnShaft = std::abs(std::hypot(needle.base.y, needle.base.z) - 20) < 0.1;
+    if (isOnShaft && std::abs(needle.normal.x) < 0.1 && std::abs(needle.base.x - 40) > 14)
+      most = std::max(most, needle.GetLeft());
+  }
+  return most;
+}
+
+TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
+  const struct {
+    const char* name;
+    std::function<void(RotaryJob&)> prepare;
+    double turned, upperLength, lowerLength, left;
+  } cases[] = {
+      {"one way", [](RotaryJob& job) { job.SwitchRampsOn(3); }, 60, 4710, 4160, 0.05},
+      {"spiral",
+       [](RotaryJob& job) {
+         job.SwitchRampsOn(3);
+         job.GetRotaryParams().SetPatternType(RotaryParams::PatternType::RmbPtOffsetSpiral);
+       },
+       0, 4975, 4396, 0.05},
+      {"finishing",
+       [](RotaryJob& job) {
+         job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+       },
+       0, 199, 192, 5.1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job(c.turned);
+    c.prepare(job);
+    const cadcam::krToolPath path = job.Calculate(GetTPCreatorFactoryRotary());
+    const auto cuts = cutcheck::GetPositions(path);
+    EXPECT_NEAR(GetLength(cuts, 22.5), c.upperLength, 0.01 * c.upperLength);
+    EXPECT_NEAR(GetLength(cuts, 20.005), c.lowerLength, 0.01 * c.lowerLength);
+    const cutcheck::Report report = job.Check(GetPositions(path));
+    EXPECT_LT(report.gouge.length, 0.025);
+    EXPECT_LT(report.linkCut.length, 0.7) << "a ramp of 3 degrees, to and fro over 6";
+    EXPECT_EQ(report.shank.length, 0);
+    EXPECT_EQ(report.holder.length, 0);
+    EXPECT_LT(GetMostLeft(report), c.left);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,190 @@
+#include "toolpathstrategies/rotary/tpcreatorrotary.h"
+
+#include <algorithm>
+
+#include "misc/krparallelfor.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/params/kr5axparamshelper.h"
+#include "platform/tpengine/params/krcollctrlopparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
+
+namespace {
+
+using kr::Rotary::ConeNormalDistance;
+using kr::Rotary::CreateCutsForRadiusResult;
+using kr::Rotary::StockAndPartSlices;
+using rotary::krRotaryConfig;
+using Meshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;
+using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
+std::vector<ConeNormalDistance> ChooseLayers(const krRotaryConfig& config) {
+  const rotary::FlatLands lands = rotary::CalculateFlatLandsDescending(config);
+  std::vector<ConeNormalDistance> layers = rotary::CalculateRadialLayers(config, lands);
+  // At the end radius the tool only touches the stock.
+  if (!config.radialLimitApplied) {
+    std::erase_if(layers,
+                  [&](const auto& layer) { return layer.distance > config.endRadius - config.cutTolerance; });
+  }
+  for (ConeNormalDistance& layer : layers)
+    layer.distance = rotary::SnapRadiusToFlatLands(lands, layer.distance, config.cutTolerance / 2);
+  return layers;
+}
+
+// The levels from the outside in, then what lies between them from the inside out.
+std::vector<int32_t> GetProcessingOrder(const std::vector<StockAndPartSlices>& pockets,
+                                        const kr::Rotary::NestingTree& tree, bool isDepthFirst) {
+  const std::vector<int32_t> all =
+      isDepthFirst ? kr::Rotary::OrderDepthFirst(tree) : kr::Rotary::OrderLevelByLevel(tree);
+  std::vector<int32_t> order = kr::Rotary::SelectRecordsOfKind(all, pockets, 0);
+  const std::vector<int32_t> additional = kr::Rotary::SelectRecordsOfKind(all, pockets, 1);
+  order.insert(order.end(), additional.rbegin(), additional.rend());
+  return order;
+}
+
+// One slice for each pocket with cuts.
+void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRotaryConfig& config,
+                    const Progress& progress, rotary::Logger& logger, rotary::DebugHelper& debug,
+                    std::list<slice>& slices) {
+  const kr::Rotary::NestingTree tree = kr::Rotary::CreatePocketFirstNestingTreeForSlices(pockets);
+  const std::vector<int32_t> order = GetProcessingOrder(pockets, tree, config.topLevelOrdering == 1);
+  std::vector<CreateCutsForRadiusResult> results(order.size());
+  std::vector<rotary::Logger> loggers(order.size(), rotary::Logger(config.logFile));
+  const misc::krParallelForSettings settings{.chunkSize = 1, .enabled = !debug.IsDebugOutputEnabled()};
+  misc::krParallelFor(settings, 0, static_cast<int32_t>(order.size()), [&](int32_t i) {
+    progress->CheckAbort();
+    const StockAndPartSlices& pocket = pockets[order[i]];
+    const kr::Rotary::SegmentVec trimContours =
+        pocket.layer.kind == 1 ? kr::Rotary::CollectChildTrimContours(tree.children[order[i]], pockets)
+                               : kr::Rotary::SegmentVec();
+    const std::string name = std::to_string(pocket.layer.distance) + "/" + std::to_string(order[i]) + "/";
+    results[i] = kr::Rotary::CreateCutsForRadius(pocket, trimContours, config, loggers[i], debug, name);
+  });
+  for (size_t i = 0; i < order.size(); ++i) {
+    logger.Append(loggers[i]);
+    slice cuts;
+    rotary::AddContours(results[i], config, pockets[order[i]].layer.distance, cuts);
+    if (!cuts.GetContList().empty()) slices.push_back(std::move(cuts));
+  }
+  progress->SetFraction(1);
+}
+
+// The bodies that a collision operation checks besides the part.
+Meshes GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) {
+  Meshes meshes;
+  const auto& operations = params.GetCollControl().GetCollCtrlOperations();
+  for (size_t i = 0; i < std::min(operations.size(), geometry.CheckSurfaces.size()); ++i) {
+    const kr5axMeshes& surfaces = geometry.CheckSurfaces[i];
+    if (operations[i].GetStatus() && operations[i].GetCheckSurfaces() && surfaces.IsSet())
+      meshes.insert(meshes.end(), surfaces->begin(), surfaces->end());
+  }
+  return meshes;
+}
+
+// A cylinder that the job asks for, if it clears everything; else one a little outside.
+double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
+  const bool isUserDefined =
+      links.GetClearanceType() == krLinkParams::ClearanceType::ClearanceCylinder &&
+      links.GetCylinderClearanceRadiusDefinition() == krLinkParams::CylinderRadiusDefinition::RdUserDefined;
+  if (isUserDefined && links.GetClearanceRadius() > largestRadius) return links.GetClearanceRadius();
+  return largestRadius + links.GetClearanceRadiusIncrement();
+}
+
+}  // namespace
+
+TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
+    : TPCreator(arguments) {
+  progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.9},
+                               {krTpOperationsProgressData::Tilt, 0.95},
+                               {krTpOperationsProgressData::CreateRealTP, 0.97},
+                               {krTpOperationsProgressData::Write, 0.99},
+                               {krTpOperationsProgressData::PostWrite, 1}});
+}
+
+// The tool stands as the cuts say, whatever tilt the job has.
+void TPCreatorRotaryAdvanced::CreateToolPath() {
+  krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
+  toolAxisControl.SetTiltStrategy(kr5axParams::tiltStrategy::NoTilt);
+  params_.SetToolAxisControlParams(toolAxisControl);
+  TPCuts cuts;
+  CreateCuts(cuts);
+  Tilt(toolAxisControl);
+  Write(CreateRealTP(cuts));
+  PostWrite();
+  SetDetailedCollisionInfo();
+}
+
+void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
+  const krRotaryConfig config = rotary::CreateConfiguration(params_, tool_, arguments_.geoSet);
+  rotary::DebugHelper debug(&config, true);
+  rotary::Logger logger(config.logFile);
+  debug.ShowPartMesh();
+  const Progress progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
+                                                                   L"TPCreatorRotaryAdvanced::CreateCuts");
+  const std::vector<ConeNormalDistance> layers = ChooseLayers(config);
+  if (layers.empty()) return;
+  logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
+  const auto slices =
+      kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.7));
+  logger.LogDuration("slicing", rotary::Logger::kAllRadii);
+
+  pass layerPass;
+  ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance), config,
+                 progress->CreateChild(L"Creating Toolpaths", 0, 0.7, 0.9), logger, debug,
+                 layerPass.GetSliceList());
+  debug.ShowVisualizerAtLevel(1);
+  if (!layerPass.GetSliceList().empty()) {
+    cuts.GetPassList().push_back(std::move(layerPass));
+    logger.ResetStartTime();
+    LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance);
+    logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
+  }
+  logger.WriteCSV();
+}
+
+void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config, double outermostLayer) {
+  const auto getRadius = [&](const cadcam::krTMesh<double>& mesh) {
+    return rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
+  };
+  const double partRadius = getRadius(*config.partMesh) + config.wallStockToLeave;
+  const double stockRadius = config.useStock
+                                 ? std::max(partRadius, getRadius(*config.stockMesh) + config.stockTolerance)
+                                 : partRadius;
+  double largestRadius = stockRadius;
+  const Meshes checkSurfaces = GetCheckSurfaces(params_, arguments_.geoSet);
+  for (const auto& mesh : checkSurfaces) {
+    if (!std::as_const(*mesh).GetTriangles().empty())
+      largestRadius = std::max(largestRadius, getRadius(*mesh));
+  }
+
+  krLinkCollisionUtils collisions(arguments_.tool, config.cutTolerance);
+  // Cuts touch the walls.
+  collisions.AddMeshes({misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)},
+                       config.wallStockToLeave - 2.5 * config.cutTolerance);
+  collisions.AddMeshes(checkSurfaces, 0);
+  const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
+  krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions,
+                         {.space = space,
+                          .clearanceRadius = GetClearanceRadius(params_.GetLinkParams(), largestRadius),
+                          .stockRadius = stockRadius,
+                          .outermostLayer = outermostLayer,
+                          .depthStep = config.depthStep,
+                          .allowsRamps = !config.finishing})
+      .AddRealLinks(cuts);
+  rotary::ConvertCutsToCartesian(cuts, space);
+}
+
+bool TPCreatorFactoryRotary::IsApplicable(const kr5axParams& params) const {
+  if (params.GetResearchProjectFlg() && params.GetResearchProjectID() != 0) return false;
+  return kr5axParamsHelper::IsRotaryMachiningBased(params);
+}
+
+std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorArguments& arguments) const {
+  return std::make_unique<TPCreatorRotaryAdvanced>(arguments);
+}
+
+misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryRotary() {
+  return misc::MakeAutoPointer<TPCreatorFactoryRotary>();
+}

@@ -1,0 +1,21 @@
+// What was read from a CAD file becomes surfaces, curves and points of a job.
+#pragma once
+
+#include "nurbs/curves/krcurvarrayint.h"
+#include "nurbs/surfaces/krsurfarrayint.h"
+#include "platform/nurbskit/exchange/cadmodel.h"
+
+struct krCadGeometry {
+  krSurfArrayInt& surfaces;
+  krCurvArrayInt& curves;
+  std::vector<cadcam::krTPoint3d<double>>& points;
+};
+
+// Appends everything with all lengths multiplied by the factor, and returns how many faces had to be left
+// out. Each chain becomes one curve. Lines and arcs in a plane of constant z stay with it as its planar
+// geometry, as long as the factor is 1.
+KR_EXPORT size_t AddCadModel(const kit::exchange::CadModel& model, double factor,
+                             const krCadGeometry& target);
+
+// Inches for files in inches, feet and the like, else metric.
+KR_EXPORT measures::krUnitsFactory::Units GetFileUnits(const kit::exchange::CadModel& model);
