@@ -44,7 +44,7 @@ void AddArc(const Point& centre, double radius, const krCollCut& heights, double
 }
 
 void AddFullTorus(const Point& centre, double radius, krPrimitiveVector& list) {
-  list.AddSphereOrTorus(centre.x + radius, radius, centre.y - radius);
+  list.AddTurnedCircle(centre.x, radius, centre.y - radius);
 }
 
 // A ball of a large radius as tip, which a corner may join to the side.

@@ -100,6 +100,12 @@ void krPrimitiveVector::AddSphereOrTorus(double outerRadius, double tubeRadius, 
   Add({krCollTorus{ringRadius, tubeRadius}, z});
 }
 
+void krPrimitiveVector::AddTurnedCircle(double centreRadius, double radius, double z) {
+  if (centreRadius > -kSameRadius) return AddSphereOrTorus(centreRadius + radius, radius, z);
+  const double tip = std::sqrt((radius - centreRadius) * (radius + centreRadius));
+  AddBarrelAdvanced({2 * tip, 0, centreRadius + radius, centreRadius, tip}, z + radius - tip);
+}
+
 void krPrimitiveVector::AddLens(const krCollLens& lens, double z, krCollOrigin origin) {
   lens.GetHeight();  // refuses what is no lens
   Add({lens, z, origin});

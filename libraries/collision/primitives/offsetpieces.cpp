@@ -102,6 +102,14 @@ class ConeOffsetter {
     const double slope = (top - bottom) / height_;
     AddLimited(bottom - lower * slope, top + upper * slope, height, piece_.z - lower, GetWidest(lower, upper),
                isCylinder_ ? piece_.origin : kSide);
+    // Where it changes fast, little of it would be left beyond the end with the smaller one.
+    const double change = (upper - lower) / height_, smaller = std::min(lower, upper);
+    if (piece_.bore || change * change * smaller <= result_.GetTolerance().GetValue()) return;
+    if (lower < upper) {
+      AddCone(bottom_ + lower, bottom_ + lower, lower, piece_.z - lower, kSide);
+    } else {
+      AddCone(top_ + upper, top_ + upper, upper, piece_.z + height_, kSide);
+    }
   }
 
   // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on to it.
@@ -350,10 +358,7 @@ void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& re
     return result.AddBarrelAdvanced(
         {barrel->height, barrel->topRadius + offset, widest, centre, barrel->centreHeight}, piece.z);
   }
-  if (centre >= 0) return result.AddSphereOrTorus(widest, arc.radius, piece.z);
-  // What is left of a ball is pointed at both ends.
-  const double tip = std::sqrt((arc.radius - centre) * (arc.radius + centre));
-  result.AddBarrelAdvanced({2 * tip, 0, widest, centre, tip}, piece.z + arc.radius - tip);
+  result.AddTurnedCircle(centre, arc.radius, piece.z);
 }
 
 // Lengthens the piece downwards: it covers all places on the way.

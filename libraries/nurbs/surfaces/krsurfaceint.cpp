@@ -7,6 +7,7 @@
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
+#include "platform/nurbskit/exchange/cadmodel.h"
 
 using cadcam::krControlPoint;
 using cadcam::krUVKnotVectors;
@@ -72,6 +73,16 @@ double GetArea(const kit::Curve& loop) {
     }
   }
   return std::abs(area);
+}
+
+// Leaves the surface and its loops in a file of the working folder. Whether that works doesn't matter.
+void DumpForInspection(const krSurfaceInt& surface) {
+  kit::exchange::CadModel model;
+  model.faces.push_back({surface.GetNativeSurface(), {}});
+  for (size_t i = 0; i < surface.GetTrimLoopCount(); ++i) {
+    model.curves.emplace_back().emplace_back().curve = *surface.GetTrimLoopCurve(i).GetCurve();
+  }
+  kit::exchange::WriteIges("N_mytesptc_exception.igs", model);
 }
 
 }  // namespace
@@ -156,7 +167,13 @@ const krSurfaceInt::Loops& krSurfaceInt::GetTrimLoops() const {
 
 void krSurfaceInt::PolygonizeTrimLoops(double tolerance) {
   Loops loops = loops_;  // all or none
-  for (krTrimLoopInt& loop : loops) loop.EnsurePolygon(GetNativeSurface(), tolerance);
+  try {
+    for (krTrimLoopInt& loop : loops) loop.EnsurePolygon(GetNativeSurface(), tolerance);
+  } catch (const misc::krException& exception) {
+    const auto& history = exception.GetHistory();
+    if (!history.empty() && history[0].first == 2086) DumpForInspection(*this);
+    throw;
+  }
   loops_ = std::move(loops);
 }
 

@@ -64,7 +64,8 @@ class KR_EXPORT krSurfaceInt {
   // An untrimmed surface raises 2098.
   const Loops& GetTrimLoops() const;
 
-  // Gives every loop a polygon within the tolerance; see krTrimLoopInt.
+  // Gives every loop a polygon within the tolerance; see krTrimLoopInt. A surface with a loop that can't be
+  // followed is left in the working folder as N_mytesptc_exception.igs.
   void PolygonizeTrimLoops(double tolerance);
   // Whether the parameters belong to the trimmed surface; its border does. Loops without a polygon raise.
   bool IsPointInside(double u, double v) const;

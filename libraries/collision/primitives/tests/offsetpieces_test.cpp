@@ -9,7 +9,9 @@
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "collision/primitives/converttool.h"
+#include "collision/primitives/offsetsolid.h"
 #include "collision/primitives/tests/outline.h"
 #include "collision/primitives/tiltpieces.h"
 
@@ -195,13 +197,18 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
 }
 
 // Above the flutes the lower face of a wide shank is free.
-TEST(OffsetPieces, WideShanksGrowDownwards) {
+TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   auto dimensions = MakeDimensions();
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(16, 20, kMetric);
   const krCollToolParts parts = Convert(cadcam::krEndMill(dimensions));
   const Outline even = GetOutline({OffsetPart(parts.shoulder, {1, 1, 1}, {})});
   EXPECT_NEAR(even.GetRadius(19.01), 9, 1e-9);
   EXPECT_EQ(even.GetRadius(18.99), 0);
+  // A part that grows more below than above doesn't end narrower than it was.
+  krPrimitiveVector ring({kMetric, 0.01}), uneven({kMetric, 0.01});
+  ring.AddCylinder(12, 4, 0, krCollOrigin::AllSides);
+  OffsetPrimitiveVector(ring, {10, 4, 10}, {}, uneven);
+  EXPECT_GT(Outline(uneven).GetRadius(7.9), 12);
   // A shank that becomes narrower than it was below doesn't vanish.
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(11, 25, kMetric);
   const krCollToolParts cone = Convert(cadcam::krEndMill(dimensions));
@@ -227,6 +234,19 @@ TEST(OffsetPieces, HoldersGrowRound) {
   const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
   EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
   EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
+}
+
+// A ball of the offset that rolls over the lip of a bore stays in the solid.
+TEST(OffsetPieces, BoresBecomeNarrower) {
+  const cadcam::kr2dPolyLine<double> tube({{5, 0}, {15, 0}, {15, 20}, {9, 20}, {9, 10}, {5, 10}, {5, 0}});
+  const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(tube, kMetric);
+  const Outline grown(OffsetSolid({solid, 0}, {1, 1, 1}, {kMetric, 0.01}));
+  for (double z = 0.05; z < 20; z += 0.1) {
+    const double lip = z < 10 ? 4 : z < 11 ? 5 - std::sqrt(1 - (z - 10) * (z - 10)) : 8;
+    EXPECT_LT(grown.GetBoreRadius(z), lip + 1e-6) << z;
+    EXPECT_GT(grown.GetBoreRadius(z), z < 11 ? 3.99 : 7.99) << z;
+    EXPECT_NEAR(grown.GetRadius(z), 16, 1e-6) << z;
+  }
 }
 
 TEST(OffsetPieces, FlatEndsByOtherRules) {

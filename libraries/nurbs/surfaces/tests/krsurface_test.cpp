@@ -5,7 +5,9 @@
 #include <functional>
 
 #include "misc/tests/getexception.h"
+#include "misc/tests/scratchfolder.h"
 #include "nurbs/surfaces/krsurfarray.h"
+#include "platform/nurbskit/exchange/cadmodel.h"
 
 namespace {
 
@@ -144,6 +146,22 @@ TEST(TrimLoop, TakesOnlyCurvesInAParameterPlane) {
   krTrimLoopInt loop = MakeSquare(0, 1).GetInt();
   EXPECT_EQ(misc::GetException([&] { loop.SetParameterSpaceLoop(curve.GetInt()); }).GetMessage(),
             L"Shouldn't replace parameterspaceloop");
+}
+
+TEST(Surface, LoopThatCannotBeFollowedIsLeftInAFile) {
+  const ScratchFolder folder;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.At(""));
+  const krTrimLoop line(
+      krCurve(std::vector<cadcam::krUVControlPoint>{{0, 0, 1}, {1, 1, 1}, {0, 0, 1}}, 1, {0, 0, 1, 2, 2}));
+  krSurfaceInt surface(MakePlane(), 1, 1, kUnitKnots, {line.GetInt()}, true, true);
+  const misc::krException exception = misc::GetException([&] { surface.PolygonizeTrimLoops(0.01); });
+  std::filesystem::current_path(before);
+  EXPECT_EQ(exception.GetErrorCode(), 2150);
+  const kit::Result<kit::exchange::CadModel> file =
+      kit::exchange::ReadIges(folder.At("N_mytesptc_exception.igs"));
+  EXPECT_EQ(file.value.faces.size(), 1);
+  EXPECT_EQ(file.value.curves.size(), 1);
 }
 
 TEST(TrimLoop, IsCutBackToItsSurface) {
