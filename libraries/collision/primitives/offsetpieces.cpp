@@ -293,8 +293,10 @@ void ShrinkLens(const krCollLens& lens, double z, double shrink, krPrimitiveVect
 }
 
 // By what the offsets have in common.
-void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, const krOffsetRules& rules,
+void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, krOffsetRules rules,
                   krPrimitiveVector& result) {
+  // Pieces that shrink away from each other would leave gaps.
+  if (offsets.IsEven() && offsets.upper < 0) rules.isRough = false;
   if (!piece.GetArc()) return ConeOffsetter(piece, result).Offset(offsets, rules);
   if (!offsets.IsEven()) {
     throw misc::krException(0, L"Lower and Upper offset are not supported for current primitive!");

@@ -177,7 +177,7 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
     const krCollToolParts parts = Convert(*tool);
     const Outline plain = GetFlutes(parts, {});
     for (const double offset : {1.0, -0.7}) {
-      const Outline moved = GetFlutes(parts, {offset, offset, offset});
+      const Outline moved = GetFlutes(parts, {offset, offset, offset}, {.isRough = offset < 0});
       const double depth = std::abs(offset);
       int wrong = 0;
       for (double z = depth + 0.011; z < 18; z += 0.043) {
@@ -283,6 +283,9 @@ TEST(TiltPieces, CoverTheTippedTool) {
       {misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2), 2, 3},
       {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), 5, 0},
       {misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krBarrelDProfMill>(dimensions,
+                                                        cadcam::krBarrelDProfMill::Shape{200, 1, 60, 4}),
+       0, 2},
       {misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 0}, 16), 0,
        5}};
   std::mt19937 random(1);
