@@ -413,7 +413,8 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
     const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
     krPrimitiveVector list(part.tolerance);
     if (vector.GetSolid() && !isCylinder) {
-      list = OffsetSolid(*vector.GetSolid(), offsets, part.tolerance);
+      // A part may be grown more coarsely than its shape is known.
+      list.GetPieces() = OffsetSolid(*vector.GetSolid(), offsets, vector.GetTolerance()).GetPieces();
     } else {
       OffsetPrimitiveVector(vector, offsets, rules, list);
     }

@@ -6,6 +6,8 @@
 #include <functional>
 #include <random>
 
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/geometry/kr2dline.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
@@ -234,6 +236,23 @@ TEST(OffsetPieces, HoldersGrowRound) {
   const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
   EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
   EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
+}
+
+TEST(OffsetPieces, CoarsePartsKeepTheirShape) {
+  cadcam::kr2dContour<double> profile;
+  profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dArc<double>>(
+      cadcam::krTPoint2d<double>(0, 10), cadcam::krTPoint2d<double>(0, 0), cadcam::krTPoint2d<double>(10, 10),
+      false));
+  profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(cadcam::krTPoint2d<double>(10, 10),
+                                                                      cadcam::krTPoint2d<double>(10, 20)));
+  krPrimitiveVector dome({kMetric, 0.01});
+  dome.AddSphere(10, 0);
+  dome.SetSolid({misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(profile, kMetric), 0});
+  const krCollToolPart coarse{{dome}, {kMetric, 2}};
+  const Outline grown = GetOutline({OffsetPart(coarse, {0, 4, 0}, {})});
+  for (double z = 0.1; z < 10; z += 0.1) {
+    EXPECT_GT(grown.GetRadius(z), std::sqrt(100 - (10 - z) * (10 - z)) - 0.05) << z;
+  }
 }
 
 // A ball of the offset that rolls over the lip of a bore stays in the solid.
