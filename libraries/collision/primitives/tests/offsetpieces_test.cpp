@@ -120,16 +120,17 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
       misc::MakeAutoPointer<cadcam::krDoveMill>(dimensions, cadcam::krDoveMill::Taper{10}),
       misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 1}, 16),
       misc::MakeAutoPointer<cadcam::krFaceMill>(),
+      misc::MakeAutoPointer<cadcam::krFaceMill>(dimensions, cadcam::krFaceMill::Taper{75, 2}, 12),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 0}),
       misc::MakeAutoPointer<cadcam::krDrill>(dimensions, 118),
       misc::MakeAutoPointer<cadcam::krConvexTipMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelLensMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelAdvancedMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelTangentMill>(),
   };
-  // Cut arcs and plain barrels take even offsets only.
+  // Cut and plain barrels take even offsets only.
   const misc::krAutoPointer<cadcam::krTool> evenTools[] = {
-      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}),
-      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 0}),
       misc::MakeAutoPointer<cadcam::krBarrelMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelTangentMillConicalShaft>(),
       misc::MakeAutoPointer<cadcam::krBarrelTaperMill>(),
