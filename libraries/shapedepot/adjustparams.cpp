@@ -329,6 +329,7 @@ class Adjuster {
 
 kr5axParams krShapeDepotInt::AdjustParamsForCoordinateSystem() const {
   kr5axParams adjusted = params;
+  adjusted.UnifyUnits();  // hosts may have assigned nested parameters in others
   krCoordinateSystem frame = params.GetWorkingCoordinateSystem();
   if (frame == krCoordinateSystem()) return adjusted;
   frame.SetXAxis(frame.GetXAxis().Normalized());

@@ -88,7 +88,7 @@ class krContainerMesh : public measures::krMeasurable {
   typename Points::const_iterator GetNormalsBegin() const { return GetNormals().begin(); }
   typename Points::const_iterator GetNormalsEnd() const { return GetNormals().end(); }
 
-  // Writable references and iterators. They end when the mesh is assigned or gets other arrays. Ask for them
+  // Writable references and iterators, for whoever must keep them: they make later copies dear. They end when the mesh is assigned or gets other arrays. Ask for them
   // anew after reading the bounding box, or the box won't follow the changes.
   Points& GetPointsForChange() { return box_.Reset(), points_.HandOut(); }
   Points& GetNormalsForChange() { return normals_.HandOut(); }
@@ -98,7 +98,8 @@ class krContainerMesh : public measures::krMeasurable {
   typename Points::iterator GetNormalsBegin() { return GetNormalsForChange().begin(); }
   typename Points::iterator GetNormalsEnd() { return GetNormalsForChange().end(); }
 
-  // Call change(array); the reference ends with the call, so that later copies stay free.
+  // The usual way to change many elements: call change(array). The reference ends with the call, so that later
+  // copies stay free.
   template <class Function>
   void ChangePoints(Function&& change) {
     box_.Reset();
@@ -114,11 +115,12 @@ class krContainerMesh : public measures::krMeasurable {
     change(triangles_.Change());
   }
 
-  // Takes other points. All triangles must find their corners among them.
+  // Replaces all points. All triangles must find their corners among them.
   void SetPoints(Points points) {
     box_.Reset();
     points_.StartAnew() = std::move(points);
   }
+  // Replaces everything, as builders do.
   void SetArrays(Points points, Triangles triangles, Points normals) {
     SetPoints(std::move(points));
     triangles_.StartAnew() = std::move(triangles);

@@ -1,4 +1,5 @@
-// A fixed search tree over planar boxes. It answers with the indices of the boxes; what they enclose stays
+// A fixed search tree over planar boxes. Take it to find which of them meet another one, or each other; what is
+// nearest krbinaryspatialtree.h finds. It answers with the indices of the boxes; what they enclose stays
 // with the caller.
 #pragma once
 

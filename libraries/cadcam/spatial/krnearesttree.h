@@ -1,4 +1,5 @@
-// A search tree over boxes in space that finds what is nearest to a point.
+// A search tree over boxes in space that finds what is nearest to a point. Take it for many searches in large
+// meshes; krbinaryspatialtree.h serves other questions, krboundingboxestree.h boxes in the plane.
 //
 // What the boxes enclose stays with the caller. Keeping it in the order of the tree, where neighbours stand
 // side by side, makes searches several times as fast.

@@ -50,6 +50,50 @@ Tippunkt Bewegung::TippunktBei(double t) const {
   return {start_ + way_ * t, GetAxis(t)};
 }
 
+double Bewegung::GetReach(const Vektor& normal, double t, const Werkzeug& element) const {
+  const Vektor axis = GetAxis(t);
+  return element.Reichweite({normal.Dot(axis), normal.Cross(axis).Length()});
+}
+
+double Bewegung::GetNearest(const Vektor& normal, double t, double step, Ecken corners) const {
+  const Vektor along = pivot_ * pivot_.Dot(normal);
+  const double turn = step * angle_;
+  const Vektor turned = along + (normal - along) * std::cos(turn) + pivot_.Cross(normal) * std::sin(turn);
+  const Vektor origin = start_ + way_ * (t + step);
+  double nearest = -HUGE_VAL;
+  for (const Vektor& corner : corners) nearest = std::max(nearest, turned.Dot(origin - corner));
+  return nearest;
+}
+
+// The push is the growth of the element's reach along the normal, and of the way. Seen from the element the
+// normal turns, and what a point of it reaches changes as the normal's part across the pivot does: its second
+// derivative is at most the squared angle times that part and the point's distance. The reach is the largest
+// of these, and bends down no faster than they do.
+double Bewegung::GetStepToStandingPlane(const Vektor& normal, double t, double range, const Werkzeug& element,
+                                        double distance, double reach) const {
+  const double sense = range < 0 ? -1 : 1, tilt = pivot_.Cross(normal).Length();
+  const auto push = [&](double step) {
+    return sense * step * normal.Dot(way_) + GetReach(normal, t + sense * step, element) - reach;
+  };
+  return findStep(push, angle_ * angle_ * element.GetHuellradius() * tilt, distance, std::abs(range));
+}
+
+// The push is how far the nearest corner comes towards the plane. The second derivative of a corner's height
+// above it has two parts: the turn of the normal, times the corner's lever about the pivot, which grows with
+// the way across it; and twice the normal's speed times that of the way across the pivot.
+double Bewegung::GetStepToMovingPlane(const Vektor& normal, double t, double range, Ecken corners,
+                                      double distance, double nearest) const {
+  const double sense = range < 0 ? -1 : 1, tilt = pivot_.Cross(normal).Length();
+  const double slip = way_.Cross(pivot_).Length();
+  double lever = 0;
+  for (const Vektor& corner : corners) {
+    lever = std::max(lever, (corner - start_ - way_ * t).Cross(pivot_).Length());
+  }
+  lever += slip * std::abs(range);
+  const auto push = [&](double step) { return GetNearest(normal, t, sense * step, corners) - nearest; };
+  return findStep(push, angle_ * tilt * (angle_ * lever + 2 * slip), distance, std::abs(range));
+}
+
 // A plane with the contact's normal separates the element from the piece of the mesh. Either it stands still
 // and the element has to push it over the distance, or it moves with the element and meets the piece's
 // corners. The one serves for large pieces, the other for those under a face that only its far rim pushes
@@ -57,47 +101,19 @@ Tippunkt Bewegung::TippunktBei(double t) const {
 double Bewegung::GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
                              Ecken corners) const {
   const Vektor& normal = kontakt.normale;
-  const double sense = range < 0 ? -1 : 1;
   if (angle_ == 0) {
-    const double speed = sense * normal.Dot(way_);
+    const double speed = (range < 0 ? -1 : 1) * normal.Dot(way_);
     return speed > 0 ? kontakt.abstand / speed : kNever;
   }
   const double anyway = kontakt.abstand / (way_.Length() + angle_ * element.GetHuellradius());
   if (anyway > std::abs(range)) return kNever;
-  const Vektor sideways = pivot_.Cross(normal);
-  const double tilt = sideways.Length();
-
-  const auto reachAt = [&](double time) {
-    const Vektor axis = GetAxis(time);
-    return element.Reichweite({normal.Dot(axis), normal.Cross(axis).Length()});
-  };
-  const Vektor along = pivot_ * pivot_.Dot(normal), upright = normal - along;
-  const auto meetAt = [&](double step) {
-    const double turn = sense * step * angle_;
-    const Vektor turned = along + upright * std::cos(turn) + sideways * std::sin(turn);
-    const Vektor origin = start_ + way_ * (t + sense * step);
-    double nearest = -HUGE_VAL;
-    for (const Vektor& corner : corners) nearest = std::max(nearest, turned.Dot(origin - corner));
-    return nearest;
-  };
-  const double reach = reachAt(t), meet = meetAt(0);
+  const double reach = GetReach(normal, t, element), nearest = GetNearest(normal, t, 0, corners);
   // Of bodies that all but touch the normal may be rounding, and the plane leaves less room than there is.
-  const double distance = -meet - reach;
+  const double distance = -nearest - reach;
   if (distance < kontakt.abstand / 2) return anyway;
-  const double standing = findStep(
-      [&](double step) { return sense * step * normal.Dot(way_) + reachAt(t + sense * step) - reach; },
-      angle_ * angle_ * element.GetHuellradius() * tilt, distance, std::abs(range));
+  const double standing = GetStepToStandingPlane(normal, t, range, element, distance, reach);
   if (standing == kNever) return standing;
-
-  const double slip = way_.Cross(pivot_).Length();
-  double lever = 0;
-  for (const Vektor& corner : corners) {
-    lever = std::max(lever, (corner - start_ - way_ * t).Cross(pivot_).Length());
-  }
-  lever += slip * std::abs(range);
-  const double moving = findStep([&](double step) { return meetAt(step) - meet; },
-                                 angle_ * tilt * (angle_ * lever + 2 * slip), distance, std::abs(range));
-  return std::max(standing, moving);
+  return std::max(standing, GetStepToMovingPlane(normal, t, range, corners, distance, nearest));
 }
 
 std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug& element, Simplex& simplex,

@@ -36,6 +36,16 @@ class KR_EXPORT Bewegung {
   // backwards; infinity stands for all of it.
   double GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,
                      Ecken corners) const;
+  // Two answers to that, each safe, for a distance between the element and the corners along the normal. The
+  // reach and the nearest corner are those at t.
+  double GetStepToStandingPlane(const Vektor& normal, double t, double range, const Werkzeug& element,
+                                double distance, double reach) const;
+  double GetStepToMovingPlane(const Vektor& normal, double t, double range, Ecken corners, double distance,
+                              double nearest) const;
+  // How far the element reaches from its origin along the normal.
+  double GetReach(const Vektor& normal, double t, const Werkzeug& element) const;
+  // The same for the corners, against the normal, which a step beyond t has turned with the axis.
+  double GetNearest(const Vektor& normal, double t, double step, Ecken corners) const;
 
   Vektor start_, way_;
   Vektor axis_, turned_, pivot_;  // the axis turns about the pivot, towards the turned one

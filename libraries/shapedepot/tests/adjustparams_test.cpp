@@ -283,4 +283,12 @@ TEST(AdjustParams, RaisesForWhatHasNoDirection) {
             }));
 }
 
+TEST(AdjustParams, NestedParametersGetTheUnitsOfTheJob) {
+  kr5axParams params(kMetric);
+  krLinkParams inches(measures::krUnitsFactory::Inch);
+  inches.SetClearanceRadius(2);
+  params.GetLinkParams() = inches;
+  EXPECT_NEAR(Adjust(params).GetLinkParams().GetClearanceRadius(), 50.8, 1e-12);
+}
+
 }  // namespace
