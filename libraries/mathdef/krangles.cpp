@@ -159,7 +159,7 @@ double WrapAngleFrom(double a, double b) {
 }
 
 double AngleDifferenceCCW(double a, double b) {
-  return ShiftByTurns(a, b) - a;
+  return std::max(0.0, ShiftByTurns(a, b) - a);  // only rounding leads below
 }
 
 double AngleDistance(double a, double b) {
@@ -177,13 +177,6 @@ double GetSignedAngle2d(const cadcam::krTPoint2d<double>& a, const cadcam::krTPo
 
 double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b) {
   return SafeAtan2(a.Cross(b).Length(), a.Dot(b));
-}
-
-double GetAngleBetweenVectors(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b) {
-  const double cosine = a.Normalized().Dot(b.Normalized());
-  if (std::abs(cosine - 1) <= 1e-12) return 0;
-  if (std::abs(cosine + 1) <= 1e-12) return kPi;
-  return std::acos(cosine);
 }
 
 double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b) {

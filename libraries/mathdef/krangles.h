@@ -98,10 +98,6 @@ inline bool IsNaN(double x) {
 KR_EXPORT double GetSignedAngle2d(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b);
 // Angle between a and b in [0, pi].
 KR_EXPORT double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b);
-// Angle between a and b in [0, pi], exactly 0 or pi where the cosine is within 1e-12 of 1 or -1.
-// A zero vector raises 2189.
-KR_EXPORT double GetAngleBetweenVectors(const cadcam::krTPoint3d<double>& a,
-                                        const cadcam::krTPoint3d<double>& b);
 // Clockwise angle from a to b in [0, 360).
 KR_EXPORT double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a,
                                       const cadcam::krTPoint2d<double>& b);

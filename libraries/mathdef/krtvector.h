@@ -80,7 +80,8 @@ struct krTVector3 {
   krTVector3& NormalizeSelf() { return *this = Normalized(); }
 };
 
-// Two unit vectors perpendicular to a direction that is not zero. The first lies in the xz plane when
+// Two unit vectors perpendicular to a direction that is not zero and to each other; for one alone take
+// GetPerpendicular, which chooses another. The first lies in the xz plane when
 // |x| >= |y|, else in the yz plane.
 inline void GetOrthonormalPair(krTVector3<double>& first, krTVector3<double>& second,
                                krTVector3<double> direction, bool isUnitLength) {

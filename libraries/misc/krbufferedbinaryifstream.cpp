@@ -6,6 +6,7 @@
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -23,15 +24,20 @@ struct krBufferedBinaryIFStream::Data {
         fileSize(size),
         pageSize(pageSize),
         slots(slots),
-        ring(std::make_unique_for_overwrite<char[]>(slots * pageSize)),
-        reader([this] { ReadAhead(); }) {}
+        ring(std::make_unique_for_overwrite<char[]>(slots * pageSize)) {
+    try {
+      reader = std::thread([this] { ReadAhead(); });
+    } catch (const std::system_error&) {
+      // Without more threads each page is read when its turn comes.
+    }
+  }
   ~Data() {
     {
       const std::lock_guard lock(mutex);
       isStopped = true;
     }
     changed.notify_all();
-    reader.join();
+    if (reader.joinable()) reader.join();
   }
 
   char* GetSlot(uint64_t page) { return ring.get() + page % slots * pageSize; }
@@ -68,6 +74,7 @@ struct krBufferedBinaryIFStream::Data {
     if (std::exchange(isInUse, false)) ++consumed;
     changed.notify_all();
     if (consumed * pageSize >= fileSize) return {};
+    if (!reader.joinable()) produced += Fetch(produced), hasFailed = produced <= consumed;
     changed.wait(lock, [this] { return produced > consumed || hasFailed; });
     if (produced <= consumed) throw krmiscException(10012);
     isInUse = true;

@@ -53,18 +53,28 @@ bool Rename(const std::string& from, const std::string& to, bool failIfExists) {
   if (!failIfExists) return rename(from.c_str(), to.c_str()) == 0;
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
   // Some file systems lack the flag; a hard link never replaces anything either.
-  return errno == EINVAL && link(from.c_str(), to.c_str()) == 0 && unlink(from.c_str()) == 0;
+  if (errno != EINVAL || link(from.c_str(), to.c_str()) != 0) return false;
+  if (unlink(from.c_str()) == 0) return true;
+  unlink(to.c_str());
+  return false;
 }
 
-// Across file systems: a copy beside the target first, so that the target is still replaced in one step.
+std::string GetUniqueNameBeside(const std::string& path) {
+  const krstring folder = krFileName(os::FromNativePath(path)).GetFolder();
+  return Native(krFileUtils::GetUniqueTempFileName(folder, L"tmp", L".kr"));
+}
+
+// Across file systems: a copy beside the target first, so that the target is still replaced in one step. Just
+// before that the source is renamed: where this fails, it couldn't be deleted afterwards.
 bool CopyAndRename(const std::string& from, const std::string& to, mode_t mode, bool failIfExists) {
-  const krstring folder = krFileName(os::FromNativePath(to)).GetFolder();
-  const std::string copy = Native(krFileUtils::GetUniqueTempFileName(folder, L"tmp", L".kr"));
+  const std::string copy = GetUniqueNameBeside(to), aside = GetUniqueNameBeside(from);
   std::error_code error;
-  const bool done =
-      fs::copy_file(from, copy, error) && chmod(copy.c_str(), mode) == 0 && Rename(copy, to, failIfExists);
-  if (!done) unlink(copy.c_str());
-  return done && unlink(from.c_str()) == 0;
+  const bool canMove = fs::copy_file(from, copy, error) && chmod(copy.c_str(), mode) == 0 &&
+                       rename(from.c_str(), aside.c_str()) == 0;
+  if (canMove && Rename(copy, to, failIfExists)) return unlink(aside.c_str()) == 0;
+  if (canMove) rename(aside.c_str(), from.c_str());
+  unlink(copy.c_str());
+  return false;
 }
 
 // The file that a path names in the end, when links lead to it.

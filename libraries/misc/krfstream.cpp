@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "misc/krexception.h"
+#include "platform/os/codepage.h"
 #include "platform/os/files.h"
 #include "platform/os/paths.h"
 
@@ -15,13 +16,6 @@ namespace {
 constexpr int kEnd = std::char_traits<char>::eof();
 constexpr char32_t kEndOfText = 0x1A;
 constexpr char32_t kByteOrderMark = 0xFEFF;
-
-bool IsHighSurrogate(char32_t unit) {
-  return unit >= 0xD800 && unit <= 0xDBFF;
-}
-bool IsLowSurrogate(char32_t unit) {
-  return unit >= 0xDC00 && unit <= 0xDFFF;
-}
 
 }  // namespace
 
@@ -60,8 +54,8 @@ bool krTextFileBuffer::ReadUnit(char32_t& unit) {
 bool krTextFileBuffer::ReadUtf16(char32_t& character) {
   if (!ReadUnit(character) || (character == '\r' && !ReadUnit(character))) return false;
   char32_t next;
-  if (!IsHighSurrogate(character) || !ReadUnit(next)) return true;
-  if (IsLowSurrogate(next))
+  if (!os::IsHighSurrogate(character) || !ReadUnit(next)) return true;
+  if (os::IsLowSurrogate(next))
     character = 0x10000 + ((character - 0xD800) << 10) + (next - 0xDC00);
   else
     nextUnit_ = static_cast<int>(next);

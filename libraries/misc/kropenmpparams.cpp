@@ -40,6 +40,10 @@ uint32_t krOpenMPParams::GetThreadCount() {
   return count;
 }
 
+uint32_t krOpenMPParams::GetWorkerCount() {
+  return std::min(GetThreadCount(), 8 * GetProcessorCount());
+}
+
 uint32_t krOpenMPParams::GetProcessorCount() {
   return std::max(1u, std::thread::hardware_concurrency());
 }

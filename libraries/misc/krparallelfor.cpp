@@ -113,7 +113,7 @@ thread_local uint32_t workerNumber = 0;
 
 int GetThreadCount(const krParallelForSettings& settings) {
   const bool isInner = omp_get_num_threads() != 1 || omp_get_active_level() >= omp_get_max_active_levels();
-  return settings.enabled && !isInner ? static_cast<int>(krOpenMPParams::GetThreadCount()) : 1;
+  return settings.enabled && !isInner ? static_cast<int>(krOpenMPParams::GetWorkerCount()) : 1;
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ struct krParallelForSettings {
 KR_EXPORT void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t end,
                              const std::function<void(int32_t)>& body);
 
-// Which worker of the loop runs the caller: 0 to krOpenMPParams::GetThreadCount() - 1, so that each can have
+// Which worker of the loop runs the caller: 0 to krOpenMPParams::GetWorkerCount() - 1, so that each can have
 // its own of what serves one thread only. Inner loops run under the number of their caller. 0 outside of
 // loops.
 KR_EXPORT uint32_t GetWorkerNumber();

@@ -24,7 +24,7 @@ class KR_EXPORT AbstractThreadPool {
   virtual ~AbstractThreadPool();
 };
 
-// One thread for each processor.
+// One thread for each processor, or as many as the system gives.
 KR_EXPORT std::unique_ptr<AbstractThreadPool> CreateDefaultThreadPool();
 
 }  // namespace kr::Thread

@@ -50,11 +50,20 @@ krUpdateHandlerOperationTree::krUpdateHandlerOperationTree(
 krUpdateHandlerOperationTree::~krUpdateHandlerOperationTree() = default;
 
 void krUpdateHandlerOperationTree::CheckAbort() {
-  if (handler_->IsAbortRequested()) throw krmiscException(kUserBreak);
+  if (HasHandler() && handler_->IsAbortRequested()) throw krmiscException(kUserBreak);
+}
+
+void krUpdateHandlerOperationTree::BeginOperation(uint32_t operationId) {
+  if (HasHandler()) handler_->BeginOperation(operationId);
+}
+
+void krUpdateHandlerOperationTree::ReportValue(uint64_t value) {
+  if (HasHandler()) handler_->ReportValue(value);
 }
 
 void krUpdateHandlerOperationTree::ForwardProgress(const krProgressOperation& operation,
                                                    const krProgressValues& values, bool flag) {
+  if (!HasHandler()) return;
   const misc::krCriticalSectionGuard guard(lock_);
   CheckAbort();
   if (operation.end != 0.0) {
@@ -121,6 +130,7 @@ bool krUpdateHandlerExecutant::Advance(double fraction) {
 }
 
 void krUpdateHandlerExecutant::SetFraction(double fraction) {
+  if (!state_.tree->HasHandler()) return;
   const misc::krCriticalSectionGuard guard(lock_);
   CheckAbort();
   if (fraction - state_.lastFraction < kSmallestReport && fraction != 0.0) return;
@@ -130,6 +140,7 @@ void krUpdateHandlerExecutant::SetFraction(double fraction) {
 // Locks are taken from the child to its parent to the tree, never the other way.
 void krUpdateHandlerExecutant::ReportProgress(const krProgressOperation& operation,
                                               const krProgressValues& values, const misc::krstring& name) {
+  if (!state_.tree->HasHandler()) return;
   const misc::krCriticalSectionGuard guard(lock_);
   if (!state_.parent) {
     state_.tree->ForwardProgress(operation, values, false);

@@ -65,13 +65,15 @@ class KR_EXPORT krUpdateHandlerOperationTree {
     misc::krCriticalSection lock_;
   };
 
+  // Without a handler nobody hears of the reports, and they cost next to nothing.
   explicit krUpdateHandlerOperationTree(misc::krAutoPointer<krUpdateHandlerInterface> handler);
   virtual ~krUpdateHandlerOperationTree();
 
   void ForwardProgress(const krProgressOperation& operation, const krProgressValues& values, bool flag);
   void CheckAbort();
-  void BeginOperation(uint32_t operationId) { handler_->BeginOperation(operationId); }
-  void ReportValue(uint64_t value) { handler_->ReportValue(value); }
+  void BeginOperation(uint32_t operationId);
+  void ReportValue(uint64_t value);
+  bool HasHandler() const { return handler_.IsSet(); }
   const misc::krAutoPointer<krUpdateHandlerOperationNode>& GetRootNode() const { return root_; }
 
  private:

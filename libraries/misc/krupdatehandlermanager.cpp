@@ -17,7 +17,7 @@ const misc::krAutoPointer<krUpdateHandlerExecutant>& krUpdateHandlerManager::Get
 
 krUpdateHandlerExecutant krUpdateHandlerManager::CreateFakeRootExecutant(misc::krstring name) {
   // Never destroyed: executants may be kept for as long as the process lives, and move between threads.
-  static auto& tree = *new krUpdateHandlerOperationTree(misc::MakeAutoPointer<krUpdateHandlerGeneric>());
+  static auto& tree = *new krUpdateHandlerOperationTree({});
   static auto& registry = *new krOperationRegistry;
   // Without a node, since nodes would pile up in the tree.
   return krUpdateHandlerExecutant(name + L"_ROOT_FAKE", &tree, nullptr, {}, &registry, 0, 0.0, 1.0);

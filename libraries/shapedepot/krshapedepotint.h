@@ -4,6 +4,7 @@
 #include "platform/tpengine/job/kr5axgeoset.h"
 #include "platform/tpengine/job/krtpengineif.h"
 #include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/rotary/tpcreatorrotary.h"
 #include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 
 // What a copy of a job simply copies.
@@ -23,7 +24,8 @@ struct krShapeDepotValues {
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's
   krOnTheFly5axDataHandler defaultOnTheFly5axDataHandler;
   bool fpeFlag = false;
-  krtpengineIf::Factories strategies{GetTPCreatorFactoryTurnMill()};  // in the order in which they are asked
+  // In the order in which they are asked.
+  krtpengineIf::Factories strategies{GetTPCreatorFactoryRotary(), GetTPCreatorFactoryTurnMill()};
 
   krOnTheFly5axData onTheFlyData;
   krCachingInfo cachingInfoOut, cachingInfoIn;

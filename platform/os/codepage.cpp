@@ -33,13 +33,6 @@ size_t DecodeSequence(std::string_view bytes, char32_t& point) {
   return overlong || surrogate || point > 0x10FFFF ? 0 : length;
 }
 
-bool IsHighSurrogate(char32_t c) {
-  return c >= 0xD800 && c <= 0xDBFF;
-}
-bool IsLowSurrogate(char32_t c) {
-  return c >= 0xDC00 && c <= 0xDFFF;
-}
-
 }  // namespace
 
 size_t DecodeUtf8(std::string_view bytes, std::wstring& text) {

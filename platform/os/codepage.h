@@ -19,6 +19,14 @@ std::string ToAnsi(std::wstring_view text);
 // decoded; all of them when the text is sound.
 size_t DecodeUtf8(std::string_view bytes, std::wstring& text);
 
+// The first and the second unit of a character that takes two in UTF-16.
+inline bool IsHighSurrogate(char32_t unit) {
+  return unit >= 0xD800 && unit <= 0xDBFF;
+}
+inline bool IsLowSurrogate(char32_t unit) {
+  return unit >= 0xDC00 && unit <= 0xDFFF;
+}
+
 // UTF-16 units as files and settings store them. Lone surrogates pass through both ways.
 std::u16string ToUtf16(std::wstring_view text);
 std::wstring FromUtf16(std::u16string_view units);

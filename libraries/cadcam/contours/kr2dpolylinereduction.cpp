@@ -101,9 +101,7 @@ PolyLine Simplify(const PolyLine& polyline, double tolerance) {
 }
 
 double DistanceToSegment(const Point& point, const Point& start, const Point& end) {
-  double t;
-  Point nearest;
-  return std::sqrt(krMinSquaredDistance::PointToSegment2d(point, start, end, t, nearest));
+  return std::sqrt(krMinSquaredDistance::PointToSegment2d(point, start, end));
 }
 
 }  // namespace cadcam::kr2dPolyLineUtils

@@ -12,6 +12,7 @@
 namespace cadcam::kr2dSelfIntersectionChecker {
 namespace {
 
+using Point = krTPoint2d<double>;
 using Geometry = kr2dGeometry<double>;
 using Line = kr2dLine<double>;
 using PolyLine = kr2dPolyLine<double>;
@@ -80,8 +81,25 @@ class Checker {
                             : krIntersection::HasIntersection(*a.geometry, *b.geometry);
   }
 
+  // Whether a line runs back over another one from their joint. Rounding may part the two ways.
+  static bool RunsBack(const Line& a, const Line& b, double tolerance) {
+    const Point endsOfA[] = {a.GetStartPoint(), a.GetEndPoint()};
+    const Point endsOfB[] = {b.GetStartPoint(), b.GetEndPoint()};
+    for (const int i : {0, 1}) {
+      for (const int j : {0, 1}) {
+        if (endsOfA[i] != endsOfB[j]) continue;
+        const Point u = endsOfA[1 - i] - endsOfA[i], v = endsOfB[1 - j] - endsOfB[j];
+        const double longer = std::sqrt(std::max(u.SquaredLength(), v.SquaredLength()));
+        if (u.Dot(v) > 0 && std::abs(u.Cross(v)) <= tolerance * longer) return true;
+      }
+    }
+    return false;
+  }
+
   // Whether pieces with a common joint meet anywhere else.
   static bool HasInnerIntersection(const Piece& a, const Piece& b) {
+    const double rounding = 1e-15 * std::max(a.scale, b.scale);
+    if (a.line && b.line && RunsBack(*a.line, *b.line, rounding)) return true;
     const auto records = krIntersection::Intersect(*a.geometry, *b.geometry);
     if (records.size() >= 4) return true;
     const auto isInner = [](double t, double tolerance) { return t > tolerance && t < 1 - tolerance; };

@@ -46,6 +46,18 @@ inline double PointToSegment3d(const Point3d& p, const Point3d& a, const Point3d
   return detail_::PointToSegment(p, a, b, t, nearest);
 }
 
+// Without saying where.
+inline double PointToSegment2d(const Point2d& p, const Point2d& a, const Point2d& b) {
+  double t;
+  Point2d nearest;
+  return PointToSegment2d(p, a, b, t, nearest);
+}
+inline double PointToSegment3d(const Point3d& p, const Point3d& a, const Point3d& b) {
+  double t;
+  Point3d nearest;
+  return PointToSegment3d(p, a, b, t, nearest);
+}
+
 KR_EXPORT double CalculateToLine(const Point2d& p, const kr2dLine<double>& line);
 KR_EXPORT double CalculateToLine(const Point2d& p, const kr2dLine<double>& line, double& t, Point2d& nearest);
 KR_EXPORT double CalculateTo3dLine(const Point3d& p, const kr3dLine<double>& line);

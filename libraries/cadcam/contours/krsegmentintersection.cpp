@@ -42,11 +42,8 @@ bool CrossesLine(const Point& p0, const Point& p1, const Point& q0, const Point&
 }
 
 bool IsPointOnSegment(const Point& p, const Point& a, const Point& b) {
-  double t;
-  Point nearest;
   const double along = krGeometryEvaluator::GetProjectionParameter(a, b, p);
-  return krMinSquaredDistance::PointToSegment2d(p, a, b, t, nearest) < kSquaredTolerance && 0 <= along &&
-         along <= 1;
+  return krMinSquaredDistance::PointToSegment2d(p, a, b) < kSquaredTolerance && 0 <= along && along <= 1;
 }
 
 bool DegenerateSegmentsTouch(const Point& p0, const Point& p1, const Point& q0, const Point& q1) {

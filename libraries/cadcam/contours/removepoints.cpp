@@ -9,17 +9,11 @@ namespace {
 
 using Point = krTPoint2d<double>;
 using PolyLine = kr2dPolyLine<double>;
+using krMinSquaredDistance::PointToSegment2d;
 using Handler = misc::krAutoPointer<interact::krUpdateHandlerBase>;
 
 bool IsSamePoint(const Point& a, const Point& b) {
   return SquaredDistance(a, b) <= 1e-24;
-}
-
-// The distance from a segment, squared.
-double GetSquaredMiss(const Point& p, const Point& start, const Point& end) {
-  double t;
-  Point nearest;
-  return krMinSquaredDistance::PointToSegment2d(p, start, end, t, nearest);
 }
 
 // The directions from an anchor in which a ray surely passes within the tolerance of all points added. They
@@ -95,7 +89,7 @@ class Reducer {
   bool Reaches(size_t anchor, size_t end, bool isInSector, double distance) const {
     for (size_t j = end - 1; j > anchor; --j) {
       if (isInSector && farthest_[j - anchor] <= distance) return true;
-      if (GetSquaredMiss(points_[j], points_[anchor], points_[end]) > tolerance_ * tolerance_) return false;
+      if (PointToSegment2d(points_[j], points_[anchor], points_[end]) > tolerance_ * tolerance_) return false;
     }
     return true;
   }
@@ -114,7 +108,7 @@ void RemoveSeam(PolyLine& result, const std::vector<Point>& points, size_t secon
   std::vector<Point>& kept = result.GetPoints();
   if (kept.size() < 4 || !result.IsClosed()) return;
   const Point &from = points[last], &to = points[second];
-  const auto isNear = [&](const Point& p) { return GetSquaredMiss(p, from, to) <= tolerance * tolerance; };
+  const auto isNear = [&](const Point& p) { return PointToSegment2d(p, from, to) <= tolerance * tolerance; };
   if (!std::all_of(points.begin(), points.begin() + second, isNear) ||
       !std::all_of(points.begin() + last, points.end(), isNear) ||
       std::all_of(kept.begin() + 2, kept.end() - 1, [&](const Point& p) { return IsSamePoint(p, to); })) {

@@ -4,6 +4,7 @@
 
 #include "cadcam/contours/intersectarcandsegment.h"
 #include "cadcam/geometry/krlineintersectors.h"
+#include "cadcam/spatial/sideofline.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -12,6 +13,10 @@ namespace {
 using Point = krTPoint2d<double>;
 using Arc = kr2dArc<double>;
 using Line = kr2dLine<double>;
+
+bool IsRightOfLine(const Line& line, const Point& p) {
+  return GetSideOfLine(line.GetStartPoint(), line.GetEndPoint(), p) < 0;
+}
 
 Point GetMiddle(const Arc& arc) {
   return arc.GetPointAtAngle(arc.GetStartAngle() + arc.GetSweepAngle() * 0.5);
@@ -66,10 +71,6 @@ std::vector<misc::krAutoPointer<Arc>> Cut(const Arc& arc, std::vector<Point> poi
 }
 
 }  // namespace
-
-bool IsRightOfLine(const Line& line, const Point& p) {
-  return (p - line.GetStartPoint()).Cross(line.GetEndPoint() - line.GetStartPoint()) > 0;
-}
 
 void SplitArcAtPoint(const Arc& arc, const Point& p, misc::krAutoPointer<Arc>& first,
                      misc::krAutoPointer<Arc>& second) {

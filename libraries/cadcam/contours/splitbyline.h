@@ -13,8 +13,6 @@ namespace cadcam {
 
 using kr2dPieces = std::vector<misc::krAutoPointer<kr2dGeometry<double>>>;
 
-KR_EXPORT bool IsRightOfLine(const kr2dLine<double>& line, const krTPoint2d<double>& p);
-
 // The parts of the arc before and after a point on it, which join exactly. A point within 1e-12 of an end
 // raises.
 KR_EXPORT void SplitArcAtPoint(const kr2dArc<double>& arc, const krTPoint2d<double>& p,

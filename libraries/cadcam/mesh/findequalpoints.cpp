@@ -45,7 +45,7 @@ void FindRoundedPoints(const std::vector<krTPoint3d<T>>& points, T step, std::ve
     const bool isFirst = first[i] == static_cast<uint32_t>(i);
     hashes[i] = isFirst ? std::min(HashPoint(Round(points[i], step)), kDone - 1) : kDone;
   });
-  const uint64_t tables = count < 10'000 ? 1 : krOpenMPParams::GetThreadCount();
+  const uint64_t tables = count < 10'000 ? 1 : krOpenMPParams::GetWorkerCount();
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tables), [&](int32_t part) {
     krIndexTable table(points.size() / tables / 4);
     for (int32_t i = 0; i < count; ++i) {
@@ -78,7 +78,7 @@ std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, 
   first.resize(count);
 
   // Equal points mostly stand close together: what each block finds alone is cheap, and little is left.
-  const auto threads = static_cast<int32_t>(krOpenMPParams::GetThreadCount());
+  const auto threads = static_cast<int32_t>(krOpenMPParams::GetWorkerCount());
   misc::krParallelFor({.chunkSize = 1}, 0, threads, [&](int32_t thread) {
     krIndexTable table(kBlockSize);
     for (int64_t begin = int64_t{thread} * kBlockSize; begin < count;

@@ -105,7 +105,7 @@ struct Batch {
   size_t count = 0;  // of facets
 
   explicit Batch(const Piece<T>& empty)
-      : pieces(kPiecesPerThread * krOpenMPParams::GetThreadCount(), empty) {}
+      : pieces(kPiecesPerThread * krOpenMPParams::GetWorkerCount(), empty) {}
 
   template <class Stream>
   void Read(Stream& stream, size_t mostFacets) {

@@ -1,6 +1,7 @@
 #include "cadcam/mesh/parseasciistl.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <exception>
 #include <memory>
@@ -109,7 +110,8 @@ class PieceReader {
   const char* BeginNumber(const char* position, const char* end) {
     number_ = position;
     const auto [after, error] = std::from_chars(position, end, value_);
-    readUpTo_ = error == std::errc() ? after : nullptr;
+    // Words such as -nan are no numbers here: the machine refuses their letters.
+    readUpTo_ = error == std::errc() && std::isfinite(value_) ? after : nullptr;
     return readUpTo_ ? after - 1 : position;
   }
   void EndNumber(const char* position) {
@@ -243,7 +245,7 @@ template <class T>
 bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
                    interact::krUpdateHandlerBase& handler) {
   const krSTLGrammar& grammar = krSTLGrammar::Get();
-  std::vector<PieceReader<T>> readers(kPiecesPerThread * krOpenMPParams::GetThreadCount(),
+  std::vector<PieceReader<T>> readers(kPiecesPerThread * krOpenMPParams::GetWorkerCount(),
                                       PieceReader<T>(facets));
   SegmentReader segments(path);
   State state = grammar.machine.GetStart();

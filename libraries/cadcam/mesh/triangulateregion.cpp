@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <utility>
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/mesh/clipears.h"
 #include "cadcam/planar/removefoldbacks.h"
+#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "cadcam/spatial/sideofline.h"
 #include "mathdef/krwmexception.h"
@@ -97,15 +99,69 @@ std::vector<Region> GroupLoops(Points points, const std::vector<Loop>& loops) {
   return regions;
 }
 
+using Edge = std::array<uint32_t, 2>;  // from one point to another
+
+kr2dBoundingBox<double> GetBox(Points points, const Edge& edge) {
+  kr2dBoundingBox<double> box;
+  box.SetFromCorners(points[edge[0]], points[edge[1]]);
+  return box;
+}
+
+krBoundingBoxesTree BuildTree(Points points, std::span<const Edge> edges) {
+  std::vector<kr2dBoundingBox<double>> boxes;
+  for (const Edge& edge : edges) boxes.push_back(GetBox(points, edge));
+  return krBoundingBoxesTree(boxes);
+}
+
+// Edges that are added one by one. They lie in trees of falling size; equal ones are built anew as one.
+class GrowingTree {
+ public:
+  void Add(Points points, const Edge& edge) {
+    size_t begin = edges_.size();
+    edges_.push_back(edge);
+    while (!trees_.empty() && begin - trees_.back().begin <= edges_.size() - begin) {
+      begin = trees_.back().begin;
+      trees_.pop_back();
+    }
+    trees_.push_back({begin, BuildTree(points, std::span(edges_).subspan(begin))});
+  }
+
+  template <class Condition>
+  bool HasAny(const kr2dBoundingBox<double>& box, const Condition& isMet) const {
+    bool found = false;
+    for (const auto& [begin, tree] : trees_) {
+      if (!found) tree.Traverse(box, [&](size_t i) { return found = isMet(edges_[begin + i]); });
+    }
+    return found;
+  }
+
+ private:
+  struct Tree {
+    size_t begin;  // its first edge
+    krBoundingBoxesTree tree;
+  };
+  std::vector<Edge> edges_;
+  std::vector<Tree> trees_;
+};
+
 // Joins an outline and its holes into one loop by bridges that run there and back.
 class HoleJoiner {
  public:
   HoleJoiner(Points points, const Region& region)
-      : points_(points),
-        joined_(region[0]),
-        holes_(region.begin() + 1, region.end()),
+      : numbers_(GetNumbers(region)),
+        points_(GetPoints(points, numbers_)),
         boundary_(GetEdges(region)),
-        boundaryTree_(GetBoxes()) {}
+        boundaryTree_(BuildTree(points_, boundary_)),
+        pointTree_(GetRange(0, points_.size()), [&](uint32_t i) { return PointBox(points_[i], points_[i]); }),
+        cornersOf_(points_.size(), kNone) {
+    for (const uint32_t point : GetRange(0, region[0].size())) {
+      AddCorner(point, static_cast<uint32_t>(corners_.size()) - 1);
+    }
+    size_t first = region[0].size();
+    for (size_t i = 1; i < region.size(); first += region[i++].size()) {
+      holes_.push_back(GetRange(first, region[i].size()));
+    }
+  }
 
   // From right to left: to the right of each hole some corner in sight is joined already.
   Loop Run() {
@@ -116,53 +172,89 @@ class HoleJoiner {
     std::sort(holes_.begin(), holes_.end(), [&](const Loop& a, const Loop& b) { return isLess(a[0], b[0]); });
     for (; !holes_.empty(); holes_.pop_back()) {
       Loop& hole = holes_.back();
-      const size_t end = FindBridgeEnd(hole[0]);
-      bridges_.push_back({hole[0], joined_[end]});
+      uint32_t corner = FindBridgeEnd(hole[0]);
+      const uint32_t end = corners_[corner].point;
+      bridges_.Add(points_, {hole[0], end});
       hole.push_back(hole[0]);
-      hole.push_back(joined_[end]);
-      joined_.insert(joined_.begin() + static_cast<std::ptrdiff_t>(end + 1), hole.begin(), hole.end());
+      hole.push_back(end);
+      for (const uint32_t point : hole) corner = AddCorner(point, corner);
     }
-    return std::move(joined_);
+    Loop joined;
+    uint32_t corner = 0;
+    do {
+      joined.push_back(numbers_[corners_[corner].point]);
+      corner = corners_[corner].next;
+    } while (corner != 0);
+    return joined;
   }
 
  private:
-  using Edge = std::array<uint32_t, 2>;  // from one point to another
+  using PointBox = kr2dBoundingBox<double>;
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+  // Of the joined loop. Bridges pass some points twice.
+  struct Corner {
+    uint32_t point, previous, next;
+    uint32_t other;  // corner at the same point
+  };
 
+  static std::vector<uint32_t> GetNumbers(const Region& region) {
+    std::vector<uint32_t> numbers;
+    for (const Loop& loop : region) numbers.insert(numbers.end(), loop.begin(), loop.end());
+    return numbers;
+  }
+  static std::vector<Point> GetPoints(Points points, const std::vector<uint32_t>& numbers) {
+    std::vector<Point> own;
+    for (const uint32_t i : numbers) own.push_back(points[i]);
+    return own;
+  }
+  static Loop GetRange(size_t first, size_t count) {
+    Loop range(count);
+    std::iota(range.begin(), range.end(), static_cast<uint32_t>(first));
+    return range;
+  }
   static std::vector<Edge> GetEdges(const Region& region) {
     std::vector<Edge> edges;
     for (const Loop& loop : region) {
-      uint32_t previous = loop.back();
-      for (const uint32_t next : loop) edges.push_back({std::exchange(previous, next), next});
+      const auto first = static_cast<uint32_t>(edges.size());
+      uint32_t previous = first + static_cast<uint32_t>(loop.size()) - 1;
+      for (const uint32_t next : GetRange(first, loop.size()))
+        edges.push_back({std::exchange(previous, next), next});
     }
     return edges;
   }
-  kr2dBoundingBox<double> GetBox(const Edge& edge) const {
-    kr2dBoundingBox<double> box;
-    box.SetFromCorners(points_[edge[0]], points_[edge[1]]);
-    return box;
-  }
-  std::vector<kr2dBoundingBox<double>> GetBoxes() const {
-    std::vector<kr2dBoundingBox<double>> boxes;
-    for (const Edge& edge : boundary_) boxes.push_back(GetBox(edge));
-    return boxes;
+
+  // Puts a corner behind another one and returns its number.
+  uint32_t AddCorner(uint32_t point, uint32_t previous) {
+    const auto number = static_cast<uint32_t>(corners_.size());
+    const uint32_t next = number == 0 ? 0 : corners_[previous].next;
+    if (number == 0) previous = 0;
+    corners_.push_back({point, previous, next, std::exchange(cornersOf_[point], number)});
+    corners_[previous].next = corners_[next].previous = number;
+    return number;
   }
 
-  // The position in the joined loop of the nearest corner in sight.
-  size_t FindBridgeEnd(uint32_t from) const {
-    using Corner = std::pair<double, size_t>;  // its distance and position
-    constexpr Corner kNone(HUGE_VAL, 0);
-    Corner last(-1, 0);
-    while (true) {
-      Corner nearest = kNone;
-      for (size_t i = 0; i < joined_.size(); ++i) {
-        const Corner corner(SquaredDistance(points_[from], points_[joined_[i]]), i);
-        if (corner < nearest && last < corner) nearest = corner;
-      }
-      if (nearest == kNone) ThrowFailure();
-      const size_t i = nearest.second;
-      if (IsInCorner(i, from) && IsFree(from, joined_[i])) return i;
-      last = nearest;
-    }
+  // The nearest corner in sight.
+  uint32_t FindBridgeEnd(uint32_t from) const {
+    const Point& p = points_[from];
+    uint32_t nearest = kNone;
+    double distance = HUGE_VAL;
+    const auto distanceTo = [&](const PointBox& box) {
+      const Point inside(std::clamp(p.x, box.min.x, box.max.x), std::clamp(p.y, box.min.y, box.max.y));
+      return SquaredDistance(p, inside);
+    };
+    pointTree_.VisitNearest(
+        distanceTo, [&] { return distance; },
+        [&](uint32_t to) {
+          const double own = SquaredDistance(p, points_[to]);
+          if (cornersOf_[to] == kNone || own >= distance) return;
+          uint32_t corner = cornersOf_[to];
+          while (corner != kNone && !IsInCorner(corner, from)) corner = corners_[corner].other;
+          if (corner == kNone || !IsFree(from, to)) return;
+          nearest = corner;
+          distance = own;
+        });
+    if (nearest == kNone) ThrowFailure();
+    return nearest;
   }
 
   // 1 when p lies to the left of the line from a to b, -1 to the right.
@@ -170,11 +262,10 @@ class HoleJoiner {
     return GetSideOfLine(points_[a], points_[b], points_[p]);
   }
 
-  // Whether the region begins at the corner in the direction of the point. Bridges end in several corners at
-  // one place.
-  bool IsInCorner(size_t corner, uint32_t p) const {
-    const uint32_t at = joined_[corner], next = joined_[(corner + 1) % joined_.size()];
-    const uint32_t previous = joined_[(corner + joined_.size() - 1) % joined_.size()];
+  // Whether the region begins at the corner in the direction of the point.
+  bool IsInCorner(uint32_t corner, uint32_t p) const {
+    const uint32_t at = corners_[corner].point, next = corners_[corners_[corner].next].point;
+    const uint32_t previous = corners_[corners_[corner].previous].point;
     const bool isLeftOfFirst = GetSide(previous, at, p) > 0, isLeftOfSecond = GetSide(at, next, p) > 0;
     return GetSide(previous, at, next) > 0 ? isLeftOfFirst && isLeftOfSecond
                                            : isLeftOfFirst || isLeftOfSecond;
@@ -183,13 +274,12 @@ class HoleJoiner {
   // Whether a segment meets the boundary and the bridges in its ends only.
   bool IsFree(uint32_t from, uint32_t to) const {
     const auto isBlocked = [&](const Edge& edge) { return IsBlocked(from, to, edge[0], edge[1]); };
+    const kr2dBoundingBox<double> box = GetBox(points_, {from, to});
     bool meetsBoundary = false;
-    boundaryTree_.Traverse(GetBox({from, to}),
-                           [&](size_t i) { return meetsBoundary = isBlocked(boundary_[i]); });
-    return !meetsBoundary && std::none_of(bridges_.begin(), bridges_.end(), isBlocked);
+    boundaryTree_.Traverse(box, [&](size_t i) { return meetsBoundary = isBlocked(boundary_[i]); });
+    return !meetsBoundary && !bridges_.HasAny(box, isBlocked);
   }
   bool IsBlocked(uint32_t from, uint32_t to, uint32_t a, uint32_t b) const {
-    if (!kr2dBoundingBoxesOverlap(GetBox({from, to}), GetBox({a, b}))) return false;
     const int sideOfA = GetSide(from, to, a), sideOfB = GetSide(from, to, b);
     if (a == from || a == to || b == from || b == to) {
       const uint32_t shared = a == from || a == to ? a : b;
@@ -200,12 +290,16 @@ class HoleJoiner {
     return sideOfA * sideOfB <= 0 && GetSide(a, b, from) * GetSide(a, b, to) <= 0;
   }
 
-  const Points points_;
-  Loop joined_;
-  std::vector<Loop> holes_;  // the others
+  // All loops one after the other. From here on points are named by their places there.
+  const std::vector<uint32_t> numbers_;
+  const std::vector<Point> points_;
+  std::vector<Loop> holes_;  // those that aren't joined yet
   const std::vector<Edge> boundary_;
   const krBoundingBoxesTree boundaryTree_;
-  std::vector<Edge> bridges_;
+  GrowingTree bridges_;
+  const krBinarySpatialTree<uint32_t, PointBox> pointTree_;
+  std::vector<Corner> corners_;
+  std::vector<uint32_t> cornersOf_;  // the last one of each point, or none
 };
 
 }  // namespace

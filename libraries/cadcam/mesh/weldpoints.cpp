@@ -1,10 +1,8 @@
 #include "cadcam/mesh/weldpoints.h"
 
-#include <boost/sort/block_indirect_sort/block_indirect_sort.hpp>
-
 #include "cadcam/mesh/findequalpoints.h"
-#include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
+#include "misc/krparallelsort.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {
@@ -59,7 +57,7 @@ class ClusterSort {
       return a.key != b.key ? a.key < b.key : a.index < b.index;
     };
     if (IsLarge(cluster)) {
-      boost::sort::block_indirect_sort(begin, end, isLess, krOpenMPParams::GetThreadCount());
+      misc::ParallelSort(std::span(begin, end), isLess);
     } else {
       std::sort(begin, end, isLess);
     }

@@ -14,11 +14,19 @@ using Point = krTPoint2d<double>;
 using PolyLine = kr2dPolyLine<double>;
 using detail::Ring;
 
+// Where sides of the input coincide, boundaries may run there and back beside them.
+bool IsFlat(const PolyLine& polygon) {
+  const kr2dBoundingBox<double> box = polygon.GetBoundingBox();
+  const double size = std::max({-box.min.x, -box.min.y, box.max.x, box.max.y});
+  return polygon.Area() <= 1e-14 * size * box.GetDiagonalLength();
+}
+
 PolyLines FindRegion(const std::vector<Ring>& rings, FillRule rule) {
   PolyLines result;
   for (const Ring& ring : detail::TraceBoundaries(rings, rule)) {
-    result.emplace_back(ring);
-    if (result.back().GetPoints().size() > 2) result.back().Close();
+    PolyLine polygon(ring);
+    if (polygon.GetPoints().size() > 2) polygon.Close();
+    if (!IsFlat(polygon)) result.push_back(std::move(polygon));
   }
   return result;
 }

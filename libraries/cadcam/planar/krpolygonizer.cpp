@@ -6,6 +6,7 @@
 #include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krintersection.h"
+#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/planar/kr2dselfintersectionresolver.h"
 #include "cadcam/spatial/krboundingboxestree.h"
@@ -13,6 +14,7 @@
 namespace cadcam::krPolygonizer {
 namespace {
 
+using Point = krTPoint2d<double>;
 using PolyLine = kr2dPolyLine<double>;
 using PolyLines = std::vector<PolyLine>;
 using Contours = std::vector<kr2dContour<double>>;
@@ -29,6 +31,20 @@ PolyLines PolygonizeContours(const Contours& contours, double tolerance, bool re
     return count < 2 || (count == 3 && polyline.IsClosed());
   });
   return polylines;
+}
+
+// Whether all points lie that near to the line between two of them.
+bool IsSliver(const PolyLine& polyline, double width) {
+  const auto& points = polyline.GetPoints();
+  const auto findFarthest = [&](const Point& from) {
+    return *std::max_element(points.begin(), points.end(), [&](const Point& a, const Point& b) {
+      return SquaredDistance(a, from) < SquaredDistance(b, from);
+    });
+  };
+  const Point end = findFarthest(points[0]), start = findFarthest(end);
+  return std::all_of(points.begin(), points.end(), [&](const Point& p) {
+    return krMinSquaredDistance::PointToSegment2d(p, start, end) <= width * width;
+  });
 }
 
 bool HaveCommonPoints(const Contours& contours) {
@@ -56,6 +72,8 @@ PolyLines PolygonizeIntersectionFree(const Contours& contours, double tolerance,
     });
   };
   PolyLines polylines = PolygonizeContours(contours, tolerance, reducePoints);
+  if (isSound(polylines)) return polylines;
+  std::erase_if(polylines, [&](const PolyLine& polyline) { return IsSliver(polyline, tolerance / 1000); });
   if (isSound(polylines)) return polylines;
   for (const double divisor : {128, 64, 32, 16, 8}) {
     const PolyLines resolved = kr2dSelfintersectionResolver::Resolve(polylines, tolerance / divisor);

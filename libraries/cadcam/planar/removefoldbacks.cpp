@@ -11,10 +11,8 @@ bool IsNeedless(const Point& previous, const Point& p, const Point& next, double
   const double squared = tolerance * tolerance, before = SquaredDistance(previous, p),
                after = SquaredDistance(p, next);
   if (before <= squared || after <= squared) return true;
-  double t;
-  Point nearest;
-  const double miss = after <= before ? krMinSquaredDistance::PointToSegment2d(next, previous, p, t, nearest)
-                                      : krMinSquaredDistance::PointToSegment2d(previous, p, next, t, nearest);
+  const double miss = after <= before ? krMinSquaredDistance::PointToSegment2d(next, previous, p)
+                                      : krMinSquaredDistance::PointToSegment2d(previous, p, next);
   return miss <= squared;
 }
 

@@ -25,7 +25,7 @@ void krContourTurningSolidDefinition::Scale(Units units, const double& factor) {
 }
 
 krSolidDefinition::Box krContourTurningSolidDefinition::GetBoundingBox() const {
-  return ExtrudeTurningOutline(contour_, *this, 0.0).GetBoundingBox();
+  return ExtrudeHolderOutline(contour_, *this, 0.0).GetBoundingBox();
 }
 
 misc::krAutoPointer<krSolidDefinition> krContourTurningSolidDefinition::Clone() const {

@@ -59,6 +59,8 @@ class KR_EXPORT krTaperMill : public krToolOf<krTaperMill, krTaperedTool> {
   krTaperMill(const Dimensions& dimensions, const Taper& taper);
 
   double GetUpperDiameter() const override;
+  // A corner radius may keep short flutes narrower than the tool diameter.
+  double GetWidestDiameter() const override { return GetUpperDiameter(); }
   // Whether the taper ends below the shoulder length.
   bool HasShoulderExtension() const override;
 

@@ -53,7 +53,8 @@ bool IsPointOrderClockwise(const Points& points) {
   return isClockwise;
 }
 
-bool SegmentsIntersect(const Point& a, const Point& b, const Point& c, const Point& d) {
+// Parallel ones don't.
+bool SegmentsCross(const Point& a, const Point& b, const Point& c, const Point& d) {
   const double determinant = (c.y - d.y) * (a.x - b.x) - (c.x - d.x) * (a.y - b.y);
   if (std::abs(determinant) <= kClose) return false;
   const double first = a.Cross(b), second = c.Cross(d);
@@ -78,7 +79,7 @@ void CheckHorizontalRays(const Points& points) {
   if ((std::abs(a.x) <= kClose && std::abs(b.x) <= kClose) || std::abs(a.y - b.y) <= kClose) return;
   const auto rayMeets = [&](const Point& from, size_t segment) {
     const Point &start = points[segment], &end = points[segment + 1];
-    return !AreClose(start, end) && SegmentsIntersect(from, {0, from.y}, start, end);
+    return !AreClose(start, end) && SegmentsCross(from, {0, from.y}, start, end);
   };
   for (size_t i = first + 1; i + 1 < count; ++i)
     if (rayMeets(a, i)) throw krcadcamException(2321);

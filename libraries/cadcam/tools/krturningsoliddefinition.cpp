@@ -296,7 +296,7 @@ krSolidDefinition::Box krTurningSolidDefinition::GetBoundingBox() const {
     outline.SetFromCorners({0, 0}, {std::max(p['C'], isAngle ? 0 : p['D']), -p['A']});
   }
   const kr2dContour<double> sides(kr2dPolyLineUtils::CreateFromBoundingBox(outline));
-  return ExtrudeTurningOutline(sides, *this, 0.0).GetBoundingBox();
+  return ExtrudeHolderOutline(sides, *this, 0.0).GetBoundingBox();
 }
 
 misc::krAutoPointer<krSolidDefinition> krTurningSolidDefinition::Clone() const {

@@ -66,9 +66,9 @@ krExtrudedSolidDefinition ExtrudeTurningOutline(const Contour& outline, krToolHa
                                    {0, 0, -depth}, -offset, units);
 }
 
-krExtrudedSolidDefinition ExtrudeTurningOutline(const Contour& outline,
-                                                const krTypedExtrudedSolidDefinition& holder,
-                                                double tolerance) {
+krExtrudedSolidDefinition ExtrudeHolderOutline(const Contour& outline,
+                                               const krTypedExtrudedSolidDefinition& holder,
+                                               double tolerance) {
   return ExtrudeTurningOutline(outline, holder.GetHand(), holder.GetDepth(), kHolderPlaneOffset, tolerance,
                                holder.GetUnits());
 }
@@ -87,7 +87,7 @@ misc::krAutoPointer<krGenericExtrudedTool> ToGenericExtrudedTool(const krTypedEx
   return misc::MakeAutoPointer<krGenericExtrudedTool>(
       krCuttingPartDefinition(ExtrudeTurningOutline(insert, holder.GetHand(), tool.GetThickness(), 0.0,
                                                     tolerance, tool.GetUnits())),
-      krHolderDefinition(ExtrudeTurningOutline(body, holder, tolerance)), tool.GetUnits());
+      krHolderDefinition(ExtrudeHolderOutline(body, holder, tolerance)), tool.GetUnits());
 }
 
 Contour GetCuttingPartContour(const krTypedExtrudedTool& tool) {

@@ -48,9 +48,9 @@ krExtrudedSolidDefinition ExtrudeTurningOutline(const kr2dContour<double>& outli
                                                 double depth, double offset, double tolerance,
                                                 measures::krUnitsFactory::Units units);
 // The same for an outline of the holder.
-krExtrudedSolidDefinition ExtrudeTurningOutline(const kr2dContour<double>& outline,
-                                                const krTypedExtrudedSolidDefinition& holder,
-                                                double tolerance);
+krExtrudedSolidDefinition ExtrudeHolderOutline(const kr2dContour<double>& outline,
+                                               const krTypedExtrudedSolidDefinition& holder,
+                                               double tolerance);
 
 namespace krTypedExtrudedToolConverter {
 

@@ -104,7 +104,7 @@ bool krTypedRevolvedTool::HasShoulderExtension() const {
 }
 
 krTool::Box krTypedRevolvedTool::GetCuttingPartBox() const {
-  return MakeCylinderBox(std::max(diameter_, GetUpperDiameter()) / 2, fluteLength_);
+  return MakeCylinderBox(GetWidestDiameter() / 2, fluteLength_);
 }
 
 krTool::Box krTypedRevolvedTool::GetBoundingBox(int parts) const {

@@ -1,6 +1,7 @@
 // The base of the mills, drills, taps and grinders that are given by a few dimensions.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "cadcam/tools/krrevolvedtool.h"
@@ -56,6 +57,8 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
   // Whether the shank is wider or thinner there.
   virtual bool HasShoulderExtension() const;
   Box GetCuttingPartBox() const;
+  // Of the cutting part.
+  virtual double GetWidestDiameter() const { return std::max(diameter_, GetUpperDiameter()); }
 
   Box GetBoundingBox(int parts) const override;
   void Scale(Units units, const double& factor) override;

@@ -44,7 +44,7 @@ void AddArc(const Point& centre, double radius, const krCollCut& heights, double
 }
 
 void AddFullTorus(const Point& centre, double radius, krPrimitiveVector& list) {
-  list.AddSphereOrTorus(centre.x + radius, radius, centre.y - radius);
+  list.AddTurnedCircle(centre.x, radius, centre.y - radius);
 }
 
 // A ball of a large radius as tip, which a corner may join to the side.
@@ -165,14 +165,19 @@ void AddPieces(const cadcam::krBarrelTaperMill& mill, krTypedToolPieces& pieces)
                                 .upperRadius = mill.GetUpperRadius(),
                                 .bottomDiameter = mill.GetBottomDiameter()});
   AddShaft(profile.lowerCentre.x, 0, profile.lowerTangentPoint.y, pieces.tip);
-  AddFullTorus({std::max(0.0, profile.lowerCentre.x), mill.GetLowerRadius()}, mill.GetLowerRadius(),
-               pieces.tip);
+  const double corner = mill.GetLowerRadius(), widest = std::max(0.0, profile.lowerCentre.x) + corner;
+  if (widest <= radius + kSlack) {
+    pieces.tip.AddSphereOrTorus(widest, corner, 0);
+  } else {
+    pieces.tip.AddTruncatedPrimitive(widest, corner, 0, {0, profile.lowerTangentPoint.y}, kSide);
+  }
   AddArc(profile.mainCentre, mill.GetProfileRadius(),
          {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
   const double blend = mill.GetUpperRadius();
-  if (blend > kSlack) {  // its upper half would stick out of the flutes
-    pieces.cutting.AddTruncatedPrimitive(profile.upperCentre.x + blend, blend, profile.upperCentre.y - blend,
-                                         {0, blend}, krCollOrigin::AllSides);
+  if (blend > kSlack) {  // the rest of its torus would stick out of the tool
+    const double bottom = profile.upperCentre.y - blend, start = profile.upperTangentPoint.y;
+    pieces.cutting.AddTruncatedPrimitive(profile.upperCentre.x + blend, blend, start, {start - bottom, blend},
+                                         kSide);
   }
   AddShaft(radius, profile.upperCentre.y, flutes, pieces.cutting);
 }
@@ -216,7 +221,7 @@ void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces)
     if (!ComputeLensTipGeometry(lower.x, lowerRadius, 0, 0)) {
       throw misc::krException(0, L"Incorrect BarrelDoubleProfileMill params.");
     }
-    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, 0, lower.y}, 0, krCollOrigin::LensTip);
+    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, 0, profile.topHeight}, 0, krCollOrigin::LensTip);
   }
   if (blend.x > kSlack) {
     AddFullTorus(blend, blendRadius, pieces.tip);

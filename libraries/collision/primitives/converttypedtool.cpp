@@ -25,6 +25,13 @@ void AddShank(double radius, double from, double to, krCollOrigin origin, krPrim
   if (to - from > list.GetTolerance().GetValue()) list.AddCylinder(radius, to - from, from, origin);
 }
 
+// The corner between the flat end and a side that it touches at a height. Without the side its whole torus
+// could stick out of the tool.
+void AddCorner(double outerRadius, double corner, double sideHeight, double widest, krPrimitiveVector& tip) {
+  if (outerRadius <= widest + kSlack) return tip.AddSphereOrTorus(outerRadius, corner, 0);
+  if (sideHeight > kSlack) tip.AddTruncatedPrimitive(outerRadius, corner, 0, {0, sideHeight}, kSide);
+}
+
 // The height and radius at which a side that leans away from the axis leaves the corner of the tip. The sine
 // is that of the side's angle, negative for a side that leans towards the axis.
 struct CornerEnd {
@@ -69,7 +76,10 @@ void AddNeck(const cadcam::krLolMill& mill, double ball, double neck, krTypedToo
     AddShoulder(mill, flutes, flutes < base ? getRadius(flutes) : shankRadius, pieces.shoulder);
   } else {
     addNeck(base, pieces.shoulder);
-    if (end > base) pieces.shoulder.AddCylinder(shankRadius, end - base, base, kSide);
+    if (end > base) {
+      pieces.shoulder.AddCylinder(shankRadius, end - base, base,
+                                  pieces.shoulder.IsEmpty() ? kAllSides : kSide);
+    }
   }
 }
 
@@ -85,8 +95,12 @@ void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double fluteLength, do
     shoulder.AddCone(radius, shankRadius, base - fluteLength, fluteLength, kSide);
     start = base;
   }
+  // Where a wider shank sits right on the flutes its lower face is free.
+  const bool hasFreeFace = shoulder.IsEmpty() && shankRadius > tool.GetUpperDiameter() / 2 + kSlack;
   const double end = tool.GetShoulderLength();
-  if (end - start > shortest) shoulder.AddCylinder(shankRadius, end - start, start, kSide);
+  if (end - start > shortest) {
+    shoulder.AddCylinder(shankRadius, end - start, start, hasFreeFace ? kAllSides : kSide);
+  }
 }
 
 void AddPieces(const cadcam::krEndMill& mill, krTypedToolPieces& pieces) {
@@ -130,12 +144,15 @@ void AddPieces(const cadcam::krChamferMill& mill, krTypedToolPieces& pieces) {
     const double corner = mill.GetCornerRadius();
     start = corner * (1 - mathdef::FastSin(angle));
     const double ring = tipRadius - (corner * mathdef::FastCos(angle) - start * slope);
-    pieces.tip.AddSphereOrTorus(ring + corner, corner, 0);
+    AddCorner(ring + corner, corner, start, outerRadius, pieces.tip);
   }
   const double startRadius = hasCorner ? tipRadius + start * slope : std::max(tipRadius, 1e-9);
   pieces.cutting.AddCone(startRadius, tipRadius + coneTop * slope, coneTop - start, start,
                          hasCorner ? kSide : kBottom);
-  if (flutes > coneTop) pieces.cutting.AddCylinder(outerRadius, flutes - coneTop, coneTop, kSide);
+  if (flutes > coneTop) {
+    const bool isLowest = pieces.tip.IsEmpty() && pieces.cutting.IsEmpty();
+    pieces.cutting.AddCylinder(outerRadius, flutes - coneTop, coneTop, isLowest ? kBottom : kSide);
+  }
 }
 
 // The flat bottom reaches to the tool radius, the corner lies outside of it.
@@ -144,9 +161,9 @@ void AddPieces(const cadcam::krFaceMill& mill, krTypedToolPieces& pieces) {
   const double rise = (90 - mill.GetTaperAngle()) * mathdef::kDegToRad, flutes = mill.GetFluteLength();
   double startRadius = GetRadius(mill), start = 0;
   if (corner > kSlack) {
-    pieces.tip.AddSphereOrTorus(startRadius + corner, corner, 0);
-    startRadius += corner * mathdef::FastSin(rise);
     start = corner * (1 - mathdef::FastCos(rise));
+    AddCorner(startRadius + corner, corner, start, outerRadius, pieces.tip);
+    startRadius += corner * mathdef::FastSin(rise);
   }
   const double coneTop = start + (outerRadius - startRadius) * mathdef::FastTan(rise);
   // Without a corner the lowest piece has the free face.
@@ -172,9 +189,9 @@ void AddPieces(const cadcam::krSlotMill& mill, krTypedToolPieces& pieces) {
       hasLower ? (hasUpper ? kSide : krCollOrigin::RoundTop) : (hasUpper ? kBottom : krCollOrigin::RoundEnds);
   AddShank(radius, lower, lower + straight, freeFaces, pieces.cutting);
   // Half of each torus: the other half could stick out of a thin disc.
-  if (hasLower) pieces.tip.AddTruncatedPrimitive(radius, lower, 0, {0, lower}, kAllSides);
+  if (hasLower) pieces.tip.AddTruncatedPrimitive(radius, lower, 0, {0, lower}, kSide);
   if (hasUpper) {
-    pieces.cutting.AddTruncatedPrimitive(radius, upper, lower + straight, {upper, 2 * upper}, kAllSides);
+    pieces.cutting.AddTruncatedPrimitive(radius, upper, lower + straight, {upper, 2 * upper}, kSide);
   }
 }
 
@@ -202,7 +219,7 @@ void AddPieces(const cadcam::krDrill& drill, krTypedToolPieces& pieces) {
   AddShoulder(drill, flutes, radius, pieces.shoulder);
   const double tip = radius / mathdef::FastTan(drill.GetTipAngle() / 2 * mathdef::kDegToRad);
   if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, radius, tip, 0, kBottom);
-  pieces.cutting.AddCylinder(radius, flutes - tip, tip, kAllSides);
+  pieces.cutting.AddCylinder(radius, flutes - tip, tip, pieces.cutting.IsEmpty() ? kBottom : kSide);
 }
 
 void AddPieces(const cadcam::krCtrDrill& drill, krTypedToolPieces& pieces) {
@@ -214,9 +231,9 @@ void AddPieces(const cadcam::krCtrDrill& drill, krTypedToolPieces& pieces) {
   const double tip = getHeight(pilot, drill.GetTipAngle()), pilotTop = drill.GetTipLength();
   const double cone = getHeight(radius - pilot, drill.GetShoulderAngle()), coneTop = pilotTop + cone;
   if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, pilot, tip, 0, kBottom);
-  pieces.cutting.AddCylinder(pilot, pilotTop - tip, tip, kAllSides);
+  pieces.cutting.AddCylinder(pilot, pilotTop - tip, tip, pieces.cutting.IsEmpty() ? kBottom : kSide);
   if (std::abs(cone) > kSlack) pieces.cutting.AddCone(pilot, radius, cone, pilotTop, kSide);
-  pieces.cutting.AddCylinder(radius, flutes - coneTop, coneTop, kAllSides);
+  pieces.cutting.AddCylinder(radius, flutes - coneTop, coneTop, kSide);
 }
 
 void AddPieces(const cadcam::krReamer& reamer, krTypedToolPieces& pieces) {

@@ -59,13 +59,25 @@ struct Sides {
     }
   }
 
+  // A bore may be too narrow, but never too wide: where the solid bulges into it the tangents count.
+  void AddBoreArc(const Arc& arc, const Side& side) {
+    const Point toMiddle = (side.start + side.end) * 0.5 - arc.GetCenter();
+    const double squared = toMiddle.SquaredLength(), radius = arc.GetRadius();
+    Point corner = squared > kSlack ? arc.GetCenter() + toMiddle * (radius * radius / squared) : side.start;
+    const bool isBetween = corner.y < side.start.y + kLevel && corner.y > side.end.y - kLevel;
+    corner.y = std::clamp(corner.y, side.end.y, side.start.y);
+    if (!isBetween || corner.x >= side.GetRadius(corner.y)) return AddLine(side.start, side.end);
+    AddLine(side.start, corner);
+    AddLine(corner, side.end);
+  }
+
   void AddArc(const Arc& arc, double tolerance) {
     const Side side{arc.GetStartPoint(), arc.GetEndPoint()};
     const double centre = arc.GetCenter().x;
     const bool bulgesOut = centre <= std::min(side.start.x, side.end.x) + kSlack;
     const bool crossesAxis = std::min(side.start.x, side.end.x) < -kSlack;
     if (side.GoesDown()) {
-      AddLine(side.start, side.end);
+      AddBoreArc(arc, side);
     } else if (bulgesOut && !crossesAxis && std::abs(arc.GetSweepAngle()) <= kHalfCircle) {
       outer.push_back({side, &arc});
     } else {

@@ -13,7 +13,8 @@ namespace cc::krContour2PrimitiveConversion {
 //
 // Lines become cones and cylinders, with a bore where the profile comes down inside of them. Arcs that bulge
 // outwards become balls, tori and pieces of them, always without a bore; of other arcs the chords count,
-// which differ by no more than the tolerance of the list. An arc of more than half a circle raises.
+// which differ by no more than the tolerance of the list. Where a bore has a rounded lip its tangents count.
+// An arc of more than half a circle raises.
 KR_EXPORT void ConvertContour(const cadcam::kr2dContour<double>& profile, double z,
                               krPrimitiveVector& result);
 

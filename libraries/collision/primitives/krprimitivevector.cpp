@@ -100,6 +100,12 @@ void krPrimitiveVector::AddSphereOrTorus(double outerRadius, double tubeRadius, 
   Add({krCollTorus{ringRadius, tubeRadius}, z});
 }
 
+void krPrimitiveVector::AddTurnedCircle(double centreRadius, double radius, double z) {
+  if (centreRadius > -kSameRadius) return AddSphereOrTorus(centreRadius + radius, radius, z);
+  const double tip = std::sqrt((radius - centreRadius) * (radius + centreRadius));
+  AddBarrelAdvanced({2 * tip, 0, centreRadius + radius, centreRadius, tip}, z + radius - tip);
+}
+
 void krPrimitiveVector::AddLens(const krCollLens& lens, double z, krCollOrigin origin) {
   lens.GetHeight();  // refuses what is no lens
   Add({lens, z, origin});
@@ -186,10 +192,8 @@ void krPrimitiveVector::Stretch(krPrimitiveVector& above) {
 }
 
 void krPrimitiveVector::CloseGaps() {
-  if (pieces_.size() < 2) return;
   krPrimitiveVector rest(tolerance_);
-  rest.pieces_.assign(std::next(pieces_.begin()), pieces_.end());
-  pieces_.resize(1, pieces_.front());
+  rest.pieces_.swap(pieces_);
   while (!rest.IsEmpty()) {
     Stretch(rest);
     const auto lowest = FindLowest(rest.pieces_);

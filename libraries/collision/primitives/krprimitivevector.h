@@ -45,6 +45,9 @@ class KR_EXPORT krPrimitiveVector {
   void AddSphere(double radius, double z);
   // The outer radius counts; one below the tube's raises 7003.
   void AddSphereOrTorus(double outerRadius, double tubeRadius, double z);
+  // What a whole circle passes through as it turns about the axis: a torus, a ball, or, where its centre lies
+  // beyond the axis, a body that is pointed at both ends.
+  void AddTurnedCircle(double centreRadius, double radius, double z);
   void AddLens(const krCollLens& lens, double z, krCollOrigin origin);
   void AddBarrel(const krCollBarrel& barrel, double z);
   void AddBarrelAdvanced(const krCollBarrelAdvanced& barrel, double z);
@@ -64,7 +67,7 @@ class KR_EXPORT krPrimitiveVector {
   // Lengthens the narrower one of the two pieces that meet where another list stands on this one, so that
   // they overlap a little.
   void Stretch(krPrimitiveVector& above);
-  // The same between all neighbours of the list, which is sorted by height, except for its first piece.
+  // The same between all neighbours of the list, which is sorted by height.
   void CloseGaps();
 
   // Takes the full shape in place of each cut piece for which it stays within the profile.

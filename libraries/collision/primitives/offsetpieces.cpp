@@ -62,7 +62,14 @@ class ConeOffsetter {
     const double offset = offsets.upper;
     const bool isRoundBelow = piece_.origin != krCollOrigin::RoundTop && piece_.origin != krCollOrigin::Shaft;
     if (rules.isThreeAxis && isRoundBelow && GrowForThreeAxes(offset)) return;
-    if (offset < 0) return GrowAllSides(offset, offset);
+    // An end that touches a neighbour goes on to do so when the piece shrinks.
+    if (offset < 0 && piece_.origin == krCollOrigin::RoundBottom && !isCylinder_) {
+      return AddGrown(offset, offset, 0);
+    }
+    if (offset < 0 && piece_.origin == krCollOrigin::RoundTop) {
+      return AddGrown(offset, std::min(0.0, offset + piece_.z), offset);
+    }
+    if (offset < 0 && piece_.origin != krCollOrigin::Shaft) return GrowAllSides(offset, offset);
     switch (piece_.origin) {
       case krCollOrigin::RoundBottom:
         AddGrown(offset, sine_ * offset, offset);
@@ -84,8 +91,7 @@ class ConeOffsetter {
   void AddGrown(double offset, double below, double above) {
     const double slope = (top_ - bottom_) / height_, outwards = offset / cosine_;
     const double atBottom = bottom_ + outwards - slope * below, atTop = top_ + outwards + slope * above;
-    if (std::min(atBottom, atTop) < 0) return;
-    result_.AddCone(atBottom, atTop, height_ + below + above, piece_.z - below, kSide);
+    AddLimited(atBottom, atTop, height_ + below + above, piece_.z - below, GetWidest(offset, offset), kSide);
   }
 
   void GrowAllSides(double lower, double upper) {
@@ -94,23 +100,54 @@ class ConeOffsetter {
     // The offset varies along the side, and goes on to do so beyond its ends.
     const double bottom = bottom_ + lower / cosine_, top = top_ + upper / cosine_;
     const double slope = (top - bottom) / height_;
-    AddCone(bottom - lower * slope, top + upper * slope, height, piece_.z - lower,
-            isCylinder_ ? piece_.origin : kSide);
+    AddLimited(bottom - lower * slope, top + upper * slope, height, piece_.z - lower, GetWidest(lower, upper),
+               isCylinder_ ? piece_.origin : kSide);
+    // Where it changes fast, little of it would be left beyond the end with the smaller one.
+    const double change = (upper - lower) / height_, smaller = std::min(lower, upper);
+    if (piece_.bore || change * change * smaller <= result_.GetTolerance().GetValue()) return;
+    if (lower < upper) {
+      AddCone(bottom_ + lower, bottom_ + lower, lower, piece_.z - lower, kSide);
+    } else {
+      AddCone(top_ + upper, top_ + upper, upper, piece_.z + height_, kSide);
+    }
   }
 
   // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on to it.
   void GrowSide(double lower, double upper) {
-    double below = sine_ > 0 ? sine_ * lower : 0, above = sine_ < 0 ? -sine_ * upper : 0;
-    double bottom = bottom_ + (sine_ > 0 ? lower * cosine_ : lower / cosine_);
-    double top = top_ + (sine_ < 0 ? upper * cosine_ : upper / cosine_);
-    if (!isCylinder_ && (top_ > bottom_) != (top > bottom)) return;
+    const bool movesBottom = sine_ > 0 || lower < 0, movesTop = sine_ < 0 || upper < 0;
+    const double below = movesBottom ? sine_ * lower : 0, above = movesTop ? -sine_ * upper : 0;
+    double bottom = bottom_ + (movesBottom ? lower * cosine_ : lower / cosine_);
+    const double top = top_ + (movesTop ? upper * cosine_ : upper / cosine_);
+    const bool isGone = std::max(lower, upper) < 0 && (top_ > bottom_) != (top > bottom);
+    if (!isCylinder_ && isGone) return;
+    double z = piece_.z - below, height = height_ + below + above;
     // A tool that shrinks ends higher: what began at its tip is shortened.
-    const double cut = isCylinder_ ? std::min(-lower - piece_.z, height_) : 0;
+    const double cut = lower < 0 ? std::min(-lower - z, height) : 0;
     if (cut > 0) {
-      bottom = std::lerp(bottom, top, cut / height_);
-      below = -cut;
+      bottom = std::lerp(bottom, top, cut / height);
+      z += cut;
+      height -= cut;
     }
-    AddCone(bottom, top, height_ + below + above, piece_.z - below, kSide);
+    AddLimited(bottom, top, height, z, GetWidest(lower, upper), kSide);
+  }
+
+  // No point of the grown piece lies farther from the axis.
+  double GetWidest(double lower, double upper) const { return std::max(bottom_ + lower, top_ + upper); }
+
+  // The mantle of a flat cone would reach far beyond its grown rim: from there on a cylinder takes its place.
+  void AddLimited(double bottom, double top, double height, double z, double widest, krCollOrigin origin) {
+    const double narrow = std::min(bottom, top), wide = std::max(bottom, top);
+    if (isCylinder_ || piece_.bore || wide <= widest + result_.GetTolerance().GetValue()) {
+      return AddCone(bottom, top, height, z, origin);
+    }
+    const double mantle = height * std::max(0.0, (widest - narrow) / (wide - narrow)), rest = height - mantle;
+    if (bottom < top) {
+      AddCone(bottom, widest, mantle, z, origin);
+      AddCone(widest, widest, rest, z + mantle, kSide);
+    } else {
+      AddCone(widest, widest, rest, z, kSide);
+      AddCone(widest, top, mantle, z + rest, origin);
+    }
   }
 
   void AddCone(double bottom, double top, double height, double z, krCollOrigin origin) {
@@ -138,15 +175,40 @@ class ConeOffsetter {
   double cosine_ = 1, sine_ = 0;
 };
 
-// Of a cut piece the arc grows about its centre. The cuts move outwards where neighbours don't touch.
-void OffsetCutPiece(const krCollPiece& piece, double offset, bool movesCuts, krPrimitiveVector& result) {
+// Where an end of an arc comes to lie that grows about its centre; heights count from there. It stays on the
+// ray from the centre, as does a neighbour that touches the arc. Where that leads away from the neighbour it
+// goes on as far as the arc doesn't become wider than the offset.
+double MoveEnd(const krCollArc& arc, double end, double offset, bool isTop) {
+  const double radius = arc.radius + offset, side = isTop ? 1 : -1;
+  if (offset < 0 || side * end >= 0) return end * radius / arc.radius;
+  const double widest = arc.GetRadiusAt(arc.centreHeight + end) + offset - arc.centreRadius;
+  return side * std::min(side * end, -std::sqrt(std::max(0.0, (radius - widest) * (radius + widest))));
+}
+
+// From there on a cylinder leads to the neighbour above.
+void FillToNeighbour(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
+  const double from = result.GetPieces().back().GetTop(), height = piece.GetTop() - from;
+  if (offset > 0 && height > result.GetTolerance().GetValue()) {
+    result.AddCylinder(piece.GetTopRadius() + offset, height, from, kSide);
+  }
+}
+
+// Free ends of a cut piece stay flat and move by the offset.
+void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, krPrimitiveVector& result) {
   const krCollArc arc = *piece.GetArc();
   const double radius = arc.radius + offset, widest = arc.centreRadius + radius;
   if (radius <= kThinnest || widest <= kThinnest) return;
   krCollCut cut = *piece.cut;
   // Heights count from the bottom of the full shape, which moves down by the offset.
-  cut.lower += movesCuts ? 0 : offset;
-  cut.upper += movesCuts ? 2 * offset : offset;
+  const double centre = arc.centreHeight + offset;
+  if (hasFreeEnds) {
+    cut.upper += 2 * offset;
+  } else {
+    cut = {centre + MoveEnd(arc, cut.lower - arc.centreHeight, offset, false),
+           centre + MoveEnd(arc, cut.upper - arc.centreHeight, offset, true)};
+  }
+  // Nothing of a tool that shrinks is left below its tip.
+  if (offset < 0) cut.lower = std::max(cut.lower, -piece.GetFrameHeight());
   cut.lower = std::max(cut.lower, 0.0);
   if (cut.upper <= cut.lower + kSlack) return;
   krCollPiece grown = piece;
@@ -159,38 +221,44 @@ void OffsetCutPiece(const krCollPiece& piece, double offset, bool movesCuts, krP
   } else {
     krCollPiece full = piece;
     full.cut.reset();
-    const double height = full.GetHeight() + 2 * offset, centre = arc.centreHeight + offset;
+    const double height = full.GetHeight() + 2 * offset;
     const krCollArc grownArc{arc.centreRadius, centre, radius};
     grown.shape =
         krCollBarrelAdvanced{height, grownArc.GetRadiusAt(height), widest, arc.centreRadius, centre};
   }
   result.Add(grown);
+  FillToNeighbour(piece, offset, result);
 }
 
-// The ends stay on the rays from the arc's centre.
+// The ends stay on the rays from the arc's centre. A flat end at the tip grows round.
 void OffsetBarrel(const krCollBarrel& barrel, double z, double offset, krPrimitiveVector& result) {
   const double radius = barrel.maxRadius + barrel.centreOffset, factor = (radius + offset) / radius;
   if (factor <= 0 || barrel.maxRadius + offset <= kThinnest) return;
-  const double centre = krCollPiece{barrel}.GetArc()->centreHeight;
-  result.AddBarrel(
-      {factor * barrel.height, factor * (barrel.topRadius + barrel.centreOffset) - barrel.centreOffset,
-       barrel.maxRadius + offset, barrel.centreOffset},
-      z - (factor - 1) * centre);
+  const krCollPiece piece{barrel};
+  const double bottom = z - (factor - 1) * piece.GetArc()->centreHeight;
+  const double cut = offset < 0 ? std::max(0.0, -offset - bottom) : 0, height = factor * barrel.height - cut;
+  if (height <= kSlack) return;
+  result.AddBarrel({height, factor * (barrel.topRadius + barrel.centreOffset) - barrel.centreOffset,
+                    barrel.maxRadius + offset, barrel.centreOffset},
+                   bottom + cut);
+  if (z <= kSlack) AddRim(piece.GetBottomRadius(), offset, z, result);
 }
 
-// The bottom moves down by the offset, but not beyond where the arc meets the axis; the top ends as much
-// wider.
+// A flat end at the tip moves down by the offset, but not beyond where the arc meets the axis.
 void OffsetBarrel(const krCollBarrelAdvanced& barrel, double z, double offset, krPrimitiveVector& result) {
-  const double radius = barrel.maxRadius - barrel.centreRadius + offset, widest = barrel.maxRadius + offset;
+  const krCollPiece piece{barrel, z};
+  const krCollArc arc = *piece.GetArc();
+  const double radius = arc.radius + offset, widest = barrel.maxRadius + offset;
   if (radius <= kThinnest || widest <= kThinnest) return;
-  const double topRadius = std::max(0.0, barrel.topRadius + offset), inward = topRadius - barrel.centreRadius;
-  const double above = std::sqrt(std::max(0.0, (radius - inward) * (radius + inward)));
-  const double beyond = std::max(0.0, -barrel.centreRadius);
-  const double below =
-      std::min(barrel.centreHeight + offset, std::sqrt((radius - beyond) * (radius + beyond)));
-  if (above + below <= kSlack) return;
-  result.AddBarrelAdvanced({above + below, topRadius, widest, barrel.centreRadius, below},
-                           z + barrel.centreHeight - below);
+  const double centre = z + arc.centreHeight, beyond = std::max(0.0, -arc.centreRadius);
+  double bottom = z <= kSlack ? -arc.centreHeight - offset : MoveEnd(arc, -arc.centreHeight, offset, false);
+  if (offset < 0) bottom = std::max(bottom, -offset - centre);
+  bottom = std::max(bottom, -std::sqrt((radius - beyond) * (radius + beyond)));
+  const double top = MoveEnd(arc, barrel.height - arc.centreHeight, offset, true);
+  if (top - bottom <= kSlack) return;
+  const double topRadius = krCollArc{arc.centreRadius, 0, radius}.GetRadiusAt(top);
+  result.AddBarrelAdvanced({top - bottom, topRadius, widest, arc.centreRadius, -bottom}, centre + bottom);
+  FillToNeighbour(piece, offset, result);
 }
 
 void GrowLens(const krCollLens& lens, double z, double offset, krPrimitiveVector& result) {
@@ -232,7 +300,10 @@ void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, const k
     throw misc::krException(0, L"Lower and Upper offset are not supported for current primitive!");
   }
   const double offset = offsets.upper;
-  if (piece.cut) return OffsetCutPiece(piece, offset, rules.isRough || piece.origin != kSide, result);
+  if (piece.cut) {
+    const bool hasFreeEnds = rules.isRough || piece.origin == krCollOrigin::AllSides;
+    return OffsetCutPiece(piece, offset, hasFreeEnds, result);
+  }
   if (const auto* barrel = piece.As<krCollBarrel>()) return OffsetBarrel(*barrel, piece.z, offset, result);
   if (const auto* barrel = piece.As<krCollBarrelAdvanced>())
     return OffsetBarrel(*barrel, piece.z, offset, result);
@@ -287,10 +358,7 @@ void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& re
     return result.AddBarrelAdvanced(
         {barrel->height, barrel->topRadius + offset, widest, centre, barrel->centreHeight}, piece.z);
   }
-  if (centre >= 0) return result.AddSphereOrTorus(widest, arc.radius, piece.z);
-  // What is left of a ball is pointed at both ends.
-  const double tip = std::sqrt((arc.radius - centre) * (arc.radius + centre));
-  result.AddBarrelAdvanced({2 * tip, 0, widest, centre, tip}, piece.z + arc.radius - tip);
+  result.AddTurnedCircle(centre, arc.radius, piece.z);
 }
 
 // Lengthens the piece downwards: it covers all places on the way.

@@ -53,8 +53,8 @@ class Tilter {
     }
     for (const auto& cone : cones) {
       if (cone.x1 <= cone.x0) continue;
-      result_.AddCone(cone.y0, std::max(cone.y1, kSmallestRadius), cone.x1 - cone.x0, cone.x0,
-                      krCollOrigin::Side);
+      result_.AddCone(std::max(cone.y0, kSmallestRadius), std::max(cone.y1, kSmallestRadius),
+                      cone.x1 - cone.x0, cone.x0, krCollOrigin::Side);
     }
     return result_;
   }
@@ -92,14 +92,20 @@ class Tilter {
         krCollBore{std::max(boreBottom.radius, kSmallestRadius), boreTop.radius};
   }
 
-  void AddRound(const krCollArc& arc, double z) {
+  // A centre that turns beyond the axis comes out on the other side of the tool.
+  ProfilePoint TurnCentre(const krCollArc& arc, double z) const {
     const ProfilePoint centre = Turn({z + arc.centreHeight, arc.centreRadius});
+    return {centre.height, arc.centreRadius < 0 ? centre.radius : std::abs(centre.radius)};
+  }
+
+  void AddRound(const krCollArc& arc, double z) {
+    const ProfilePoint centre = TurnCentre(arc, z);
     result_.AddSphereOrTorus(centre.radius + arc.radius, arc.radius, centre.height - arc.radius);
   }
 
   void AddArc(const krCollPiece& piece, const ProfilePoint& bottom, const ProfilePoint& top) {
     const krCollArc arc = *piece.GetArc();
-    const ProfilePoint centre = Turn({piece.GetFrameHeight() + arc.centreHeight, arc.centreRadius});
+    const ProfilePoint centre = TurnCentre(arc, piece.GetFrameHeight());
     const double lowest = centre.height - arc.radius;
     // The lower end may have turned past the lowest point of the circle.
     const double start = bottom.radius > centre.radius + kSlack ? bottom.height : lowest;

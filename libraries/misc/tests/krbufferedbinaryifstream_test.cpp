@@ -4,6 +4,7 @@
 
 #include "misc/krexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "misc/tests/withoutthreads.h"
 
 namespace {
 
@@ -36,6 +37,14 @@ TEST(krBufferedBinaryIFStream, CanBeLeftEarly) {
   folder.Store("file", std::string(100000, 'x'));
   for (int i = 0; i < 100; ++i)
     EXPECT_EQ(krBufferedBinaryIFStream(folder.Path("file"), 20, 10).ReadBlock().size(), 10u);
+}
+
+TEST(krBufferedBinaryIFStream, ReadsWithoutThreads) {
+  ExpectWithoutThreads([] {
+    krBufferedBinaryIFStream stream(L"/proc/self/exe", 20000, 10000);
+    std::string read(stream.GetFileSize() + 1, '\0');
+    return stream.Read(read.data(), read.size()) == stream.GetFileSize();
+  });
 }
 
 // A file that shrinks must not end in old bytes of the buffer.

@@ -174,6 +174,21 @@ TEST_F(Files, MovesAcrossFileSystems) {
   EXPECT_EQ(Stored("target"), "moved");
   EXPECT_FALSE(fs::exists(other));
   EXPECT_EQ(CountEntries(), 1u);
+
+  // Out of a folder that the user can't write to.
+  fs::create_directory(other);
+  std::ofstream(other / "fixed") << "kept";
+  chmod(other.c_str(), 0555);
+  chmod(At("").c_str(), 0777);
+  chmod(At("target").c_str(), 0666);
+  const uid_t user = geteuid();
+  ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0);
+  EXPECT_FALSE(krFileUtils::MoveFile((other / "fixed").string(), Path("target")));
+  ASSERT_EQ(seteuid(user), 0);
+  EXPECT_EQ(Stored("target"), "moved");
+  EXPECT_EQ(CountEntries(), 1u);
+  chmod(other.c_str(), 0755);
+  EXPECT_EQ(fs::remove_all(other), 2u);
 }
 
 TEST_F(Files, ReplacementKeepsTheOldFileUntilCommitted) {

@@ -6,6 +6,7 @@
 #include <boost/exception/exception.hpp>
 #include <cfenv>
 #include <chrono>
+#include <filesystem>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -13,6 +14,8 @@
 
 #include "misc/krexception.h"
 #include "misc/kropenmpparams.h"
+#include "misc/krwinregorcustomparamstorage.h"
+#include "misc/tests/settingsfixture.h"
 
 namespace misc {
 namespace {
@@ -90,7 +93,7 @@ TEST(krParallelFor, RunsUnderTheCallersRounding) {
 }
 
 TEST(krParallelFor, WorkersHaveNumbersOfTheirOwn) {
-  std::vector<std::atomic<bool>> isBusy(krOpenMPParams::GetThreadCount());
+  std::vector<std::atomic<bool>> isBusy(krOpenMPParams::GetWorkerCount());
   krParallelFor({.chunkSize = 1}, 0, 200, [&](int32_t) {
     std::atomic<bool>& busy = isBusy.at(GetWorkerNumber());
     EXPECT_FALSE(busy.exchange(true));
@@ -100,6 +103,26 @@ TEST(krParallelFor, WorkersHaveNumbersOfTheirOwn) {
     busy = false;
   });
   EXPECT_EQ(GetWorkerNumber(), 0);
+}
+
+// In a process of its own, since the number is read once.
+struct StoredThreadCount : Settings {
+  static int CountThreads(uint32_t stored) {
+    krWinRegOrCustomParamStorage(L"KR", L"tpengine", L"OpenmpParams").WriteULong(L"ThreadCount", stored);
+    krParallelFor({.chunkSize = 1}, 0, 200000, [](int32_t) {});
+    if (krOpenMPParams::GetThreadCount() != stored) return -1;
+    return static_cast<int>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+  }
+};
+TEST_F(StoredThreadCount, StartsNoMoreThanEightForEachProcessor) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto isSound = [](uint32_t stored) {
+    const int threads = CountThreads(stored);
+    return threads > 1 && threads <= static_cast<int>(8 * krOpenMPParams::GetProcessorCount());
+  };
+  for (const uint32_t stored : {20000u, 4294967294u}) {
+    EXPECT_EXIT(_exit(isSound(stored) ? 0 : 1), testing::ExitedWithCode(0), "") << stored;
+  }
 }
 
 TEST(krParallelFor, InnerLoopStaysOnItsThread) {

@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+#include "misc/tests/withoutthreads.h"
+
 namespace kr::Thread {
 namespace {
 
@@ -18,6 +20,16 @@ TEST(ThreadPool, WaitLetsAllTasksFinish) {
   pool->Wait();
   EXPECT_EQ(done, 200);
   EXPECT_GE(pool->GetThreadCount(), 1u);
+}
+
+TEST(ThreadPool, WorksWithoutThreads) {
+  ExpectWithoutThreads([] {
+    int done = 0;
+    const auto pool = CreateDefaultThreadPool();
+    for (int i = 0; i < 10; ++i) pool->Post([&] { pool->Post([&] { ++done; }); });
+    pool->Wait();
+    return done == 10;
+  });
 }
 
 }  // namespace

@@ -23,12 +23,14 @@ template <class Visitor>
 void VisitPieces(const SegmentVec& segments, const Tree& boundary, const Visitor& visit) {
   SegmentVec crossing;
   bool isInside = false, previousCrosses = true;
+  Point previousEnd;
   for (const Segment& segment : segments) {
     crossing.clear();
     CollectCrossingSegments(boundary, segment, crossing);
-    // Away from the boundary the side stays the same.
-    const bool mayChange = !crossing.empty() || previousCrosses;
+    // Along a chain the side stays the same away from the boundary.
+    const bool mayChange = !crossing.empty() || previousCrosses || segment.start != previousEnd;
     previousCrosses = !crossing.empty();
+    previousEnd = segment.end;
     const std::vector<double> parameters = GetSplitParameters(segment, crossing);
     for (size_t i = 1; i < parameters.size(); ++i) {
       const Segment piece{segment.GetPoint(parameters[i - 1]), segment.GetPoint(parameters[i])};

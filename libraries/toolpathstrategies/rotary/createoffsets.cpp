@@ -128,7 +128,7 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
 
   // Blocks of rings side by side, up to the first one that isn't needed.
   const RingRange range(contours, settings);
-  const auto blockSize = static_cast<int32_t>(krOpenMPParams::GetThreadCount());
+  const auto blockSize = static_cast<int32_t>(krOpenMPParams::GetWorkerCount());
   for (int32_t first = range.GetFirst();; first += blockSize) {
     Offsets block(blockSize);
     misc::krParallelFor({.chunkSize = 1}, 0, blockSize, [&](int32_t i) {

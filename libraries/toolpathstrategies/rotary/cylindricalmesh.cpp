@@ -71,20 +71,37 @@ class Subdivider {
     return std::max(settings_.minimumTolerance, 0.1 * settings_.maximumDeviation * across);
   }
 
+  // Whether a triangle in cylindrical coordinates is hardly more than a line. Beside a straight side,
+  // triangles get ever thinner, and would be split without end.
+  bool IsSliver(const Polygon& polygon, double thickness) const {
+    if (polygon.count != 3) return false;
+    std::array<Point, 3> flat;
+    const auto first = space_.ToCylindrical(polygon[0]);
+    for (int i = 0; i < 3; ++i) {
+      const auto p = space_.ToCylindrical(polygon[i]);
+      flat[i] = {p.radius, p.height, first.radius * mathdef::NormalizeAngleSigned(p.angle - first.angle)};
+    }
+    const double longest =
+        std::max({Distance(flat[0], flat[1]), Distance(flat[1], flat[2]), Distance(flat[2], flat[0])});
+    return cadcam::GetFaceNormal(flat[0], flat[1], flat[2]).Length() <= thickness * longest;
+  }
+
   // False if all sides are good.
   bool Split(const Polygon& polygon) {
     const double tolerance = GetTolerance(polygon);
     std::array<bool, 4> marked{};
     int count = 0, first = -1, lastFree = -1;
+    bool hasStraightSide = false;
     for (int i = 0; i < polygon.count; ++i) {
       const Point &a = polygon[i], &b = polygon[i + 1];
       const double deviation = Distance((a + b) * 0.5, GetMiddle(a, b));
       marked[i] = tolerance < deviation && deviation < settings_.maximumDeviation;
       count += marked[i];
+      hasStraightSide |= deviation >= settings_.maximumDeviation;
       if (marked[i] && first < 0) first = i;
       if (!marked[i]) lastFree = i;
     }
-    if (count == 0) return false;
+    if (count == 0 || (hasStraightSide && IsSliver(polygon, tolerance))) return false;
     if (polygon.count == 3) {
       SplitTriangle(polygon.StartAt(count == 2 ? lastFree + 1 : first), count);
     } else {

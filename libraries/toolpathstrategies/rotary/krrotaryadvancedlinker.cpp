@@ -67,12 +67,10 @@ krLayerLinker::Contour krRotaryAdvancedLinker::ConvertToJob(const CContour& cont
   return result;
 }
 
-krLayerLinker::Contour krRotaryAdvancedLinker::MoveNear(const CContour& contour,
-                                                        const CIntersectionPoint& point) const {
-  const Contour moved = misc::MakeAutoPointer<CContour>(contour);
-  const double start = contour.points.front().position.x;
-  const double shift = mathdef::WrapToNearest(point.position.x, start, kTurn) - start;
-  for (CIntersectionPoint& p : moved->points) p.position.x += shift;
+CIntersectionPoint krRotaryAdvancedLinker::MoveNear(const CIntersectionPoint& point,
+                                                    const CIntersectionPoint& place) const {
+  CIntersectionPoint moved = point;
+  moved.position.x = mathdef::WrapToNearest(place.position.x, point.position.x, kTurn);
   return moved;
 }
 
@@ -93,27 +91,18 @@ double krRotaryAdvancedLinker::GetMaterialHeight(const CContour& to) const {
                                                    : settings_.depthStep;
 }
 
-// A cubic curve with the directions of both cuts, on the cylinder unrolled.
+// On the cylinder unrolled.
 krLayerLinker::Contour krRotaryAdvancedLinker::BuildBlendSplineLink(const CContour& from,
                                                                     const CContour& to) const {
-  const CIntersectionPoint& start = from.points.back();
-  const CIntersectionPoint end = MoveNear(to, start)->points.front();
-  const double radius = start.position.z;
-  const auto unroll = [&](const Point& p) { return Point(p.x * radius, p.y, p.z); };
-  const Point a = unroll(start.position), b = unroll(end.position);
-  const double gap = Distance(a, b);
-  const Point da = GetDirection(from, false, radius) * gap, db = GetDirection(to, true, radius) * gap;
-  constexpr int kSteps = 16;
-  CContour link;
-  for (int i = 0; i <= kSteps; ++i) {
-    const double t = static_cast<double>(i) / kSteps, s = 1 - t;
-    const Point p =
-        a * (s * s * (1 + 2 * t)) + da * (t * s * s) + b * (t * t * (1 + 2 * s)) - db * (t * t * s);
-    CIntersectionPoint point = start;
-    point.position = {p.x / radius, p.y, p.z};
-    point.toolAxis = point.normal = (start.toolAxis * s + end.toolAxis * t).Normalized();
-    link.AddTail(point);
-  }
+  const double radius = from.points.back().position.z;
+  const auto unroll = [&](CIntersectionPoint point) {
+    point.position.x *= radius;
+    return point;
+  };
+  const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
+  CContour link = BuildSmoothConnection(unroll(start), GetDirection(from, false, radius), unroll(end),
+                                        GetDirection(to, true, radius));
+  for (CIntersectionPoint& point : link.points) point.position.x /= radius;
   return ConvertToJob(link);
 }
 

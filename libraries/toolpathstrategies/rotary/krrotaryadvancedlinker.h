@@ -22,7 +22,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
                                  bool startsPass) const override;
   bool MayStayDown(const CContour& from, const CContour& to) const override;
   Contour ConvertToJob(const CContour& contour) const override;
-  Contour MoveNear(const CContour& contour, const CIntersectionPoint& point) const override;
+  CIntersectionPoint MoveNear(const CIntersectionPoint& point,
+                              const CIntersectionPoint& place) const override;
   CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
   double GetClearanceHeight(const CIntersectionPoint& point) const override;
   double GetMaterialHeight(const CContour& to) const override;

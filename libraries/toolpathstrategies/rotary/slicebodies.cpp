@@ -92,7 +92,7 @@ class BodySlicer {
   misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
-          CreateLayer(distance, lateralOffset), *body_, krOpenMPParams::GetThreadCount());
+          CreateLayer(distance, lateralOffset), *body_, krOpenMPParams::GetWorkerCount());
     };
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.

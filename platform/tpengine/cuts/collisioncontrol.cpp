@@ -97,7 +97,7 @@ void MarkCollisions(TPCuts& cuts, const kr5axParams& params, const C5AxisTool& t
                             parts, operation.GetCheckSurfTolerance());
     first.SetTool(tool.GetTool());
     first.HasExtenderFlag(offsets);  // builds the grown tool, which the copies share
-    std::vector<cc::CollOperation> checkers(krOpenMPParams::GetThreadCount(), first);
+    std::vector<cc::CollOperation> checkers(krOpenMPParams::GetWorkerCount(), first);
 
     if (steps.empty()) steps = GetSteps(cuts, control);
     misc::krParallelFor({}, 0, static_cast<int32_t>(steps.size()), [&](int32_t k) {

@@ -6,6 +6,7 @@
 #include "mathdef/krangles.h"
 #include "platform/tpengine/params/krfirstentry.h"
 #include "platform/tpengine/params/krgapsalongcut.h"
+#include "platform/tpengine/params/krlastexit.h"
 #include "platform/tpengine/params/krleadcontroller.h"
 #include "platform/tpengine/params/krleadinoutcontroller.h"
 #include "platform/tpengine/params/krleadparams.h"
@@ -21,12 +22,6 @@ namespace {
 
 using cadcam::krTPLink;
 using Point = CIntersectionPoint::Point;
-
-// What the parameters say about links between cuts.
-struct Handling {
-  const krInterlinkHandeler& moves;
-  const krPercentOrValueParameter& gapSize;
-};
 
 void RemoveEmptyContours(TPCuts& cuts) {
   for (pass& p : cuts.GetPassList()) {
@@ -52,10 +47,9 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts) {
       bool startsSlice = true;
       for (auto contour = contours.begin(); contour != contours.end(); ++contour) {
         const Contours links =
-            previous
-                ? BuildLink(*previous, **contour,
-                            GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
-                : BuildApproachPart(**contour, params_.GetLinkParams().GetFirstEntry().GetLeadController());
+            previous ? BuildLink(*previous, **contour,
+                                 GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
+                     : BuildFirstEntry(**contour);
         contours.insert(contour, links.begin(), links.end());
         previous = *contour;
         lastSlice = &cutsSlice;
@@ -63,7 +57,8 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts) {
       }
     }
   }
-  if (previous) lastSlice->GetContList().push_back(BuildRetractPart(*previous));
+  if (!previous) return;
+  for (const Contour& link : BuildLastExit(*previous)) lastSlice->GetContList().push_back(link);
 }
 
 krLayerLinker::Area krLayerLinker::GetLinkConnectionAreaType(const CContour&, const CContour&,
@@ -71,21 +66,54 @@ krLayerLinker::Area krLayerLinker::GetLinkConnectionAreaType(const CContour&, co
   return startsPass ? Area::Passes : startsSlice ? Area::Slices : Area::AlongCut;
 }
 
-krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
-  const Contour start = ConvertToJob(from), end = ConvertToJob(to);
-  const double gap = Distance(start->points.back().position, end->points.front().position);
-  if (gap <= 1e-12) return {};
+CIntersectionPoint krLayerLinker::ConvertToJob(const CIntersectionPoint& point) const {
+  CContour single;
+  single.AddTail(point);
+  return ConvertToJob(single)->points.front();
+}
 
+const krMoveHandling& krLayerLinker::ChooseMoveHandling(double gap, Area area) const {
+  const auto choose = [&](const auto& link) -> const krMoveHandling& {
+    return gap <= link.GetGapSize().GetSyncronizedValue(toolDiameter_) ? link.GetSmallMoveHandling()
+                                                                       : link.GetLargeMoveHandling();
+  };
   const krLinkParams& links = params_.GetLinkParams();
-  const auto get = [](const auto& handling) { return Handling{handling, handling.GetGapSize()}; };
-  const Handling handling = area == Area::AlongCut ? get(links.GetGapsAlongCut())
-                            : area == Area::Slices ? get(links.GetLinkBetweenSlices())
-                            : area == Area::Passes ? get(links.GetLinkBetweenPasses())
-                                                   : get(links.GetLinkBetweenRegions());
-  const bool isSmall = gap <= handling.gapSize.GetSyncronizedValue(toolDiameter_);
-  const krMoveHandling& moves =
-      isSmall ? handling.moves.GetSmallMoveHandling() : handling.moves.GetLargeMoveHandling();
-  const krLeadController& lead = moves.GetMoveLeadController().GetLeadInController();
+  switch (area) {
+    case Area::AlongCut:
+      return choose(links.GetGapsAlongCut());
+    case Area::Slices:
+      return choose(links.GetLinkBetweenSlices());
+    case Area::Passes:
+      return choose(links.GetLinkBetweenPasses());
+    default:
+      return choose(links.GetLinkBetweenRegions());
+  }
+}
+
+// Cuts do without a lead that would touch.
+krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool isLeadIn,
+                                                    const krLeadController& controller) {
+  const Contour lead = BuildLead(cut, isLeadIn, controller);
+  return lead.IsSet() && collisions_.IsCollide(*lead) ? Contour() : lead;
+}
+
+krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
+  const double gap =
+      Distance(ConvertToJob(from.points.back()).position, ConvertToJob(to.points.front()).position);
+  if (gap <= 1e-12) return {};
+  const krMoveHandling& moves = ChooseMoveHandling(gap, area);
+  const krLeadInOutController& leads = moves.GetMoveLeadController();
+  const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
+  const Contour leadIn = BuildFreeLead(to, true, leads.GetLeadInController());
+  Contours links =
+      BuildLinkWithoutLeads(leadOut.IsSet() ? *leadOut : from, leadIn.IsSet() ? *leadIn : to, moves);
+  if (leadOut.IsSet()) links.insert(links.begin(), leadOut);
+  if (leadIn.IsSet()) links.push_back(leadIn);
+  return links;
+}
+
+krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& from, const CContour& to,
+                                                             const krMoveHandling& moves) {
   switch (moves.GetAction()) {
     case krMoveHandling::Action::ActionGapDirect:
     case krMoveHandling::Action::ActionGapBlendSpline: {
@@ -102,7 +130,28 @@ krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CCo
       throw krTpengineEx(
           0, L"This calculation links cuts directly, by blend splines or over the rapid plane only");
   }
-  return BuildRetractLink(from, to, lead);
+  return BuildRetractLink(from, to, moves.GetMoveLeadController().GetLeadInController());
+}
+
+krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
+  const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
+  const Contour leadIn = BuildFreeLead(to, true, lead);
+  Contours links = BuildApproachPart(leadIn.IsSet() ? *leadIn : to, lead);
+  if (leadIn.IsSet()) links.push_back(leadIn);
+  return links;
+}
+
+krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
+  const Contour leadOut =
+      BuildFreeLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
+  if (leadOut.IsSet()) return {leadOut, BuildRetractPart(*leadOut)};
+  return {BuildRetractPart(from)};
+}
+
+const krLeadParams& krLayerLinker::GetLeadParams(const krLeadController& controller, bool isLeadIn) const {
+  const krLinkParams& links = params_.GetLinkParams();
+  if (!controller.GetUseDefaultLeadParams()) return controller.GetLeadParams();
+  return isLeadIn ? links.GetLeadInDefaultParams() : links.GetLeadOutDefaultParams();
 }
 
 CIntersectionPoint krLayerLinker::MakePoint(const CIntersectionPoint& place, double feedRate,
@@ -131,7 +180,7 @@ krLayerLinker::Contour krLayerLinker::ReportCollisions(const Contour& contour) {
 krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to) const {
   CContour link;
   link.AddTail(from.points.back());
-  link.AddTail(MoveNear(to, from.points.back())->points.front());
+  link.AddTail(MoveNear(to.points.front(), from.points.back()));
   return ConvertToJob(link);
 }
 
@@ -157,37 +206,50 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
   CContour way;
   way.AddTail(MakePoint(Lift(start, height), params_.GetRapidFeedrate(), true));
   way.AddTail(MakePoint(Lift(start, feedHeight), params_.GetRapidFeedrate(), true));
-  if (!lead.GetIsUsed() || !IsRampAllowed(to)) {
+  std::vector<CIntersectionPoint> stretch;
+  if (lead.GetIsUsed() && IsRampAllowed(to)) stretch = GetRampStretch(to);
+  if (stretch.size() < 2) {
     way.AddTail(MakePoint(start, params_.GetPlungeFeedRate(), false));
     return {ReportCollisions(FinishLink(way, krTPLink::Approach))};
   }
   const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
   way.AddTail(MakePoint(Lift(start, rampHeight), params_.GetPlungeFeedRate(), false));
-  const krLeadParams& rampParams = lead.GetUseDefaultLeadParams()
-                                       ? params_.GetLinkParams().GetLeadInDefaultParams()
-                                       : lead.GetLeadParams();
-  const double angle = rampParams.GetAngle();
-  const Contour ramp =
-      misc::MakeAutoPointer<CContour>(BuildRamp(*ConvertToJob(to), angle > 0 ? angle : 2, rampHeight));
+  const double angle = GetLeadParams(lead, true).GetAngle();
+  const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
   return {ReportCollisions(FinishLink(way, krTPLink::Approach)), ReportCollisions(ramp)};
 }
 
-// Runs to and fro over the first stretch of the cut, falling steadily, and ends on its start.
-CContour krLayerLinker::BuildRamp(const CContour& cut, double angle, double height) const {
-  std::vector<CIntersectionPoint> stretch{cut.points.front()};
-  std::vector<double> lengths{0};  // from the start
-  for (size_t i = 1; i < cut.points.size() && lengths.back() < toolDiameter_; ++i) {
-    const CIntersectionPoint &a = stretch.back(), &b = cut.points[i];
+// The first stretch of a cut, at most as long as the tool is wide, in the job's coordinates.
+std::vector<CIntersectionPoint> krLayerLinker::GetRampStretch(const CContour& cut) const {
+  std::vector<CIntersectionPoint> stretch{ConvertToJob(cut.points.front())};
+  double rest = toolDiameter_;
+  const auto add = [&](const CIntersectionPoint& b) {
+    const CIntersectionPoint& a = stretch.back();
     const double way = Distance(a.position, b.position);
-    if (way == 0) continue;
-    const double share = std::min(1.0, (toolDiameter_ - lengths.back()) / way);
+    if (way == 0 || rest <= 0) return;
+    const double share = std::min(1.0, rest / way);
     CIntersectionPoint end = b;
     end.position = a.position + (b.position - a.position) * share;
     end.toolAxis = (a.toolAxis * (1 - share) + b.toolAxis * share).Normalized();
-    lengths.push_back(lengths.back() + way * share);
+    rest -= way * share;
     stretch.push_back(end);
+  };
+  for (size_t i = 1; i < cut.points.size() && rest > 0; ++i) {
+    CContour step;
+    step.points = {cut.points[i - 1], cut.points[i]};
+    const Contour converted = ConvertToJob(step);
+    for (const CIntersectionPoint& point : converted->points) add(point);
   }
+  return stretch;
+}
+
+// Runs to and fro over the stretch, falling steadily, and ends on its start.
+CContour krLayerLinker::BuildRamp(const std::vector<CIntersectionPoint>& stretch, double angle,
+                                  double height) const {
+  std::vector<double> lengths{0};  // from the start
+  for (size_t i = 1; i < stretch.size(); ++i)
+    lengths.push_back(lengths.back() + Distance(stretch[i - 1].position, stretch[i].position));
   CContour ramp;
   ramp.isConverted = true;
   const auto add = [&](size_t i, double above) {
@@ -196,7 +258,6 @@ CContour krLayerLinker::BuildRamp(const CContour& cut, double angle, double heig
     ramp.AddTail(point);
   };
   const double length = lengths.back();
-  if (length == 0) return ramp;
   const double turns = std::ceil(height / (2 * length * std::tan(angle * mathdef::kDegToRad)));
   if (!(turns <= 10000)) throw krTpengineEx(0, L"A ramp this flat has no end: choose a larger ramp angle");
   const double total = 2 * length * turns;
@@ -210,14 +271,43 @@ CContour krLayerLinker::BuildRamp(const CContour& cut, double angle, double heig
   return ramp;
 }
 
+CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, const Point& startDirection,
+                                              const CIntersectionPoint& to, const Point& endDirection) const {
+  const Point &a = from.position, &b = to.position;
+  const double gap = Distance(a, b);
+  const Point da = startDirection * gap, db = endDirection * gap;
+  // The second derivative is 12 gaps at most, a chord leaves the curve by an eighth of that times its step
+  // squared.
+  const int steps =
+      std::clamp(static_cast<int>(std::ceil(std::sqrt(1.5 * gap / params_.GetCutTolerance()))), 4, 1000);
+  CContour link;
+  for (int i = 0; i <= steps; ++i) {
+    const double t = static_cast<double>(i) / steps, s = 1 - t;
+    CIntersectionPoint point = from;
+    point.position =
+        a * (s * s * (1 + 2 * t)) + da * (t * s * s) + b * (t * t * (1 + 2 * s)) - db * (t * t * s);
+    point.toolAxis = point.normal = (from.toolAxis * s + to.toolAxis * t).Normalized();
+    link.AddTail(point);
+  }
+  return link;
+}
+
 krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, const CContour& to,
                                                         const krLeadController& lead) {
-  const Contour near = MoveNear(to, from.points.back());
-  const CIntersectionPoint &start = from.points.back(), &end = near->points.front();
+  const CIntersectionPoint& last = from.points.back();
+  const CIntersectionPoint first = MoveNear(to.points.front(), last);
+  const CIntersectionPoint start = Lift(last, GetClearanceHeight(last)),
+                           end = Lift(first, GetClearanceHeight(first));
   CContour way;
-  way.AddTail(MakePoint(Lift(start, GetClearanceHeight(start)), params_.GetRapidFeedrate(), true));
-  way.AddTail(MakePoint(Lift(end, GetClearanceHeight(end)), params_.GetRapidFeedrate(), true));
-  Contours links{BuildRetractPart(from), FinishLink(way, krTPLink::Connection)};
+  const auto add = [&](const CIntersectionPoint& place) {
+    way.AddTail(MakePoint(place, params_.GetRapidFeedrate(), true));
+  };
+  add(start);
+  for (const CIntersectionPoint& place : GetWay(start, end)) add(place);
+  add(end);
+  const Contour connection = FinishLink(way, krTPLink::Connection);
+  connection->SetAttribute<32>(true);  // hosts find the ways to an approach by it
+  Contours links{BuildRetractPart(from), connection};
   for (const Contour& part : BuildApproachPart(to, lead)) links.push_back(part);
   return links;
 }

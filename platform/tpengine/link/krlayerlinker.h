@@ -7,9 +7,9 @@
 #include "platform/tpengine/link/krlinkcollisionutils.h"
 #include "platform/tpengine/params/kr5axparams.h"
 
-class krInterlinkHandeler;
 class krLeadController;
-class krPercentOrValueParameter;
+class krLeadParams;
+class krMoveHandling;
 
 class krLayerLinker {
  public:
@@ -35,32 +35,54 @@ class krLayerLinker {
 
   // The same contour in the job's coordinates.
   virtual Contour ConvertToJob(const CContour& contour) const = 0;
-  // The contour moved to where it is nearest to the point, if its coordinates repeat.
-  virtual Contour MoveNear(const CContour& contour, const CIntersectionPoint&) const {
-    return misc::MakeAutoPointer<CContour>(contour);
+  // The point's copy that is nearest to another one, if coordinates repeat.
+  virtual CIntersectionPoint MoveNear(const CIntersectionPoint& point, const CIntersectionPoint&) const {
+    return point;
   }
   virtual CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const = 0;
   // From the point up to where the tool may travel freely.
   virtual double GetClearanceHeight(const CIntersectionPoint& point) const = 0;
+  // The points to pass between two places at clearance height.
+  virtual std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint&, const CIntersectionPoint&) const {
+    return {};
+  }
   // Above the start of a cut, up to which material may stand.
   virtual double GetMaterialHeight(const CContour& to) const = 0;
   // A smooth curve from cut to cut.
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
   // Where a tool can't go straight down.
   virtual bool IsRampAllowed(const CContour& to) const = 0;
+  // The way in or out of a cut; empty where it has none.
+  virtual Contour BuildLead(const CContour&, bool /*isLeadIn*/, const krLeadController&) const { return {}; }
 
+  // A cubic curve that leaves and arrives in the given unit directions. It reaches aside by at most a quarter
+  // of the gap.
+  CContour BuildSmoothConnection(const CIntersectionPoint& from,
+                                 const CIntersectionPoint::Point& startDirection,
+                                 const CIntersectionPoint& to,
+                                 const CIntersectionPoint::Point& endDirection) const;
+
+  // The controller's own parameters or the job's default ones.
+  const krLeadParams& GetLeadParams(const krLeadController& controller, bool isLeadIn) const;
   CIntersectionPoint MakePoint(const CIntersectionPoint& place, double feedRate, bool isRapid) const;
 
   const kr5axParams& params_;
   const double toolDiameter_;
 
  private:
+  CIntersectionPoint ConvertToJob(const CIntersectionPoint& point) const;
+  const krMoveHandling& ChooseMoveHandling(double gap, Area area) const;
+  Contour BuildFreeLead(const CContour& cut, bool isLeadIn, const krLeadController& controller);
   Contours BuildLink(const CContour& from, const CContour& to, Area area);
+  Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
+  Contours BuildFirstEntry(const CContour& to);
+  Contours BuildLastExit(const CContour& from);
   Contour BuildDirectLink(const CContour& from, const CContour& to) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
   Contours BuildApproachPart(const CContour& to, const krLeadController& lead);
   Contour BuildRetractPart(const CContour& from);
-  CContour BuildRamp(const CContour& cut, double angle, double height) const;
+  std::vector<CIntersectionPoint> GetRampStretch(const CContour& cut) const;
+  CContour BuildRamp(const std::vector<CIntersectionPoint>& stretch, double angle, double height) const;
   Contour FinishLink(const CContour& contour, uint32_t type) const;
   Contour ReportCollisions(const Contour& contour);
 

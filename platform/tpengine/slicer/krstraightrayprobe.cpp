@@ -11,7 +11,7 @@ krStraightRayProbe::krStraightRayProbe(const misc::krAutoPointer<krLayerDefiniti
     : layer_(layer), offsets_(offsets) {
   cc::CollOperation first = operation;
   first.HasExtenderFlag(offsets);  // builds the grown tool, which the copies share
-  operations_.assign(krOpenMPParams::GetThreadCount(), first);
+  operations_.assign(krOpenMPParams::GetWorkerCount(), first);
 }
 
 cc::krStaticPos krStraightRayProbe::GetPosition(double u, double v) const {

@@ -52,6 +52,18 @@ TEST(HasSelfIntersections, OfPolylinesOfAnySize) {
   }
 }
 
+TEST(HasSelfIntersections, FindsWaysBackThatRoundingParts) {
+  std::mt19937 random(4);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  for (int round = 0; round < 2000; ++round) {
+    const Point a(100 * unit(random), 100 * unit(random)), way(30 * unit(random), 30 * unit(random));
+    const double part = 1.1 + unit(random);
+    EXPECT_TRUE(HasSelfIntersections(PolyLine{a, a + way, a + way * (1 - part)})) << round;
+    EXPECT_TRUE(HasSelfIntersections(PolyLine{a, a + way, a + way + Point(way.y, -way.x), a + way * part, a}))
+        << round;
+  }
+}
+
 TEST(HasSelfIntersections, AgreesWithAllPairs) {
   std::mt19937 random(11);
   int simple = 0;

@@ -65,9 +65,7 @@ Points ReduceByAllPairs(const Points& points, double tolerance) {
     size_t next = points.size() - 1;
     for (size_t k = anchor + 2; k < points.size() && next + 1 == points.size(); ++k) {
       for (size_t j = anchor; j < k; ++j) {
-        double t;
-        Point nearest;
-        if (krMinSquaredDistance::PointToSegment2d(points[j], points[anchor], points[k], t, nearest) >
+        if (krMinSquaredDistance::PointToSegment2d(points[j], points[anchor], points[k]) >
             tolerance * tolerance) {
           next = k - 1;
           break;
@@ -124,10 +122,7 @@ TEST(RemovePoints, NoPointIsFartherFromTheResultThanTheTolerance) {
     for (const Point& point : points) {
       double miss = Distance(point, kept[0]);
       for (size_t i = 1; i < kept.size(); ++i) {
-        double t;
-        Point nearest;
-        miss = std::min(
-            miss, std::sqrt(krMinSquaredDistance::PointToSegment2d(point, kept[i - 1], kept[i], t, nearest)));
+        miss = std::min(miss, std::sqrt(krMinSquaredDistance::PointToSegment2d(point, kept[i - 1], kept[i])));
       }
       ASSERT_LE(miss, tolerance * (1 + 1e-9)) << round;
     }

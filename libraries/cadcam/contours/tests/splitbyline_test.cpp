@@ -46,13 +46,6 @@ double GetTotalLength(const kr2dPieces& pieces) {
   return length;
 }
 
-TEST(SplitByLine, TellsLeftFromRight) {
-  const Line x({0, 0}, {1, 0});
-  EXPECT_TRUE(IsRightOfLine(x, {0, -1}));
-  EXPECT_FALSE(IsRightOfLine(x, {0, 1}));
-  EXPECT_FALSE(IsRightOfLine(x, {5, 0}));
-}
-
 TEST(SplitByLine, CutsLines) {
   const Line x({0, 0}, {1, 0});
   kr2dPieces left, right;

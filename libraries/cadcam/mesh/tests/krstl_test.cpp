@@ -94,6 +94,8 @@ TEST(krSTL, AcceptsAndRefusesTexts) {
       {"two spaces in outer loop", "solid a\n facet normal 0 0 1\n outer  loop\n", kRefused},
       {"text after endloop",
        "solid\nfacet normal 0 0 1 outer loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop x", kRefused},
+      {"no number", "solid\nfacet normal 0 0 1 outer loop\nvertex -nan 0 0\n", kRefused},
+      {"an infinite number", "solid\nfacet normal 0 0 1 outer loop\nvertex -inf 0 0\n", kRefused},
       {"four vertices",
        "solid\nfacet normal 0 0 1 outer loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nvertex 0 1 "
        "0\nendloop\n",

@@ -115,6 +115,15 @@ TEST(TriangulateRegion, CoversLongCombs) {
   EXPECT_NEAR(area, 3.5 * kTeeth, 1e-6);
 }
 
+TEST(TriangulateRegion, JoinsManyHoles) {
+  constexpr int kSide = 200;
+  Region region{MakeSquare({-1, -1}, 2 * kSide + 1)};
+  for (int i = 0; i < kSide * kSide; ++i) region.push_back(MakeSquare(Point(i % kSide, i / kSide) * 2, 1));
+  double area = 0;
+  for (const auto& [a, b, c] : TriangulatePolygonWithHoles(region)) area += (b - a).Cross(c - a) / 2;
+  EXPECT_NEAR(area, region[0].Area() - kSide * kSide, 1e-6);
+}
+
 // Bridges between close holes must not cross each other.
 TEST(TriangulateRegion, JoinsCrowdedHoles) {
   std::mt19937 random(1);

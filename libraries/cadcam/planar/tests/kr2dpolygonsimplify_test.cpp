@@ -83,7 +83,10 @@ TEST(Simplify, FindsTheFilledRegionOfDegeneratePolygons) {
       const PolyLines result = Simplify(polygons, rule);
       ASSERT_NEAR(GetArea(result), GetFilledArea(polygons, rule), 1e-6)
           << "seed " << seed << ", rule " << static_cast<int>(rule);
-      for (const auto& polygon : result) ASSERT_TRUE(polygon.IsClosed());
+      for (const auto& polygon : result) {
+        ASSERT_TRUE(polygon.IsClosed());
+        ASSERT_GT(polygon.Area(), 1e-9) << "seed " << seed << ", rule " << static_cast<int>(rule);
+      }
     }
   }
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/geometry/kr2darc.h"
@@ -45,6 +47,24 @@ TEST(Polygonizer, CutsCrossingContoursOnlyWhenTheyMustNotCross) {
   const auto apart = PolygonizeIntersectionFree(circles, 0.01, false, false);
   EXPECT_FALSE(kr2dSelfIntersectionChecker::HasSelfIntersections(apart));
   EXPECT_GT(apart[0].Area(), 4.5);
+}
+
+TEST(Polygonizer, DropsThinSliversThatCrossThemselves) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  const Contour square(PolyLine{{20, 0}, {21, 0}, {21, 1}, {20, 1}, {20, 0}});
+  for (int round = 0; round < 2000; ++round) {
+    const double width = std::pow(10, -9 + 4 * unit(random)), slope = unit(random);
+    PolyLine sliver;
+    for (const double x : {0, 3, 6, 10, 7, 2}) sliver.AddPoint(x, x * slope + width * unit(random));
+    sliver.Close();
+    for (const bool reduce : {false, true}) {
+      const auto polylines = PolygonizeIntersectionFree({Contour(sliver), square}, 0.01, reduce, false);
+      EXPECT_FALSE(kr2dSelfIntersectionChecker::HasSelfIntersections(polylines));
+      EXPECT_GE(polylines.size(), 1u);
+      EXPECT_NO_THROW(PolygonizeIntersectionFree({Contour(sliver)}, 0.01, reduce, false)) << width;
+    }
+  }
 }
 
 // Chords of close arcs cross where the arcs don't.

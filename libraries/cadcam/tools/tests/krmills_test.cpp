@@ -198,6 +198,16 @@ TEST(krMills, ShankIsMadeFromTheShape) {
   }
 }
 
+// The flutes end within the corner.
+TEST(krMills, ShortTapersAreNarrowerThanTheToolDiameter) {
+  Dimensions low = MakeDimensions();
+  low.fluteLength = 1;
+  const krTaperMill mill(low, {.angle = 1, .cornerRadius = 4, .cornerRadiusType = krCornerRadiusType::Corner});
+  const double x = kDegree, radius = 5 - 4 + 4 * std::cos(x) + (1 - 4 + 4 * std::sin(x)) * std::tan(x);
+  EXPECT_NEAR(mill.GetBoundingBox(CuttingPart).max.x, radius, 1e-9);
+  EXPECT_LT(radius, 5);
+}
+
 TEST(krMills, UsualSizes) {
   const struct {
     const krTypedRevolvedTool& tool;

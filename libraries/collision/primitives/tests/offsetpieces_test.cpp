@@ -9,7 +9,9 @@
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "collision/primitives/converttool.h"
+#include "collision/primitives/offsetsolid.h"
 #include "collision/primitives/tests/outline.h"
 #include "collision/primitives/tiltpieces.h"
 
@@ -134,6 +136,12 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
       misc::MakeAutoPointer<cadcam::krLolMill>(),
       misc::MakeAutoPointer<cadcam::krCtrDrill>(dimensions, cadcam::krCtrDrill::Shape{118, 60, 4, 5}),
       misc::MakeAutoPointer<cadcam::krReamer>(),
+      // Free faces at the tip, without a corner or a cone that would grow there.
+      misc::MakeAutoPointer<cadcam::krBarrelMill>(dimensions, cadcam::krBarrelMill::Shape{8, 0, 40}),
+      misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 0}, 10),
+      misc::MakeAutoPointer<cadcam::krDrill>(dimensions, 180),
+      misc::MakeAutoPointer<cadcam::krBarrelTaperMill>(dimensions,
+                                                       cadcam::krBarrelTaperMill::Shape{40, 1, 50, 0}),
   };
   std::mt19937 random(1);
   for (const auto& tool : tools) {
@@ -147,6 +155,64 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
     EXPECT_EQ(CountMissed(*tool, {1, 1, 1}, random), 0) << typeid(*tool).name();
     EXPECT_EQ(CountMissed(*tool, {0.1, 0.1, 0.1}, random), 0) << typeid(*tool).name();
   }
+}
+
+// What lies deeper in the tool than it shrinks is left, and the rest is gone: flat cones don't reach out.
+TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
+  const auto dimensions = MakeDimensions();
+  const misc::krAutoPointer<cadcam::krTool> tools[] = {
+      misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 0.5),
+      misc::MakeAutoPointer<cadcam::krTaperMill>(dimensions, cadcam::krTaperMill::Taper{15, 0.5}),
+      misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{75, 0}, 16),
+      misc::MakeAutoPointer<cadcam::krDrill>(dimensions, 160),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{0.5, 0}),
+      misc::MakeAutoPointer<cadcam::krBarrelMill>(dimensions, cadcam::krBarrelMill::Shape{8, 0.5, 40}),
+      misc::MakeAutoPointer<cadcam::krBarrelTangentMill>(dimensions,
+                                                         cadcam::krBarrelTangentMill::Shape{40, 4}),
+      misc::MakeAutoPointer<cadcam::krBarrelDProfMill>(dimensions,
+                                                       cadcam::krBarrelDProfMill::Shape{60, 1, 60}),
+  };
+  for (const auto& tool : tools) {
+    SCOPED_TRACE(typeid(*tool).name());
+    const krCollToolParts parts = Convert(*tool);
+    const Outline plain = GetFlutes(parts, {});
+    for (const double offset : {1.0, -0.7}) {
+      const Outline moved = GetFlutes(parts, {offset, offset, offset});
+      const double depth = std::abs(offset);
+      int wrong = 0;
+      for (double z = depth + 0.011; z < 18; z += 0.043) {
+        // The radius of a ball's way along the inside or outside of the flutes.
+        double expected = offset > 0 ? 0 : HUGE_VAL;
+        for (double angle = -90; angle <= 90; angle += 1) {
+          const double turn = angle * std::numbers::pi / 180;
+          const double radius = plain.GetRadius(z + depth * std::sin(turn)) + offset * std::cos(turn);
+          expected = offset > 0 ? std::max(expected, radius) : std::min(expected, radius);
+        }
+        const double radius = moved.GetRadius(z);
+        wrong += offset > 0 ? std::abs(radius - expected) > 0.3 : radius < expected - 0.05;
+      }
+      EXPECT_EQ(wrong, 0) << offset;
+    }
+  }
+}
+
+// Above the flutes the lower face of a wide shank is free.
+TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
+  auto dimensions = MakeDimensions();
+  dimensions.shoulder = cadcam::krShoulderDefinitionExtender(16, 20, kMetric);
+  const krCollToolParts parts = Convert(cadcam::krEndMill(dimensions));
+  const Outline even = GetOutline({OffsetPart(parts.shoulder, {1, 1, 1}, {})});
+  EXPECT_NEAR(even.GetRadius(19.01), 9, 1e-9);
+  EXPECT_EQ(even.GetRadius(18.99), 0);
+  // A part that grows more below than above doesn't end narrower than it was.
+  krPrimitiveVector ring({kMetric, 0.01}), uneven({kMetric, 0.01});
+  ring.AddCylinder(12, 4, 0, krCollOrigin::AllSides);
+  OffsetPrimitiveVector(ring, {10, 4, 10}, {}, uneven);
+  EXPECT_GT(Outline(uneven).GetRadius(7.9), 12);
+  // A shank that becomes narrower than it was below doesn't vanish.
+  dimensions.shoulder = cadcam::krShoulderDefinitionExtender(11, 25, kMetric);
+  const krCollToolParts cone = Convert(cadcam::krEndMill(dimensions));
+  EXPECT_GT(GetOutline({OffsetPart(cone.shoulder, {3, 1, 1}, {})}).GetRadius(22), 6.5);
 }
 
 TEST(OffsetPieces, HoldersGrowRound) {
@@ -168,6 +234,19 @@ TEST(OffsetPieces, HoldersGrowRound) {
   const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
   EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
   EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
+}
+
+// A ball of the offset that rolls over the lip of a bore stays in the solid.
+TEST(OffsetPieces, BoresBecomeNarrower) {
+  const cadcam::kr2dPolyLine<double> tube({{5, 0}, {15, 0}, {15, 20}, {9, 20}, {9, 10}, {5, 10}, {5, 0}});
+  const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(tube, kMetric);
+  const Outline grown(OffsetSolid({solid, 0}, {1, 1, 1}, {kMetric, 0.01}));
+  for (double z = 0.05; z < 20; z += 0.1) {
+    const double lip = z < 10 ? 4 : z < 11 ? 5 - std::sqrt(1 - (z - 10) * (z - 10)) : 8;
+    EXPECT_LT(grown.GetBoreRadius(z), lip + 1e-6) << z;
+    EXPECT_GT(grown.GetBoreRadius(z), z < 11 ? 3.99 : 7.99) << z;
+    EXPECT_NEAR(grown.GetRadius(z), 16, 1e-6) << z;
+  }
 }
 
 TEST(OffsetPieces, FlatEndsByOtherRules) {

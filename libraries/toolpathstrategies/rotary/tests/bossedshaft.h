@@ -25,8 +25,8 @@ inline void AddRingPiece(cadcam::krTMesh<double>& mesh, const cadcam::krTPoint3d
   }
   std::vector<cadcam::krTTriangle<double>> triangles;
   const auto addQuad = [&](uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
-    triangles.emplace_back(a, b, c);
-    triangles.emplace_back(a, c, d);
+    triangles.emplace_back(a, c, b);
+    triangles.emplace_back(a, d, c);
   };
   for (uint32_t i = 0; i < static_cast<uint32_t>(steps); ++i) {
     const uint32_t p = 4 * i, q = p + 4;

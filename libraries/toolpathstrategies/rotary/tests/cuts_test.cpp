@@ -115,9 +115,9 @@ TEST(TrimByStockContours, KeepsWhatTheStockNeeds) {
 
 TEST(CreateHelicalSections, TakesTheBandsThatAreFreeAllRound) {
   // Free from y = 0 to 100, with a collar from 40 to 50 and a boss from 70 to 80.
-  const Loops boundary{CreateRectangleLoop({-kTurn, 0}, {2 * kTurn, 100}),
-                       CreateRectangleLoop({-kTurn, 40}, {2 * kTurn, 50}),
-                       CreateRectangleLoop({1, 70}, {2, 80})};
+  const Loops boundary{
+      CreateRectangleLoop({-kTurn, 0}, {2 * kTurn, 100}), CreateRectangleLoop({-kTurn, 40}, {2 * kTurn, 50}),
+      CreateRectangleLoop({1 - kTurn, 70}, {2 - kTurn, 80}), CreateRectangleLoop({1, 70}, {2, 80})};
   Offsets offsets{{{{{3, 0}, {3, 100}}}}};
   const auto sections = CreateHelicalSections(
       offsets, boundary, {.work = {10, 90}, .limits = {-1e9, 1e9}, .pitch = 4, .widening = 0.5});

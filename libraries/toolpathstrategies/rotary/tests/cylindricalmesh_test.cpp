@@ -45,6 +45,22 @@ TEST(CylindricalMesh, CoarseCylindersBecomeRound) {
   EXPECT_EQ(getDepth(25, 0.01), GetDepth(coarse));
 }
 
+// One side is longer than what is refined, and its halves aren't: what lies beside it gets thinner and
+// thinner.
+TEST(CylindricalMesh, EndsBesideStraightSides) {
+  const double angle = 0.04245;
+  const Point inner(10.3043 * std::cos(angle), 10.3043 * std::sin(angle), 0);
+  const cadcam::krTMesh<double> mesh({{11.2584, 0, 0}, inner, inner * (11.2584 / 10.3043)}, {{0, 1, 2}},
+                                     kMetric);
+  const auto refined = rotary::SubdivideCylindricalSurface(mesh, {.axisStart = {},
+                                                                  .axisVector = kAxis,
+                                                                  .radius = 20,
+                                                                  .minimumTolerance = 0.0025,
+                                                                  .maximumDeviation = 0.01});
+  EXPECT_GT(refined.GetNumberOfTriangles(), 1);
+  EXPECT_LT(refined.GetNumberOfTriangles(), 100);
+}
+
 TEST(CylindricalMesh, SelectsWhatReachesOutside) {
   const cadcam::krTMesh<double> cylinder = MakeCylinder();
   const cadcam::krTCylCoordSpace<double> space(kBase, kAxis);

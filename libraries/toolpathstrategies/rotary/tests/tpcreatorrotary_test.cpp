@@ -116,7 +116,9 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     EXPECT_NEAR(GetLength(cuts, 20.005), c.lowerLength, 0.01 * c.lowerLength);
     const cutcheck::Report report = job.Check(GetPositions(path));
     EXPECT_LT(report.gouge.length, 0.025);
-    EXPECT_LT(report.linkCut.length, 0.7) << "a ramp of 3 degrees, to and fro over 6";
+    if (job.GetRotaryParams().GetMachiningType() == RotaryParams::MachiningType::RmbMtRoughing) {
+      EXPECT_LT(report.linkCut.length, 1.5) << "without ramps the mill goes down by 2.5 at once";
+    }
     EXPECT_EQ(report.shank.length, 0);
     EXPECT_EQ(report.holder.length, 0);
     EXPECT_LT(GetMostLeft(report), c.left);

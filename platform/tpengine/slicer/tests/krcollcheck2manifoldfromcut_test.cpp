@@ -49,7 +49,7 @@ TEST(krCollCheck2ManifoldFromCut, GrowsWhatCollided) {
   krSlicer(MakeParams(layer, [&](double u, double v) {
     return getDepth(u, v) > 0;
   })).CreateRotaryConfigurationSpace(space);
-  krCollCheck2ManifoldFromCut manifold(layer, space, 2, 0.002, krOpenMPParams::GetThreadCount());
+  krCollCheck2ManifoldFromCut manifold(layer, space, 2, 0.002, krOpenMPParams::GetWorkerCount());
 
   misc::krParallelFor({.chunkSize = 1}, 0, 20, [&](int32_t seed) {
     std::mt19937 random(seed);

@@ -50,7 +50,7 @@ double GetDistanceFromBox(double u, double v) {
 }
 
 TEST(krCollCheck2ManifoldTriMesh, AnswersOnAllThreads) {
-  const uint32_t threads = krOpenMPParams::GetThreadCount();
+  const uint32_t threads = krOpenMPParams::GetWorkerCount();
   krCollCheck2ManifoldTriMesh manifold(MakeLayer(), MakeMeshes(), threads);
   misc::krParallelFor({.chunkSize = 1}, 0, 50, [&](int32_t seed) {
     std::mt19937 random(seed);
@@ -105,7 +105,7 @@ TEST(krCollCheck2ManifoldTriMesh, SlicedBoxIsRoundedByTheTool) {
   krSlicerParams params;
   params.layer = MakeLayer();
   params.collCheck = misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(params.layer, MakeMeshes(),
-                                                                        krOpenMPParams::GetThreadCount());
+                                                                        krOpenMPParams::GetWorkerCount());
   params.toolRadius = 5;
   params.calcTol = 0.01;
   params.partSize = 40;

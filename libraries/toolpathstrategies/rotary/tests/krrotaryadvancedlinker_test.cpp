@@ -1,0 +1,144 @@
+#include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "platform/tpengine/params/krfirstentry.h"
+#include "platform/tpengine/params/krgapsalongcut.h"
+#include "platform/tpengine/params/krleadcontroller.h"
+#include "platform/tpengine/params/krleadparams.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krmovehandling.h"
+#include "platform/tpengine/params/krpercentorvalueparameter.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Contours = std::vector<misc::krAutoPointer<CContour>>;
+
+constexpr double kRadius = 20, kClearance = 50, kDepthStep = 2;
+
+struct Job {
+  // Along the axis, at an angle in degrees.
+  void AddCut(double degrees, double start, double end, double radius = kRadius) {
+    const auto contour = misc::MakeAutoPointer<CContour>();
+    for (const double x : {start, end})
+      contour->AddTail({{degrees * mathdef::kDegToRad, x, radius}, {0, 0, 1}});
+    contour->points.front().marker = true;  // in the material
+    cuts.GetPassList().back().GetSliceList().back().GetContList().push_back(contour);
+  }
+  // What leads from the first cut to the second, or to the first if it is the only one.
+  Contours Link() {
+    krRotaryAdvancedLinker(params, 10, collisions,
+                           {.space = space,
+                            .clearanceRadius = kClearance,
+                            .stockRadius = kRadius + 5,
+                            .outermostLayer = kRadius + 3,
+                            .depthStep = kDepthStep,
+                            .allowsRamps = true})
+        .AddRealLinks(cuts);
+    ContourList& path = cuts.GetPassList().front().GetSliceList().front().GetContList();
+    const auto isCut = [](const auto& contour) { return !contour->linkType; };
+    const auto first = std::find_if(path.begin(), path.end(), isCut);
+    const auto second = std::find_if(std::next(first), path.end(), isCut);
+    return second == path.end() ? Contours(path.begin(), first) : Contours(std::next(first), second);
+  }
+
+  const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
+  kr5axParams params{measures::krUnitsFactory::Metric};
+  krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
+                                  0.01};
+  TPCuts cuts = [] {
+    TPCuts result;
+    result.GetPassList().emplace_back().GetSliceList().emplace_back();
+    return result;
+  }();
+};
+
+// A link on the layer is as long as the shorter way around it, and never leaves the layer by more than a
+// chord.
+TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
+  const struct {
+    const char* name;
+    double from, to, end, start;
+    double turn;  // degrees
+  } cases[] = {
+      {"forward over the seam", 350, 10, 0, 0, 20},
+      {"backward over the seam", 10, 350, 0, 0, 20},
+      {"some turns on", 725, -10, 0, 0, 15},
+      {"along the axis", 30, 30, 0, 8, 0},
+      {"both", 30, 75, 4, 10, 45},
+  };
+  for (const auto& c : cases) {
+    for (const auto action :
+         {krMoveHandling::Action::ActionGapDirect, krMoveHandling::Action::ActionGapBlendSpline}) {
+      SCOPED_TRACE(c.name);
+      Job job;
+      krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+      gaps.GetGapSize().SetPercent(1000);
+      gaps.GetSmallMoveHandling().SetAction(action);
+      job.AddCut(c.from, c.end - 20, c.end);
+      job.AddCut(c.to, c.start, c.start + 20);
+      const Contours links = job.Link();
+      ASSERT_EQ(1, links.size());
+      double length = 0;
+      const std::vector<CIntersectionPoint>& points = links.front()->points;
+      for (size_t i = 0; i < points.size(); ++i) {
+        const auto place = job.space.ToCylindrical(points[i].position);
+        EXPECT_NEAR(kRadius, place.radius, 1e-9);
+        const Point outwards =
+            job.space.ToCartesian({kRadius + 1, place.height, place.angle}) - points[i].position;
+        EXPECT_LT(Distance(outwards, Point(points[i].toolAxis)), 1e-9);
+        if (i == 0) continue;
+        const Point middle = (points[i - 1].position + points[i].position) * 0.5;
+        EXPECT_GT(job.space.ToCylindrical(middle).radius, kRadius - 1.01 * job.params.GetCutTolerance());
+        length += Distance(points[i - 1].position, points[i].position);
+      }
+      const double shortest = std::hypot(kRadius * c.turn * mathdef::kDegToRad, c.start - c.end);
+      const bool isBlended = action == krMoveHandling::Action::ActionGapBlendSpline;
+      EXPECT_NEAR(shortest, length, isBlended ? 0.5 * shortest : 0.01);
+    }
+  }
+}
+
+TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
+  Job job;
+  job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+      krMoveHandling::Action::ActionGapDirect);
+  job.AddCut(0, 0, 20, kRadius + kDepthStep);
+  job.AddCut(5, 20, 0);
+  const Contours links = job.Link();
+  ASSERT_EQ(3, links.size());
+  for (const CIntersectionPoint& point : links[1]->points) {
+    EXPECT_TRUE(point.markFlag);
+    EXPECT_NEAR(kClearance, job.space.ToCylindrical(point.position).radius, 1e-9);
+  }
+}
+
+// It falls at the asked angle at most, from above the material to the start of the cut, and along the cut
+// alone.
+TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
+  Job job;
+  krLeadController& lead = job.params.GetLinkParams().GetFirstEntry().GetLeadController();
+  lead.SetIsUsed(true);
+  lead.GetLeadParams().SetAngle(5);
+  job.AddCut(40, 0, 30);
+  const Contours links = job.Link();
+  ASSERT_EQ(2, links.size());
+  const std::vector<CIntersectionPoint>& ramp = links[1]->points;
+  EXPECT_LT(Distance(links[0]->points.back().position, ramp.front().position), 1e-9);
+  EXPECT_GT(job.space.ToCylindrical(ramp.front().position).radius, kRadius + kDepthStep);
+  EXPECT_LT(Distance(ramp.back().position, job.space.ToCartesian({kRadius, 0, 40 * mathdef::kDegToRad})),
+            1e-9);
+  for (size_t i = 1; i < ramp.size(); ++i) {
+    const auto a = job.space.ToCylindrical(ramp[i - 1].position),
+               b = job.space.ToCylindrical(ramp[i].position);
+    EXPECT_NEAR(40 * mathdef::kDegToRad, b.angle, 1e-9);
+    EXPECT_GE(a.radius, b.radius);
+    EXPECT_LE(std::atan2(a.radius - b.radius, std::abs(a.height - b.height)), 5.001 * mathdef::kDegToRad);
+    EXPECT_LE(b.height, 10 + 1e-9);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,190 @@
+#include "platform/tpengine/link/krcartesianlinker.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krmeshfactory.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "platform/tpengine/params/krfirstentry.h"
+#include "platform/tpengine/params/krgapsalongcut.h"
+#include "platform/tpengine/params/krlastexit.h"
+#include "platform/tpengine/params/krleadcontroller.h"
+#include "platform/tpengine/params/krleadinoutcontroller.h"
+#include "platform/tpengine/params/krleadparams.h"
+#include "platform/tpengine/params/krlinkbetweenpasses.h"
+#include "platform/tpengine/params/krlinkbetweenslices.h"
+#include "platform/tpengine/params/krmovehandling.h"
+#include "platform/tpengine/params/krpercentorvalueparameter.h"
+#include "platform/tpengine/params/krtpengineex.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+using Action = krMoveHandling::Action;
+using cadcam::krTPLink;
+
+constexpr double kPlane = 40, kPostRadius = 8, kPostHeight = 20, kToolRadius = 5, kMaterial = 2;
+
+// A round table at z = 0 with a post in its middle.
+struct Job {
+  Job() {
+    krLinkParams& links = params.GetLinkParams();
+    links.SetClearanceType(krLinkParams::ClearanceType::ClearancePlane);
+    links.SetClearanceAxis(krLinkParams::ClearanceAxis::AxisZ);
+    links.SetClearancePlaneHeight(kPlane);
+    collisions.AddMeshes({part}, -2.5 * params.GetCutTolerance());
+  }
+
+  static CContour MakeCut(const Point& from, const Point& to) {
+    CContour cut;
+    cut.AddTail({from, {0, 0, 1}});
+    cut.AddTail({to, {0, 0, 1}});
+    return cut;
+  }
+  // Behind the cuts so far.
+  void AddCut(const Point& from, const Point& to) {
+    if (cuts.GetPassList().empty()) cuts.GetPassList().emplace_back();
+    std::list<slice>& slices = cuts.GetPassList().back().GetSliceList();
+    if (slices.empty()) slices.emplace_back();
+    slices.back().GetContList().push_back(misc::MakeAutoPointer<CContour>(MakeCut(from, to)));
+  }
+
+  // All contours in the order in which they are run. They must make one way, on which the tool keeps off the
+  // post and moves rapidly only above the material.
+  std::vector<misc::krAutoPointer<CContour>> Link() {
+    krCartesianLinker(params, 2 * kToolRadius, collisions,
+                      krClearanceBody(params.GetLinkParams(), {part}, kToolRadius), kMaterial)
+        .AddRealLinks(cuts);
+    std::vector<misc::krAutoPointer<CContour>> path;
+    for (const pass& p : cuts.GetPassList()) {
+      for (const slice& s : p.GetSliceList())
+        path.insert(path.end(), s.GetContList().begin(), s.GetContList().end());
+    }
+    const CIntersectionPoint* last = nullptr;
+    for (const auto& contour : path) {
+      if (last) {
+        EXPECT_LT(Distance(last->position, contour->points.front().position), 1e-9);
+      }
+      for (const CIntersectionPoint& point : contour->points) {
+        if (last) CheckMove(*last, point);
+        last = &point;
+      }
+    }
+    return path;
+  }
+
+  static void CheckMove(const CIntersectionPoint& from, const CIntersectionPoint& to) {
+    for (double t = 0; t <= 1; t += 0.125) {
+      const Point p = from.position + (to.position - from.position) * t;
+      if (to.markFlag) {
+        EXPECT_GT(p.z, kMaterial);
+      }
+      if (p.z < kPostHeight) {
+        EXPECT_GT(std::hypot(p.x, p.y), kPostRadius + kToolRadius - 0.1);
+      }
+    }
+  }
+
+  const krClearanceBody::Mesh part =
+      misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+          measures::krUnitsFactory::Metric,
+          cadcam::kr2dPolyLine<double>(
+              {{0, -5}, {80, -5}, {80, 0}, {kPostRadius, 0}, {kPostRadius, kPostHeight}, {0, kPostHeight}}),
+          0.01, cadcam::krRevolutionAxis::Z));
+  kr5axParams params{measures::krUnitsFactory::Metric};
+  krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
+                                  0.01};
+  TPCuts cuts;
+};
+
+// -1 for cuts, 10 for leads.
+std::vector<int> GetKinds(const std::vector<misc::krAutoPointer<CContour>>& path) {
+  std::vector<int> kinds;
+  for (const auto& contour : path)
+    kinds.push_back(contour->linkType      ? static_cast<int>(*contour->linkType)
+                    : contour->sectionKind ? 10
+                                           : -1);
+  return kinds;
+}
+
+TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
+  const std::vector<int> kDown{krTPLink::Approach, -1, krTPLink::Connection, -1, krTPLink::Retract};
+  const std::vector<int> kUp{krTPLink::Approach, -1, krTPLink::Retract, krTPLink::Connection,
+                             krTPLink::Approach, -1, krTPLink::Retract};
+  const struct {
+    const char* name;
+    Action action;
+    Point next;
+    std::vector<int> kinds;
+  } cases[] = {
+      {"direct", Action::ActionGapDirect, {-20, 30, 0}, kDown},
+      {"blended", Action::ActionGapBlendSpline, {-20, 30, 0}, kDown},
+      {"the post is in the way", Action::ActionGapDirect, {20, 0, 0}, kUp},
+      {"the table is in the way", Action::ActionGapDirect, {-20, 30, -1}, kUp},
+      {"over the plane", Action::ActionGapRapidPlane, {-20, 30, 0}, kUp},
+      {"cuts that meet", Action::ActionGapRapidPlane, {-20, 0, 0}, {0, -1, -1, 5}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+    gaps.GetGapSize().SetPercent(500);
+    gaps.GetSmallMoveHandling().SetAction(c.action);
+    job.AddCut({-60, 0, 0}, {-20, 0, 0});
+    job.AddCut(c.next, c.next + Point(0, 20, 0));
+    EXPECT_EQ(c.kinds, GetKinds(job.Link()));
+  }
+}
+
+TEST(krCartesianLinker, ChoosesTheLinkByTheGapAndByWhatLiesBetween) {
+  Job job;
+  krLinkParams& links = job.params.GetLinkParams();
+  links.GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+  links.GetLinkBetweenSlices().GetSmallMoveHandling().SetAction(Action::ActionGapBlendSpline);
+  links.GetLinkBetweenPasses().GetSmallMoveHandling().SetAction(Action::ActionGapRapidPlane);
+  job.AddCut({20, 0, 0}, {40, 0, 0});
+  job.AddCut({40, 9, 0}, {20, 9, 0});
+  job.AddCut({20, 20, 0}, {40, 20, 0});  // too far for the tool's diameter
+  job.cuts.GetPassList().back().GetSliceList().emplace_back();
+  job.AddCut({40, 29, 0}, {20, 29, 0});
+  job.cuts.GetPassList().emplace_back();
+  job.AddCut({20, 38, 0}, {40, 38, 0});
+  const auto path = job.Link();
+  EXPECT_EQ((std::vector<int>{0, -1, 2, -1, 5, 2, 0, -1, 2, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+  EXPECT_EQ(2, path[2]->points.size());
+  EXPECT_LT(10, path[8]->points.size());
+}
+
+TEST(krCartesianLinker, RefusesLinksThatItCannotBuild) {
+  Job job;
+  job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapFollowSurfs);
+  job.AddCut({20, 0, 0}, {40, 0, 0});
+  job.AddCut({40, 9, 0}, {20, 9, 0});
+  EXPECT_THROW(job.Link(), krTpengineEx);
+}
+
+TEST(krCartesianLinker, LeadsInAndOutOnArcs) {
+  Job job;
+  krLeadParams arc(measures::krUnitsFactory::Metric);
+  arc.SetType(krLeadParams::Type::VerticalTangArc);
+  arc.SetArcDiaOverToolDia(200);
+  krLeadController lead(arc);
+  lead.SetIsUsed(true);
+  krLinkParams& links = job.params.GetLinkParams();
+  links.GetFirstEntry().SetLeadController(lead);
+  links.GetLastExit().SetLeadController(lead);
+  job.AddCut({30, 0, 0}, {40, 0, 0});
+  const auto path = job.Link();
+  ASSERT_EQ((std::vector<int>{0, 10, -1, 10, 5}), GetKinds(path));
+  EXPECT_LT(Distance(path[1]->points.front().position, Point(20, 0, 10)), 1e-9);
+  EXPECT_LT(Distance(path[3]->points.back().position, Point(50, 0, 10)), 1e-9);
+  EXPECT_LT(0.99, path[1]->GetMoveDirUnit(false).x);
+  EXPECT_LT(0.99, path[3]->GetMoveDirUnit(true).x);
+
+  Job besidePost;
+  besidePost.params = job.params;
+  besidePost.AddCut({20, 0, 0}, {40, 0, 0});
+  EXPECT_EQ((std::vector<int>{0, -1, 10, 5}), GetKinds(besidePost.Link()));
+}
+
+}  // namespace
