@@ -67,6 +67,7 @@ class BorderJoiner {
         }
       }
     }
+    BridgeGaps(partners);
   }
 
   // The loops with all their points, and the place of each.
@@ -106,6 +107,45 @@ class BorderJoiner {
     }
     firstPoints_.resize(plans_.size() + 1, first + count);
     std::fill(firstPoints_.begin() + surface + 1, firstPoints_.end(), first + count);
+  }
+
+  // Models have borders that part a little farther than the tolerance between places where they meet. Points
+  // there that have no partner get one on the piece on which both neighbours have theirs.
+  void BridgeGaps(const std::vector<std::vector<Partner>>& partners) {
+    const double reach = 4 * tolerance_;
+    for (uint32_t start = 0; start < points_.size(); ++start) {
+      const uint32_t first = points_[start].next;
+      if (partners[start].empty() || !partners[first].empty()) continue;
+      uint32_t end = first;
+      while (end != start && partners[end].empty()) end = points_[end].next;
+      const std::optional<uint32_t> piece = FindCommonPiece(partners[start], partners[end]);
+      if (!piece || end == start) continue;
+      for (uint32_t i = first; i != end; i = points_[i].next) {
+        const Partner partner = Measure(points_[i].place, *piece);
+        if (partner.distance <= reach && partner.share > 0 && partner.share < 1) {
+          added_[*piece].push_back({partner.share, i});
+        }
+      }
+    }
+  }
+  std::optional<uint32_t> FindCommonPiece(const std::vector<Partner>& a,
+                                          const std::vector<Partner>& b) const {
+    // A partner next to an end lies on both pieces there.
+    const auto touches = [&](const Partner& partner, uint32_t piece) {
+      const double margin = std::min(0.25, tolerance_ / GetLength(partner.piece));
+      return partner.piece == piece ||
+             (partner.share <= margin && points_[partner.piece].previous == piece) ||
+             (1 - partner.share <= margin && points_[partner.piece].next == piece);
+    };
+    for (const Partner& from : a) {
+      for (const uint32_t piece : {from.piece, points_[from.piece].previous, points_[from.piece].next}) {
+        if (!touches(from, piece)) continue;
+        for (const Partner& to : b) {
+          if (touches(to, piece)) return piece;
+        }
+      }
+    }
+    return {};
   }
 
   double GetLength(uint32_t piece) const {
