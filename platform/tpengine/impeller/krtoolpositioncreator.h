@@ -93,6 +93,8 @@ class krToolPositionCreator {
                           bool renewsTiltAround = false, bool renewsToolDir = false) const;
 
  private:
+  PositionPtr CreateAt(double t, double angle, bool isLeadingToTrailing) const;
+
   Layer layer_;
   std::optional<AxisLimit> axisLimit_;
   std::function<double(double)> twistAngle_;
