@@ -179,6 +179,16 @@ double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<
   return SafeAtan2(a.Cross(b).Length(), a.Dot(b));
 }
 
+cadcam::krTPoint3d<double> TurnTowards(const cadcam::krTPoint3d<double>& a,
+                                       const cadcam::krTPoint3d<double>& b, double fraction) {
+  if (a == b) return a;
+  const cadcam::krTPoint3d<double> sideways = a.Cross(b).Cross(a);
+  const double angle = std::atan2(sideways.Length(), a.Dot(b));
+  const cadcam::krTPoint3d<double> towards =
+      sideways == cadcam::krTPoint3d<double>() ? cadcam::GetPerpendicular(a) : sideways.Normalized();
+  return (a * std::cos(angle * fraction) + towards * std::sin(angle * fraction)).Normalized();
+}
+
 double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b) {
   double angle = -GetSignedAngle2d(a, b) * kRadToDeg;
   NormalizeAngle360(angle);

@@ -98,6 +98,10 @@ inline bool IsNaN(double x) {
 KR_EXPORT double GetSignedAngle2d(const cadcam::krTPoint2d<double>& a, const cadcam::krTPoint2d<double>& b);
 // Angle between a and b in [0, pi].
 KR_EXPORT double GetAngle3d(const cadcam::krTPoint3d<double>& a, const cadcam::krTPoint3d<double>& b);
+// The unit vector a turned towards the unit vector b by this part of the angle between them, the shortest
+// way. Where they are opposite, all ways are as short, and one of them is taken.
+KR_EXPORT cadcam::krTPoint3d<double> TurnTowards(const cadcam::krTPoint3d<double>& a,
+                                                 const cadcam::krTPoint3d<double>& b, double fraction);
 // Clockwise angle from a to b in [0, 360).
 KR_EXPORT double GetClockwiseAngleDeg(const cadcam::krTPoint2d<double>& a,
                                       const cadcam::krTPoint2d<double>& b);

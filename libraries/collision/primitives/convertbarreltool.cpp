@@ -221,7 +221,8 @@ void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces)
     if (!ComputeLensTipGeometry(lower.x, lowerRadius, 0, 0)) {
       throw misc::krException(0, L"Incorrect BarrelDoubleProfileMill params.");
     }
-    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, 0, profile.topHeight}, 0, krCollOrigin::LensTip);
+    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, blendRadius, profile.topHeight}, 0,
+                       krCollOrigin::LensTip);
   }
   if (blend.x > kSlack) {
     AddFullTorus(blend, blendRadius, pieces.tip);

@@ -293,8 +293,10 @@ void ShrinkLens(const krCollLens& lens, double z, double shrink, krPrimitiveVect
 }
 
 // By what the offsets have in common.
-void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, const krOffsetRules& rules,
+void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, krOffsetRules rules,
                   krPrimitiveVector& result) {
+  // Pieces that shrink away from each other would leave gaps.
+  if (offsets.IsEven() && offsets.upper < 0) rules.isRough = false;
   if (!piece.GetArc()) return ConeOffsetter(piece, result).Offset(offsets, rules);
   if (!offsets.IsEven()) {
     throw misc::krException(0, L"Lower and Upper offset are not supported for current primitive!");
@@ -333,13 +335,22 @@ void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const
   for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
 }
 
-void RequireShiftable(const krCollPiece& piece) {
-  if (piece.cut || piece.bore || piece.As<krCollBarrel>()) throw misc::krException(0, L"Not supported now");
+// Of a cut ball or torus the same as one arc. Pieces that can't be moved across or along the axis raise.
+krCollPiece RequireShiftable(const krCollPiece& piece) {
+  const bool isRound = piece.As<krCollSphere>() || piece.As<krCollTorus>();
+  if (piece.bore || piece.As<krCollBarrel>() || (piece.cut && !isRound)) {
+    throw misc::krException(0, L"Not supported now");
+  }
+  if (!piece.cut) return piece;
+  const krCollArc arc = *piece.GetArc();
+  return {krCollBarrelAdvanced{piece.GetHeight(), piece.GetTopRadius(), arc.centreRadius + arc.radius,
+                               arc.centreRadius, arc.centreHeight - piece.cut->lower},
+          piece.z};
 }
 
 // Moves the side away from the axis and leaves all heights.
-void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
-  RequireShiftable(piece);
+void OffsetAcross(const krCollPiece& original, double offset, krPrimitiveVector& result) {
+  const krCollPiece piece = RequireShiftable(original);
   if (piece.GetMaxRadius() + offset <= kThinnest) return;
   if (!piece.GetArc()) {
     const auto getRadius = [&](double radius) { return std::max(radius + offset, kSmallestCone); };
@@ -362,8 +373,8 @@ void OffsetAcross(const krCollPiece& piece, double offset, krPrimitiveVector& re
 }
 
 // Lengthens the piece downwards: it covers all places on the way.
-void OffsetAlong(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
-  RequireShiftable(piece);
+void OffsetAlong(const krCollPiece& original, double offset, krPrimitiveVector& result) {
+  const krCollPiece piece = RequireShiftable(original);
   if (const auto* cylinder = piece.As<krCollCylinder>()) {
     return result.AddCylinder(cylinder->radius, cylinder->height + offset, piece.z - offset, piece.origin);
   }
@@ -411,7 +422,8 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
     const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
     krPrimitiveVector list(part.tolerance);
     if (vector.GetSolid() && !isCylinder) {
-      list = OffsetSolid(*vector.GetSolid(), offsets, part.tolerance);
+      // A part may be grown more coarsely than its shape is known.
+      list.GetPieces() = OffsetSolid(*vector.GetSolid(), offsets, vector.GetTolerance()).GetPieces();
     } else {
       OffsetPrimitiveVector(vector, offsets, rules, list);
     }

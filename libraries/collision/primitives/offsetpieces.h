@@ -7,7 +7,7 @@
 namespace cc {
 
 struct krOffsetRules {
-  // Every piece grows flat on all sides, also towards its neighbours.
+  // Every piece grows flat on all sides, also towards its neighbours. Doesn't count for tools that shrink.
   bool isRough = false;
   // Of a flat end that grows only the rounded rim below is made: nothing else is met by a tool that never
   // tilts.

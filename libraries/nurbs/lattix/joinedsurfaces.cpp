@@ -67,6 +67,7 @@ class BorderJoiner {
         }
       }
     }
+    BridgeGaps(partners);
   }
 
   // The loops with all their points, and the place of each.
@@ -91,6 +92,8 @@ class BorderJoiner {
 
  private:
   using Tree = cadcam::krBinarySpatialTree<uint32_t, Box>;
+  // The cosine between pieces that go the same way: those of arcs may be long.
+  static constexpr double kAlong = 0.7;
 
   void AddBorder(uint32_t surface, uint32_t loop) {
     const auto first = static_cast<uint32_t>(points_.size());
@@ -106,19 +109,65 @@ class BorderJoiner {
     std::fill(firstPoints_.begin() + surface + 1, firstPoints_.end(), first + count);
   }
 
+  // Models have borders that part a little farther than the tolerance between places where they meet. Points
+  // there that have no partner get one on the piece on which both neighbours have theirs.
+  void BridgeGaps(const std::vector<std::vector<Partner>>& partners) {
+    const double reach = 4 * tolerance_;
+    for (uint32_t start = 0; start < points_.size(); ++start) {
+      const uint32_t first = points_[start].next;
+      if (partners[start].empty() || !partners[first].empty()) continue;
+      uint32_t end = first;
+      while (end != start && partners[end].empty()) end = points_[end].next;
+      const std::optional<uint32_t> piece = FindCommonPiece(partners[start], partners[end]);
+      if (!piece || end == start) continue;
+      for (uint32_t i = first; i != end; i = points_[i].next) {
+        const Partner partner = Measure(points_[i].place, *piece);
+        if (partner.distance <= reach && partner.share > 0 && partner.share < 1) {
+          added_[*piece].push_back({partner.share, i});
+        }
+      }
+    }
+  }
+  std::optional<uint32_t> FindCommonPiece(const std::vector<Partner>& a,
+                                          const std::vector<Partner>& b) const {
+    // A partner next to an end lies on both pieces there.
+    const auto touches = [&](const Partner& partner, uint32_t piece) {
+      const double margin = std::min(0.25, tolerance_ / GetLength(partner.piece));
+      return partner.piece == piece ||
+             (partner.share <= margin && points_[partner.piece].previous == piece) ||
+             (1 - partner.share <= margin && points_[partner.piece].next == piece);
+    };
+    for (const Partner& from : a) {
+      for (const uint32_t piece : {from.piece, points_[from.piece].previous, points_[from.piece].next}) {
+        if (!touches(from, piece)) continue;
+        for (const Partner& to : b) {
+          if (touches(to, piece)) return piece;
+        }
+      }
+    }
+    return {};
+  }
+
   double GetLength(uint32_t piece) const {
     return (points_[points_[piece].next].place - points_[piece].place).Length();
   }
 
+  // The distance is that from the piece as it runs on the surface: its chord may be as far off again.
   Partner Measure(const Point& place, uint32_t piece) const {
-    const Point start = points_[piece].place, way = points_[points_[piece].next].place - start;
+    const BorderPoint &start = points_[piece], &end = points_[start.next];
+    const Point way = end.place - start.place;
     const double square = way.SquaredLength();
-    const double share = square > 0 ? std::clamp((place - start).Dot(way) / square, 0.0, 1.0) : 0;
-    return {piece, share, (start + share * way - place).Length()};
+    if (square == 0) return {piece, 0, (start.place - place).Length()};
+    const double share = std::clamp((place - start.place).Dot(way) / square, 0.0, 1.0);
+    const ParameterPoint p = start.parameters + share * (end.parameters - start.parameters);
+    const Point gap = kit::Evaluate(surfaces_[start.surface].surface, p.x, p.y) - place;
+    const bool isBeside = share > 0 && share < 1;
+    return {piece, share, (isBeside ? gap - gap.Dot(way) / square * way : gap).Length()};
   }
   std::vector<Partner> FindNearPieces(const Point& place) const {
     std::vector<Partner> near;
-    tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= tolerance_ * tolerance_; },
+    const double reach = 2 * tolerance_;
+    tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= reach * reach; },
                 [&](uint32_t piece) {
                   const Partner partner = Measure(place, piece);
                   if (partner.distance <= tolerance_) near.push_back(partner);
@@ -141,7 +190,7 @@ class BorderJoiner {
       return static_cast<size_t>(found - near.begin());
     };
     const auto takeStretch = [&](size_t first) {
-      Partner best = near[first];
+      std::vector<Partner> stretch{near[first]};
       isTaken[first] = true;
       for (const bool isForward : {true, false}) {
         for (size_t i = first;;) {
@@ -149,18 +198,35 @@ class BorderJoiner {
           const std::optional<size_t> next = find(isForward ? at.next : at.previous);
           if (!next || isTaken[*next]) break;
           isTaken[i = *next] = true;
-          if (near[i].distance < best.distance) best = near[i];
+          stretch.push_back(near[i]);
         }
       }
-      return best;
+      return stretch;
     };
     if (const std::optional<size_t> own = find(point)) takeStretch(*own);
     for (size_t i = 0; i < near.size(); ++i) {
       if (isTaken[i]) continue;
-      const Partner partner = takeStretch(i);
-      if (RunsAlong(point, partner)) result.push_back(partner);
+      std::vector<Partner> stretch = takeStretch(i);
+      std::stable_sort(stretch.begin(), stretch.end(),
+                       [](const Partner& a, const Partner& b) { return a.distance < b.distance; });
+      const auto partner = std::find_if(stretch.begin(), stretch.end(), [&](const Partner& candidate) {
+        return RunsAlong(point, candidate);
+      });
+      if (partner != stretch.end()) result.push_back(*partner);
     }
+    if (result.size() < 2 || IsCorner(point)) return result;
+    // Along a border there is one neighbour. Where another border runs away from it at a small angle, that
+    // one is near, too, but not as near.
+    const double nearest =
+        std::min_element(result.begin(), result.end(), [](const Partner& a, const Partner& b) {
+          return a.distance < b.distance;
+        })->distance;
+    std::erase_if(result,
+                  [&](const Partner& partner) { return partner.distance > nearest + 0.1 * tolerance_; });
     return result;
+  }
+  bool IsCorner(uint32_t point) const {
+    return GetDirection(points_[point].previous, 1).Dot(GetDirection(point, 0)) < kAlong;
   }
 
   // Next to a corner borders come near that go other ways. Points that face each other needn't run along.
@@ -168,9 +234,8 @@ class BorderJoiner {
     const double length = GetLength(partner.piece);
     if (std::min(partner.share, 1 - partner.share) * length <= 1e-3 * tolerance_) return true;
     const Point direction = GetDirection(partner.piece, partner.share);
-    constexpr double kCosine = 0.7;  // pieces of arcs may be long
-    return std::abs(direction.Dot(GetDirection(points_[point].previous, 1))) > kCosine ||
-           std::abs(direction.Dot(GetDirection(point, 0))) > kCosine;
+    return std::abs(direction.Dot(GetDirection(points_[point].previous, 1))) > kAlong ||
+           std::abs(direction.Dot(GetDirection(point, 0))) > kAlong;
   }
   // Where a piece heads on the surface; zero at a pole.
   Point GetDirection(uint32_t piece, double share) const {

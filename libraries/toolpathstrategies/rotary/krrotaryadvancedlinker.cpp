@@ -87,8 +87,8 @@ double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& poin
 
 double krRotaryAdvancedLinker::GetMaterialHeight(const CContour& to) const {
   const double radius = to.points.front().position.z;
-  return radius >= settings_.outermostLayer - 1e-6 ? std::max(0.0, settings_.stockRadius - radius)
-                                                   : settings_.depthStep;
+  return radius >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - radius)
+                                              : settings_.depthStep;
 }
 
 // On the cylinder unrolled.

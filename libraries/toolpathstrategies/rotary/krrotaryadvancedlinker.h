@@ -10,7 +10,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     rotary::CylinderSpace space;
     double clearanceRadius;  // where nothing is in the way
     double stockRadius;      // of the uncut material
-    double outermostLayer;
+    double uncutFrom;        // above cuts from this radius on all the stock may stand, else one depth step
     double depthStep;
     bool allowsRamps;
   };

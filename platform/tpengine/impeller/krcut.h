@@ -39,8 +39,8 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
 
   // False without positions.
   bool GetExtremeTs(double& lowest, double& highest) const;
-  // Whether the cut runs through t. An open cut that only touches it doesn't, one all round a blade does.
-  bool CrossesT(double t, bool isAllAround) const;
+  // Whether it has positions on both sides of t.
+  bool CrossesT(double t) const;
   // Heights beyond the ends give the ends.
   double GetT(double height) const;
 
@@ -71,10 +71,10 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   // Makes this the first position of a closed cut; an open one loses nothing either, its end is followed by
   // its start.
   void RotateTo(iterator start);
-  // Takes out [first, last), keeps what comes before and returns what follows, or nothing when nothing does.
-  // Both ends at the gap are incomplete. With keepsLast the two parts stay joined: a copy of `last` ends the
-  // first one, and both ends are complete. A closed cut is opened there instead: it then runs from `last`
-  // round to the gap, and nothing is returned.
+  // Takes out [first, last), keeps what comes before and returns what follows. Both ends at the gap are
+  // incomplete. Where nothing follows, nothing is returned, and the cut just ends earlier. With dropsRange
+  // off the cut is only split: a copy of `last` ends the first part, and both ends are complete. A closed cut
+  // is opened there instead: it then runs from `last` round to the gap, and nothing is returned.
   std::shared_ptr<krCut> RemoveRange(iterator first, iterator last, bool dropsRange);
 
   // Takes a position out that the cut's shape still needs. The first and the last one stay.
@@ -89,6 +89,8 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   void SwellFlagByHeight(bool krToolPosition::*flag, double distance);
 
  private:
+  void OpenAt(iterator first, iterator last, bool dropsRange);
+
   bool isClosed_ = false;
   double height_ = 0;
 };

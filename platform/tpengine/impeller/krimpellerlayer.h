@@ -18,10 +18,10 @@ namespace RotConfSpace {
 class krCachedContour;
 class krContactAndNormalFinder;
 class krCutInterpolator;
+class krForEachSliceAndCut;
 class krImpellerToolRetractor;
 class krNewTilterInterface;
 class krRetractToLayer;
-class krSetCutDir;
 class krStaticPosCreator;
 
 class krImpellerLayer {
@@ -56,7 +56,7 @@ class krImpellerLayer {
   // What the steps on the layer share; any of them may be empty.
   misc::krAutoPointer<krCachedContour> contour;
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder;
-  misc::krAutoPointer<krSetCutDir> cutDirection;
+  misc::krAutoPointer<krForEachSliceAndCut> cutDirection;
   misc::krAutoPointer<krCutInterpolator> cutInterpolator;
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;
   misc::krAutoPointer<krRetractToLayer> retractToLayer;

@@ -55,12 +55,14 @@ class krToolPositionCreator {
   // The fraction by t or by height; both positions have their heights. Equal values give the first position.
   static PositionPtr CreateToolPositionInterpolatedAlongCutByT(const krToolPosition& before,
                                                                const krToolPosition& after, double t);
-  // The same over the positions that were taken out between the two.
-  static PositionPtr CreateToolPositionInterpolatedAlongCutByTUsingReservoir(const krToolPosition& before,
+  // The same along the positions that were taken out between the two. The new one is meant to stand there: it
+  // takes over those that lie behind it.
+  static PositionPtr CreateToolPositionInterpolatedAlongCutByTUsingReservoir(krToolPosition& before,
                                                                              const krToolPosition& after,
                                                                              double t);
-  static PositionPtr CreateToolPositionInterpolatedAlongCutByHeightUsingReservoir(
-      const krToolPosition& before, const krToolPosition& after, double height);
+  static PositionPtr CreateToolPositionInterpolatedAlongCutByHeightUsingReservoir(krToolPosition& before,
+                                                                                  const krToolPosition& after,
+                                                                                  double height);
   // The shorter way round; -1 when either is.
   static double InterpolateBladePosition(double a, double b, double fraction);
 
@@ -91,6 +93,8 @@ class krToolPositionCreator {
                           bool renewsTiltAround = false, bool renewsToolDir = false) const;
 
  private:
+  PositionPtr CreateAt(double t, double angle, bool isLeadingToTrailing) const;
+
   Layer layer_;
   std::optional<AxisLimit> axisLimit_;
   std::function<double(double)> twistAngle_;

@@ -6,6 +6,8 @@
 #include <functional>
 #include <random>
 
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/geometry/kr2dline.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
@@ -118,16 +120,17 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
       misc::MakeAutoPointer<cadcam::krDoveMill>(dimensions, cadcam::krDoveMill::Taper{10}),
       misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 1}, 16),
       misc::MakeAutoPointer<cadcam::krFaceMill>(),
+      misc::MakeAutoPointer<cadcam::krFaceMill>(dimensions, cadcam::krFaceMill::Taper{75, 2}, 12),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}),
+      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 0}),
       misc::MakeAutoPointer<cadcam::krDrill>(dimensions, 118),
       misc::MakeAutoPointer<cadcam::krConvexTipMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelLensMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelAdvancedMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelTangentMill>(),
   };
-  // Cut arcs and plain barrels take even offsets only.
+  // Cut and plain barrels take even offsets only.
   const misc::krAutoPointer<cadcam::krTool> evenTools[] = {
-      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}),
-      misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 0}),
       misc::MakeAutoPointer<cadcam::krBarrelMill>(),
       misc::MakeAutoPointer<cadcam::krBarrelTangentMillConicalShaft>(),
       misc::MakeAutoPointer<cadcam::krBarrelTaperMill>(),
@@ -177,7 +180,7 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
     const krCollToolParts parts = Convert(*tool);
     const Outline plain = GetFlutes(parts, {});
     for (const double offset : {1.0, -0.7}) {
-      const Outline moved = GetFlutes(parts, {offset, offset, offset});
+      const Outline moved = GetFlutes(parts, {offset, offset, offset}, {.isRough = offset < 0});
       const double depth = std::abs(offset);
       int wrong = 0;
       for (double z = depth + 0.011; z < 18; z += 0.043) {
@@ -236,6 +239,23 @@ TEST(OffsetPieces, HoldersGrowRound) {
   EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
 }
 
+TEST(OffsetPieces, CoarsePartsKeepTheirShape) {
+  cadcam::kr2dContour<double> profile;
+  profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dArc<double>>(
+      cadcam::krTPoint2d<double>(0, 10), cadcam::krTPoint2d<double>(0, 0), cadcam::krTPoint2d<double>(10, 10),
+      false));
+  profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(cadcam::krTPoint2d<double>(10, 10),
+                                                                      cadcam::krTPoint2d<double>(10, 20)));
+  krPrimitiveVector dome({kMetric, 0.01});
+  dome.AddSphere(10, 0);
+  dome.SetSolid({misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(profile, kMetric), 0});
+  const krCollToolPart coarse{{dome}, {kMetric, 2}};
+  const Outline grown = GetOutline({OffsetPart(coarse, {0, 4, 0}, {})});
+  for (double z = 0.1; z < 10; z += 0.1) {
+    EXPECT_GT(grown.GetRadius(z), std::sqrt(100 - (10 - z) * (10 - z)) - 0.05) << z;
+  }
+}
+
 // A ball of the offset that rolls over the lip of a bore stays in the solid.
 TEST(OffsetPieces, BoresBecomeNarrower) {
   const cadcam::kr2dPolyLine<double> tube({{5, 0}, {15, 0}, {15, 20}, {9, 20}, {9, 10}, {5, 10}, {5, 0}});
@@ -283,6 +303,9 @@ TEST(TiltPieces, CoverTheTippedTool) {
       {misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2), 2, 3},
       {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), 5, 0},
       {misc::MakeAutoPointer<cadcam::krSlotMill>(dimensions, cadcam::krSlotMill::Corners{2, 1}), 2, 3},
+      {misc::MakeAutoPointer<cadcam::krBarrelDProfMill>(dimensions,
+                                                        cadcam::krBarrelDProfMill::Shape{200, 1, 60, 4}),
+       0, 2},
       {misc::MakeAutoPointer<cadcam::krChamferMill>(dimensions, cadcam::krChamferMill::Taper{45, 0}, 16), 0,
        5}};
   std::mt19937 random(1);

@@ -34,7 +34,7 @@ struct Job {
                            {.space = space,
                             .clearanceRadius = kClearance,
                             .stockRadius = kRadius + 5,
-                            .outermostLayer = kRadius + 3,
+                            .uncutFrom = kRadius + 3,
                             .depthStep = kDepthStep,
                             .allowsRamps = true})
         .AddRealLinks(cuts);

@@ -48,13 +48,13 @@ struct RotaryJob : BossedShaft {
   }
 };
 
-// Links through the air, ways up and down. Direct links cut like cuts.
-std::vector<cutcheck::Position> GetPositions(const cadcam::krToolPath& path) {
+// Rapid motion counts as a link, and ways up and down if they are wanted. Direct links cut like cuts.
+std::vector<cutcheck::Position> GetPositions(const cadcam::krToolPath& path, bool withWays) {
   std::vector<cutcheck::Position> positions;
   for (const auto& slice : path.GetChildren().front()->GetChildren()) {
     for (const auto& section : slice->GetChildren()) {
       const auto* link = dynamic_cast<const cadcam::krTPLink*>(section.Get());
-      const bool isWayUpOrDown = link && link->GetLinkValue() != cadcam::krTPLink::Connection;
+      const bool isWayUpOrDown = withWays && link && link->GetLinkValue() != cadcam::krTPLink::Connection;
       for (const auto& move : *section) {
         positions.push_back({move->GetPosition(), cadcam::krTPoint3d<double>(move->GetToolOrientation()),
                              isWayUpOrDown || move->GetMoveBoolean()});
@@ -103,6 +103,7 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
       {"finishing",
        [](RotaryJob& job) {
          job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+         job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
        },
        0, 199, 192, 5.1},
   };
@@ -114,11 +115,12 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     const auto cuts = cutcheck::GetPositions(path);
     EXPECT_NEAR(GetLength(cuts, 22.5), c.upperLength, 0.01 * c.upperLength);
     EXPECT_NEAR(GetLength(cuts, 20.005), c.lowerLength, 0.01 * c.lowerLength);
-    const cutcheck::Report report = job.Check(GetPositions(path));
+    const bool isRoughing =
+        job.GetRotaryParams().GetMachiningType() == RotaryParams::MachiningType::RmbMtRoughing;
+    const cutcheck::Report report = job.Check(GetPositions(path, isRoughing));
     EXPECT_LT(report.gouge.length, 0.025);
-    if (job.GetRotaryParams().GetMachiningType() == RotaryParams::MachiningType::RmbMtRoughing) {
-      EXPECT_LT(report.linkCut.length, 1.5) << "without ramps the mill goes down by 2.5 at once";
-    }
+    // Without ramps the mill would go down by 2.5 at once.
+    EXPECT_LT(report.linkCut.length, isRoughing ? 1.5 : 0.01);
     EXPECT_EQ(report.shank.length, 0);
     EXPECT_EQ(report.holder.length, 0);
     EXPECT_LT(GetMostLeft(report), c.left);

@@ -1,0 +1,16 @@
+#include "platform/tpengine/impeller/krstaticposcreator.h"
+
+namespace RotConfSpace {
+
+cc::krStaticPos krStaticPosCreator::CreateStaticPos(double level, const krToolPosition& position) const {
+  cc::krStaticPos created = CreateToolTipFrame(*this, position);
+  if (retractor) retractor->Retract(level, created);
+  return created;
+}
+
+cc::krStaticPos CreateToolTipFrame(const krStaticPosCreator& creator, const krToolPosition& position) {
+  const krToolPosition::Point& direction = position.GetToolDir();
+  return {position.GetSphereCenter() - direction * creator.toolCenterToTipDist, direction, {1, 0, 0}};
+}
+
+}  // namespace RotConfSpace

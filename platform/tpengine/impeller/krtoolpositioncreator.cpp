@@ -1,0 +1,117 @@
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+constexpr double kTurn = 2 * mathdef::kPi;
+
+}  // namespace
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateAt(double t, double angle,
+                                                                   bool isLeadingToTrailing) const {
+  auto position = std::make_shared<krToolPosition>();
+  position->SetT(t);
+  position->SetAngleAroundPart(angle);
+  UpdateSphereCenter(*position, isLeadingToTrailing, true, true);
+  return position;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionByPoint(
+    const Point& sphereCenter) const {
+  const auto place = layer_.cylCoordSpace->ToCylindrical(sphereCenter);
+  const krContour& contour = *layer_.contour->GetContour();
+  auto position = std::make_shared<krToolPosition>();
+  position->SetT(contour.GetTAtPoint(place.radius, place.height));
+  position->SetAngleAroundPart(place.angle);
+  const krContourElement element = contour.FindT(position->GetT());
+  const cadcam::krTPoint2d<double> normal = element.GetUnitNormal();
+  position->SetLayerDistance(
+      (cadcam::krTPoint2d<double>(place.radius, place.height) - element.GetPoint()).Dot(normal) -
+      layer_.toolRadius);
+  UpdateSphereCenter(*position, false, true, true);
+  position->SetSphereCenter(sphereCenter);
+  return position;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionOnSurface(
+    const krPosition& position, bool isLeadingToTrailing, double angleHint) const {
+  auto created =
+      CreateAt(position.GetV(), mathdef::WrapToNearest(angleHint, position.u, kTurn), isLeadingToTrailing);
+  created->SetOnSurface(true);
+  if (usesWitness_) created->SetSphereTriangle(position.witness);
+  return created;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
+    const krPosition& leftWall, double fraction, bool isLeadingToTrailing, double angleHint) const {
+  const krPosition& rightWall = leftWall.GetChainedPosition(true);
+  if (fraction <= 0) return CreateToolPositionOnSurface(leftWall, isLeadingToTrailing, angleHint);
+  if (fraction >= 1) return CreateToolPositionOnSurface(rightWall, isLeadingToTrailing, angleHint);
+  const double width = mathdef::PositiveModulo(rightWall.u - leftWall.u, kTurn);
+  const double angle = leftWall.u + (width > 0 ? width : kTurn) * fraction;
+  return CreateAt(leftWall.GetV(), mathdef::WrapToNearest(angleHint, angle, kTurn), isLeadingToTrailing);
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
+    const krToolPosition& left, const krToolPosition& right, double fraction,
+    bool isLeadingToTrailing) const {
+  const double width = mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart(), kTurn);
+  // What belongs to a wall comes from that wall.
+  const krToolPosition& nearer = fraction < 0.5 ? left : right;
+  auto created = std::make_shared<krToolPosition>(nearer);
+  created->SetReservoir({});
+  created->SetSideTiltReport({});
+  created->isTemporary = false;
+  if (fraction > 0 && fraction < 1) {
+    created->SetOnSurface(false);
+    created->SetSphereTriangle(krToolPosition::NoTriangle);
+  }
+  created->SetAngleAroundPart(left.GetAngleAroundPart() + width * fraction);
+  created->SetLayerDistance(left.GetLayerDistance() + (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
+  UpdateSphereCenter(*created, isLeadingToTrailing, true);
+  created->SetToolDir(mathdef::TurnTowards(left.GetToolDir(), right.GetToolDir(), fraction));
+  UpdateToolDirReverse(*created);
+  return created;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionDetached(
+    const krToolPosition& from, double t, double angle, uint64_t triangle, bool isLeadingToTrailing) const {
+  auto created = from.Clone();
+  created->SetReservoir({});
+  created->SetT(t);
+  created->SetAngleAroundPart(angle);
+  created->SetSphereTriangle(triangle);
+  UpdateSphereCenter(*created, isLeadingToTrailing, true, true);
+  return created;
+}
+
+void krToolPositionCreator::UpdateSphereCenter(krToolPosition& position, bool isLeadingToTrailing,
+                                               bool renewsTiltAround, bool renewsToolDir) const {
+  const auto& space = *layer_.cylCoordSpace;
+  const krContourElement element = layer_.contour->FindT(position.GetT());
+  const cadcam::krTPoint2d<double> normal = element.GetUnitNormal();
+  const cadcam::krTPoint2d<double> center =
+      element.GetPoint() + normal * (position.GetLayerDistance() + layer_.toolRadius);
+  const double angle = position.GetAngleAroundPart();
+  position.SetR(center.x);
+  position.SetH(center.y);
+  position.SetSphereCenter(space.ToCartesian({center.x, center.y, angle}));
+  position.SetHubDir(TurnAboutAxis(space, normal, angle));
+
+  if (renewsTiltAround && layer_.tiltsAroundToolpath) {
+    const double twist = twistAngle_ ? twistAngle_(position.GetT()) : 0;
+    const Point along = TurnAboutAxis(space, element.GetTangent().Normalized(), angle) * std::cos(twist) +
+                        space.GetTangentDirection(angle) * std::sin(twist);
+    position.SetTiltAround(isLeadingToTrailing ? -along : along);
+  }
+  if (renewsToolDir) UpdateToolDir(position);
+}
+
+}  // namespace RotConfSpace
