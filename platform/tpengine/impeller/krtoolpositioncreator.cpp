@@ -74,7 +74,8 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
     created->SetSphereTriangle(krToolPosition::NoTriangle);
   }
   created->SetAngleAroundPart(left.GetAngleAroundPart() + width * fraction);
-  created->SetLayerDistance(left.GetLayerDistance() + (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
+  created->SetLayerDistance(left.GetLayerDistance() +
+                            (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
   UpdateSphereCenter(*created, isLeadingToTrailing, true);
   created->SetToolDir(mathdef::TurnTowards(left.GetToolDir(), right.GetToolDir(), fraction));
   UpdateToolDirReverse(*created);
