@@ -23,9 +23,11 @@ class krContourCreator {
   krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
                    const krImpellerLayerInfo& info,
                    const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space, double toolRadius,
-                   double toolCenterToTipDist, double calcTol);
+                   double calcTol);
 
-  // Of the layer. Run on straight at both ends until the ball is clear of the blades.
+  // Of the layer. Begins and ends where the ball is clear of the blades, if need be on straight ends. Its
+  // boundary points are the ends of the stretch on the hub, where a layer follows the shroud. Holds no
+  // contour when nothing is left at the layer's offsets; the rest is missing then.
   const misc::krAutoPointer<krCachedContour>& GetContour() const { return contour_; }
   const misc::krAutoPointer<krLayerDefinition>& GetLayerDefinition() const { return layerDefinition_; }
   // The heights where rays are wanted; mostly none.
@@ -43,11 +45,14 @@ class krContourCreator {
   Contours CreateContour(double hubOffset, double shroudOffset, double blendValue) const;
 
  private:
+  Contour GetContour(const VirtualContour& contour) const;
+
+  VirtualContour floor_, shroud_;
+  double calcTol_;
   misc::krAutoPointer<krCachedContour> contour_;
   misc::krAutoPointer<krLayerDefinition> layerDefinition_;
   std::vector<double> specialVs_;
   Contour lowestCenterContour_, highestCenterContour_, shroudContour_;
-  VirtualContour floor_, top_;
 };
 
 }  // namespace RotConfSpace

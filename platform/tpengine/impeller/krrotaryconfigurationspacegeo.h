@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+#include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "cadcam/mesh/krtmesh.h"
 #include "collision/checking/colloptmesh.h"
@@ -63,6 +64,8 @@ class krRotaryConfigurationSpaceGeo {
   CollMesh filletMesh, hubMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.
   Contour topContour, trailContour;
+  // That silhouette, fillets included.
+  cadcam::kr2dPolyLine<double> bladeSilhouette;
 
   // Points on the surfaces, close enough for tilting the tool clear of them. Lists of missing surfaces are
   // empty.

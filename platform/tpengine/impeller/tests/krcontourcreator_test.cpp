@@ -1,0 +1,106 @@
+#include "platform/tpengine/impeller/krcontourcreator.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = krContour::Point;
+
+constexpr double kBallRadius = 3;
+
+std::vector<Point> MakeProfile(double radiusLoss, double height, double from = 0, double to = 90) {
+  std::vector<Point> points;
+  for (int i = 0; i <= 300; ++i) {
+    const double a = (from + (to - from) * i / 300) * std::numbers::pi / 180;
+    points.push_back({100 - radiusLoss * std::sin(a), 60 - height * std::cos(a)});
+  }
+  return points;
+}
+
+// A wheel whose blades reach beyond the hub's profile at the leading end.
+struct Wheel {
+  Wheel() {
+    geo.SetFloorContour(krContour::FromPoints(MakeProfile(80, 60)));
+    geo.topContour = krContour::FromPoints(MakeProfile(45, 52, 2, 86));
+    for (const Point& point : MakeProfile(45, 52, 2, 86)) geo.bladeSilhouette.AddPoint(point);
+    geo.bladeSilhouette.AddPoint({25, 64});
+  }
+  krContourCreator Create(const krImpellerLayerInfo& info) const {
+    return krContourCreator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, info, space,
+                            kBallRadius, 0.01);
+  }
+  krRotaryConfigurationSpaceGeo geo;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
+      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point3{0, 0, 0}, Point3{0, 0, 1});
+  using Point3 = cadcam::krTPoint3d<double>;
+};
+
+TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
+  const Wheel wheel;
+  for (const double offset : {0.0, 5.0}) {
+    krImpellerLayerInfo info;
+    info.SetHubOffset(offset);
+    const krContourCreator creator = wheel.Create(info);
+    const krContour& layer = *creator.GetContour()->GetContour();
+    for (const krContourElement& element : layer.GetElements()) {
+      const double distance =
+          wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {element.x, 0, element.y});
+      EXPECT_NEAR(distance, offset, 0.02);
+      EXPECT_GT(element.x, 0);
+    }
+    for (const Point& point : wheel.geo.bladeSilhouette.GetPoints()) {
+      const double t = layer.GetTAtPoint(point.x, point.y);
+      EXPECT_TRUE(t >= kBallRadius && t <= layer.GetLength() - kBallRadius) << t;
+    }
+    EXPECT_EQ(creator.GetLayerDefinition()->GetVMax(), layer.GetLength());
+    EXPECT_FALSE(layer.HasBoundaryPoints());
+    EXPECT_FALSE(creator.GetShroudContour());
+    const krContourElement lowest = creator.GetLowestCenterContour()->FindT(50);
+    EXPECT_NEAR(wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {lowest.x, 0, lowest.y}), 3,
+                0.02);
+  }
+}
+
+TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
+  const Wheel wheel;
+  krImpellerLayerInfo info;
+  info.SetBlendValue(1);
+  info.SetShroudOffset(-20);
+  const krContourCreator creator = wheel.Create(info);
+  const krContour& layer = *creator.GetContour()->GetContour();
+  const auto getDistance = [&wheel](const krContour& contour, const krContourElement& element) {
+    return contour.GetSignedDistance(*wheel.space, {element.x, 0, element.y});
+  };
+  double highest = 0;
+  for (const krContourElement& element : layer.GetElements()) {
+    const double toHub = getDistance(*wheel.geo.GetFloorContour(), element);
+    EXPECT_GT(toHub, -0.05);
+    highest = std::max(highest, toHub);
+    EXPECT_TRUE(toHub < 0.5 || std::abs(getDistance(*wheel.geo.topContour, element) + 20) < 0.5);
+  }
+  EXPECT_GT(highest, 5);
+  // The blades are lower than 20 at the trailing end: there the layer runs on the hub.
+  ASSERT_TRUE(layer.HasBoundaryPoints());
+  const Point end = layer.GetSecondBoundaryPoint();
+  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 0.5);
+}
+
+TEST(krContourCreator, LayersEndAtTheAxis) {
+  const Wheel wheel;
+  krImpellerLayerInfo info;
+  info.SetHubOffset(-30);  // the leading end would lie 10 beyond the axis
+  const krContourCreator creator = wheel.Create(info);
+  const auto& elements = creator.GetContour()->GetContour()->GetElements();
+  EXPECT_NEAR(elements.back().x, 0, 1e-9);
+  for (const krContourElement& element : elements) EXPECT_GE(element.x, 0);
+}
+
+}  // namespace
