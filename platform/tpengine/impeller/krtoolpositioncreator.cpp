@@ -4,6 +4,7 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
 
 namespace RotConfSpace {
@@ -45,7 +46,11 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionOnSu
   auto created =
       CreateAt(position.GetV(), mathdef::WrapToNearest(angleHint, position.u, kTurn), isLeadingToTrailing);
   created->SetOnSurface(true);
-  if (usesWitness_) created->SetSphereTriangle(position.witness);
+  if (usesWitness_) {
+    created->SetSphereTriangle(position.witness);
+  } else if (layer_.bladeChecker) {
+    created->SetSphereTriangle(layer_.bladeChecker->FindNearestTriangle(created->GetSphereCenter()));
+  }
   return created;
 }
 
