@@ -73,7 +73,7 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   const auto& offsets = params.GetOffsetAndClearanceParams();
   const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const Contour layer = FitToBlades(*GetContour(contours.layer), geo.bladeSilhouette.GetPoints(),
-                                    1.01 * toolRadius + std::max(bladeOffset, 0.0));
+                                    1.1 * toolRadius + std::max(bladeOffset, 0.0));
   if (!layer) return;
   if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
