@@ -1,0 +1,16 @@
+// The outline of what meshes sweep when they turn about an axis.
+#pragma once
+
+#include "cadcam/geometry/kr2dpolyline.h"
+#include "meshtools/krmeshes.h"
+
+namespace RotConfSpace {
+
+// A closed outline in radius and height, which runs clockwise. It's seen from several directions until no gap
+// is wider than the tolerance; the best one counts. Without meshes it's empty. The axis is a unit vector.
+KR_EXPORT cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const cadcam::krTPoint3d<double>& origin,
+                                                                 const cadcam::krTPoint3d<double>& axis,
+                                                                 const meshtools::krMeshes& meshes,
+                                                                 double tolerance);
+
+}  // namespace RotConfSpace

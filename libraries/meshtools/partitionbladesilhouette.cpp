@@ -1,0 +1,150 @@
+#include "meshtools/partitionbladesilhouette.h"
+
+#include <algorithm>
+
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "meshtools/computemeridiansilhouette.h"
+#include "meshtools/findoutlinecorners.h"
+
+namespace RotConfSpace {
+namespace {
+
+using PlanePoint = cadcam::krTPoint2d<double>;
+using Points = std::vector<PlanePoint>;
+
+// Point numbers, in the direction of the outline.
+struct SideEnds {
+  size_t bottomStart, bottomEnd, topStart, topEnd;
+};
+
+// The points from a to b, round the end of the list if b comes first.
+Points CopyCyclicRange(const Points& points, size_t a, size_t b) {
+  if (a <= b) return Points(points.begin() + a, points.begin() + b + 1);
+  Points range(points.begin() + a, points.end());
+  range.insert(range.end(), points.begin(), points.begin() + b + 1);
+  return range;
+}
+
+double GetDistance(const krContour& hub, const PlanePoint& p) {
+  return (hub.FindT(hub.GetTAtPoint(p.x, p.y)).GetPoint() - p).Length();
+}
+
+class SideClassifier {
+ public:
+  SideClassifier(const Points& points, const std::vector<size_t>& corners, const krContour& hub)
+      : points_(points), corners_(corners) {
+    std::vector<double> distances;
+    for (const PlanePoint& p : points) distances.push_back(GetDistance(hub, p));
+    nearest_ = std::ranges::min_element(distances) - distances.begin();
+    farthest_ = std::ranges::max_element(distances) - distances.begin();
+    for (size_t i = 0; i < corners.size(); ++i) {
+      Side side;
+      for (size_t k = corners[i];; k = (k + 1) % points.size()) {
+        side.nearest = std::min(side.nearest, distances[k]);
+        side.farthest = std::max(side.farthest, distances[k]);
+        if (k == GetCorner(i + 1)) break;
+      }
+      sides_.push_back(side);
+    }
+  }
+
+  SideEnds Classify() const {
+    if (corners_.size() < 2) return {nearest_, nearest_, farthest_, farthest_};
+    const auto [first, count] = FindBottom();
+    const size_t n = sides_.size(), after = first + count, rest = n - count;
+    SideEnds ends = {GetCorner(first), GetCorner(after), GetCorner(after), GetCorner(first)};
+    if (rest == 2) {
+      // The shorter of both is the only edge.
+      const size_t middle = GetCorner(after + 1);
+      const double up = GetChord(ends.bottomEnd, middle), down = GetChord(middle, ends.bottomStart);
+      (up > down ? ends.topEnd : ends.topStart) = middle;
+    } else if (rest > 2) {
+      size_t top = after + 1;
+      for (size_t i = top; i + 1 < first + n; ++i) {
+        if (sides_[i % n].nearest > sides_[top % n].nearest) top = i;
+      }
+      ends.topStart = GetCorner(top);
+      ends.topEnd = GetCorner(top + 1);
+    }
+    return ends;
+  }
+
+ private:
+  struct Side {
+    double nearest = 1e308, farthest = 0;  // distances from the hub
+  };
+
+  size_t GetCorner(size_t i) const { return corners_[i % corners_.size()]; }
+  double GetChord(size_t a, size_t b) const { return (points_[b] - points_[a]).SquaredLength(); }
+
+  // The first and the number of the sides that lie on the hub, or else only the one nearest to it.
+  std::pair<size_t, size_t> FindBottom() const {
+    const size_t n = sides_.size();
+    const double limit = 0.05 * std::ranges::max(sides_, {}, &Side::farthest).farthest;
+    const auto isBottom = [&](size_t i) { return sides_[i % n].farthest <= limit; };
+    for (size_t i = 0; i < n; ++i) {
+      if (!isBottom(i) || isBottom(i + n - 1)) continue;
+      size_t count = 1;
+      while (isBottom(i + count)) ++count;
+      return {i, count};
+    }
+    return {std::ranges::min_element(sides_, {}, &Side::farthest) - sides_.begin(), 1};
+  }
+
+  const Points& points_;
+  const std::vector<size_t>& corners_;
+  size_t nearest_, farthest_;
+  std::vector<Side> sides_;
+};
+
+double GetMeanT(const krContour& hub, const Points& points) {
+  double sum = 0;
+  for (const PlanePoint& p : points) sum += hub.GetTAtPoint(p.x, p.y);
+  return sum / static_cast<double>(points.size());
+}
+
+misc::krAutoPointer<krContour> MakeTopContour(Points top, const krContour& hub) {
+  if (top.size() == 1) {
+    const krContourElement element = hub.FindT(hub.GetTAtPoint(top[0].x, top[0].y));
+    top.push_back(top[0] + element.GetTangent());
+  }
+  return krContour::FromPoints(top);
+}
+
+}  // namespace
+
+krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& origin,
+                                           const cadcam::krTPoint3d<double>& axis,
+                                           const meshtools::krMeshes& meshes, const krContour& hub,
+                                           double tolerance, double angle) {
+  krBladeSilhouette result;
+  result.outline = ComputeMeridianSilhouette(origin, axis, meshes, tolerance);
+  const Points& points = result.outline.GetPoints();
+  if (points.empty()) {
+    throw misc::krException(0, L"RotConfSpace::PartitionBladeSilhouette: The meshes have no outline");
+  }
+  cadcam::kr2dPolyLineCleaner::Clean(result.outline, tolerance);
+
+  const double length = result.outline.GetLength();
+  const std::set<size_t> found = FindOutlineCorners(points, 0.0025 * length, 0.01 * length, angle);
+  const std::vector<size_t> corners(found.begin(), found.end());
+  const SideEnds ends = SideClassifier(points, corners, hub).Classify();
+
+  Points trailing = CopyCyclicRange(points, ends.bottomEnd, ends.topStart);
+  Points leading = CopyCyclicRange(points, ends.topEnd, ends.bottomStart);
+  Points top = CopyCyclicRange(points, ends.topStart, ends.topEnd);
+  std::ranges::reverse(leading);
+  if (GetMeanT(hub, trailing) > GetMeanT(hub, leading)) {
+    std::swap(trailing, leading);
+    std::ranges::reverse(top);
+  }
+  const auto getT = [&](const PlanePoint& p) { return hub.GetTAtPoint(p.x, p.y); };
+  result.rootLength = getT(leading.front()) - getT(trailing.front());
+  result.topContour = MakeTopContour(top, hub);
+  result.trailingEdge = krBladeSilhouette::PolyLine(trailing);
+  result.leadingEdge = krBladeSilhouette::PolyLine(leading);
+  result.top = krBladeSilhouette::PolyLine(top);
+  return result;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,109 @@
+// Search orders, corners, outlines about an axis and the sides of blades.
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "meshtools/computemeridiansilhouette.h"
+#include "meshtools/findoutlinecorners.h"
+#include "meshtools/krsequence.h"
+#include "meshtools/partitionbladesilhouette.h"
+#include "meshtools/profilecontour.h"
+#include "meshtools/tests/testwheel.h"
+
+namespace {
+
+using meshtools::test::PlanePoint;
+using meshtools::test::Point;
+using meshtools::test::Wheel;
+using RotConfSpace::FindOutlineCorners;
+
+std::vector<double> GetValues(const RotConfSpace::krSequence& sequence) {
+  std::vector<double> values;
+  for (uint32_t i = 0; i < sequence.GetCount(); ++i) values.push_back(sequence.GetValue(i));
+  return values;
+}
+
+TEST(krSequence, SearchesFromTheMiddle) {
+  using Values = std::vector<double>;
+  using RotConfSpace::krSequenceCoarseToFineMiddleToBorders;
+  using RotConfSpace::krSequenceFromMiddleToBorders;
+  const struct {
+    uint32_t count;
+    Values values, lowerFirst;
+  } cases[] = {
+      {1, {0}, {0}},
+      {2, {1, 0}, {0, 1}},
+      {3, {1, 2, 0}, {1, 0, 2}},
+      {6, {3, 2, 4, 1, 5, 0}, {2, 3, 1, 4, 0, 5}},
+      {7, {3, 4, 2, 5, 1, 6, 0}, {3, 2, 4, 1, 5, 0, 6}},
+  };
+  for (const auto& [count, values, lowerFirst] : cases) {
+    EXPECT_EQ(GetValues(krSequenceFromMiddleToBorders(0, count - 1, count, false)), values);
+    EXPECT_EQ(GetValues(krSequenceFromMiddleToBorders(0, count - 1, count, true)), lowerFirst);
+  }
+  EXPECT_EQ(GetValues(krSequenceFromMiddleToBorders(0, 1, 0.3, false)), (Values{0.5, 0.75, 0.25, 1, 0}));
+  const krSequenceCoarseToFineMiddleToBorders fine(0, 16, 1.0);
+  EXPECT_EQ(GetValues(fine), (Values{8, 4, 12, 6, 10, 2, 14, 7, 9, 5, 11, 3, 13, 1, 15}));
+  EXPECT_FALSE(fine.GetNeighbours(0).lower || fine.GetNeighbours(0).upper);
+  EXPECT_EQ(fine.GetNeighbours(3).lower, 4);
+  EXPECT_EQ(fine.GetNeighbours(3).upper, 8);
+}
+
+TEST(FindOutlineCorners, SeesRoundedCornersOnce) {
+  using Points = std::vector<PlanePoint>;
+  using Corners = std::set<size_t>;
+  const double angle = std::numbers::pi / 12;
+  const Points square = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+  const Points fromMiddle = {{0.5, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}, {0.5, 0}};
+  const Points rounded = {{0, 0}, {0.98, 0}, {0.995, 0.005}, {1, 0.02}, {1, 1}};
+  // Starts within a corner, whose sharpest point comes last.
+  const Points split = {{0.01, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0.002}, {0.01, 0}};
+  const Points zigzag = {{0, 0}, {0.5, 0.001}, {0.501, 0}, {1, 0}};
+  EXPECT_EQ(FindOutlineCorners(square, 0.01, 0.04, angle), (Corners{0, 1, 2, 3}));
+  EXPECT_EQ(FindOutlineCorners(fromMiddle, 0.01, 0.04, angle), (Corners{1, 2, 3, 4}));
+  EXPECT_EQ(FindOutlineCorners(rounded, 0.01, 0.1, angle), Corners{2});
+  EXPECT_EQ(FindOutlineCorners(split, 0.01, 0.04, angle), (Corners{1, 2, 3, 4}));
+  EXPECT_EQ(FindOutlineCorners(zigzag, 0.01, 0.04, angle), Corners{});
+  const Points step = {{0, 0}, {0.5, 0}, {0.5, 0.05}, {1, 0.05}};
+  EXPECT_EQ(FindOutlineCorners(step, 0.01, 0, angle), (Corners{1, 2}));
+  const std::vector<Point> bent = {{0, 0, 0}, {0, 0, 5}, {0, 5, 5}};
+  EXPECT_EQ(FindOutlineCorners(bent, 0.01, 0, angle), Corners{1});
+}
+
+TEST(ComputeMeridianSilhouette, EnclosesWhatTurns) {
+  // A tube about another axis sweeps a circle; so does a ring of separate pieces.
+  const auto tube = meshtools::test::MakeGrid(61, 60, true, [](uint32_t i, uint32_t j) {
+    const double u = i * std::numbers::pi / 30, v = j * std::numbers::pi / 30;
+    return Point((50 + 10 * std::cos(v)) * std::cos(u), (50 + 10 * std::cos(v)) * std::sin(u),
+                 10 * std::sin(v));
+  });
+  const auto circle = RotConfSpace::ComputeMeridianSilhouette({0, 0, 3}, {0, 0, 1}, {tube}, 1e-12);
+  EXPECT_TRUE(circle.IsClosed());
+  EXPECT_NEAR(circle.Area(), 100 * std::numbers::pi, 1);
+  EXPECT_NEAR(circle.GetBoundingBox().min.y, -13, 1e-9);
+  EXPECT_TRUE(RotConfSpace::ComputeMeridianSilhouette({}, {0, 0, 1}, {}, 1e-12).GetPoints().empty());
+}
+
+TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
+  const Wheel wheel;
+  for (const bool reverse : {false, true}) {
+    const auto hub =
+        RotConfSpace::ExtractProfileContour({wheel.MakeHub()}, {}, {0, 0, 1}, {.reverse = reverse});
+    const auto blade = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, wheel.MakeBlades(), *hub.contour,
+                                                              1e-12, std::numbers::pi / 12);
+    const PlanePoint corners[] = {wheel.hub(wheel.bladeStart), wheel.hub(wheel.bladeEnd),
+                                  wheel.tips(wheel.bladeStart), wheel.tips(wheel.bladeEnd)};
+    const auto expectNear = [](const PlanePoint& a, const PlanePoint& b) {
+      EXPECT_LT((b - a).Length(), 0.3) << a.x << " " << a.y << " instead of " << b.x << " " << b.y;
+    };
+    expectNear(blade.trailingEdge.GetStartPoint(), corners[reverse]);
+    expectNear(blade.trailingEdge.GetEndPoint(), corners[2 + reverse]);
+    expectNear(blade.leadingEdge.GetStartPoint(), corners[!reverse]);
+    expectNear(blade.leadingEdge.GetEndPoint(), corners[3 - reverse]);
+    expectNear(blade.topContour->GetElements().front().GetPoint(), corners[2 + reverse]);
+    EXPECT_EQ(blade.top.GetEndPoint(), blade.leadingEdge.GetEndPoint());
+    EXPECT_NEAR(blade.rootLength, 0.93 * hub.contour->GetLength(), 3);
+  }
+}
+
+}  // namespace
