@@ -1,0 +1,178 @@
+#include "toolpathstrategies/multiblade/krimpelleranalysis.h"
+
+#include <algorithm>
+
+#include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "mathdef/krangles.h"
+#include "meshtools/computemeridiansilhouette.h"
+#include "meshtools/krcontourutilities.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "misc/krfilename.h"
+#include "platform/os/debugoutput.h"
+#include "platform/tpengine/impeller/krautoreversecontourfinder.h"
+#include "platform/tpengine/impeller/krfilletdetector.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "toolpathstrategies/multiblade/findbladeedgecurves.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+
+constexpr double kTolerance = 1e-12;
+
+bool HasTriangles(const meshtools::krMeshes& meshes) {
+  return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
+}
+
+PlanePoint GetWay(const krContour& contour) {
+  return contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
+}
+
+krImpellerAnalysis::Range GetDistances(const krContour& contour, const std::vector<PlanePoint>& points) {
+  krImpellerAnalysis::Range range = {1e308, -1e308};
+  for (const PlanePoint& p : points) {
+    const krContourElement element = contour.FindT(contour.GetTAtPoint(p.x, p.y));
+    const double distance = element.GetUnitNormal().Dot(p - element.GetPoint());
+    range.min = std::min(range.min, distance);
+    range.max = std::max(range.max, distance);
+  }
+  return range;
+}
+
+bool IsStlFile(const misc::krFileName& file) {
+  misc::krstring extension = file.GetExtension();
+  extension.ToLower();
+  return extension == L"stl";
+}
+
+}  // namespace
+
+krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                       const krImpellerAnalysisOptions& options,
+                                       const krMultibladeDebugVisualizer& visualizer) {
+  DetectRotaryAxis(params, input.hub);
+  ExtractHubContour(input, options);
+  const bool hasFillets = options.detectFillets || options.withFillets || isHubFromSecondAttempt_;
+  if (hasFillets || options.adaptive || options.splitBlades) {
+    throw misc::krException(0, L"Blades with fillets and adaptive roughing are not supported yet");
+  }
+  ExtractShroudContour(input.shroud);
+
+  Meshes bladesAndFillets = input.blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
+  ExtractBladeContours(bladesAndFillets, input.edgeRadius);
+
+  stockSilhouette_ =
+      ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
+  cadcam::kr2dPolyLineCleaner::Clean(stockSilhouette_, kTolerance);
+  WriteStockMesh(input);
+  if (!bladeEdgeCurves_.empty()) {
+    bladeEdgesDist_ = misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>();
+    for (const auto& curve : bladeEdgeCurves_) bladeEdgesDist_->AddPolyLine(curve);
+    bladeEdgesDist_->Init();
+  }
+  Show(input, visualizer);
+}
+
+void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub) {
+  const krImpellerMachLayerDefParams& layers = params.GetMachLayerDefParams();
+  Point origin, axis;
+  if (layers.GetUserDefinedRotaryAxisFlg()) {
+    origin = layers.GetRotaryAxisBasePoint();
+    axis = Point(layers.GetRotaryAxisDirection());
+  } else if (const std::optional<Point> found = FindCoordinateRotaryAxis(hub)) {
+    axis = *found;
+  } else {
+    throw misc::krException(0, L"Could not detect rotary axis from hub surface");
+  }
+  axis.Normalize();
+  space_ = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(origin, axis);
+  rotator_ = misc::MakeAutoPointer<collMap::krVirtualRotator>(axis);
+}
+
+void krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
+                                           const krImpellerAnalysisOptions& options) {
+  const Point &origin = space_->GetOrigin(), &axis = space_->GetRotationAxis();
+  const double tolerance = options.nonRotary ? 0.001 : 0.01;
+  for (const bool isSecond : {false, true}) {
+    if (isSecond && !options.nonRotary) break;
+    const bool seenFromLeft = isSecond && !options.plainSecondAttempt;
+    krAutoReverseContourFinder::Found found = {{}, input.reversed};
+    if (input.autoReverse) {
+      found = krAutoReverseContourFinder::FindContourAutoReverse(input.hub, input.blades, origin, axis,
+                                                                 seenFromLeft);
+    } else {
+      found.profile = ExtractProfileContour(input.hub, origin, axis, {seenFromLeft, input.reversed});
+    }
+    if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
+    hubContour_ = found.profile.contour;
+    isReversed_ = found.isReversed;
+    isHubFromSecondAttempt_ = isSecond;
+    return;
+  }
+  throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud) {
+  if (!HasTriangles(shroud)) return;
+  const krProfile profile =
+      ExtractProfileContour(shroud, space_->GetOrigin(), space_->GetRotationAxis(), {.reverse = isReversed_});
+  if (!profile.Fits(0.01)) throw misc::krException(3134, L"Could not extract shroud contour");
+  shroudContour_ = profile.contour;
+  if (GetWay(*hubContour_).Dot(GetWay(*shroudContour_)) < 0) {
+    shroudContour_ = krContourUtilities::ReverseContour(shroudContour_);
+  }
+}
+
+void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius) {
+  silhouette_ = PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), bladesAndFillets,
+                                         *hubContour_, kTolerance, 15 * mathdef::kDegToRad);
+  trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
+  bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
+  hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
+  if (shroudContour_) shroudDistance_ = GetDistances(*shroudContour_, silhouette_.outline.GetPoints());
+}
+
+void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {
+  const misc::krFileName file(input.stockFileName);
+  const double tolerance = input.stockMeshTolerance / 2;
+  if (tolerance == 0 || file.GetFullName().IsEmpty()) return;
+  // The name comes with the job: it must not name anything but a mesh.
+  if (!IsStlFile(file)) {
+    os::WriteDebugOutput(L"The stock mesh was not written: its file name does not end in .stl\n");
+    return;
+  }
+  PolyLine outline = silhouette_.outline;
+  cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  if (cadcam::kr2dSelfIntersectionChecker::HasSelfIntersections(outline)) outline = silhouette_.outline;
+  const auto mesh =
+      meshtools::RevolveProfileAroundAxis(outline, space_->GetRotationAxis(), space_->GetOrigin(), tolerance,
+                                          input.blades.front()->GetUnits(), true);
+  cadcam::krSTLWriter::WriteFile(file.GetFullName(), *mesh);
+}
+
+void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
+                              const krMultibladeDebugVisualizer& visualizer) const {
+  using enum krMultibladeDebugVisualizer::Stage;
+  visualizer.ShowMeshes(input.hub, "Hub", InputGeometry);
+  visualizer.ShowMeshes(input.shroud, "Shroud", InputGeometry);
+  visualizer.ShowMeshes(input.blades, "Blades", InputGeometry);
+  visualizer.ShowMeshes(input.fillets, "Fillets", InputGeometry);
+  visualizer.ShowMeshes(bladesWithoutFillets_, "BladesWithoutFillets", ProcessedGeometry);
+  visualizer.ShowMeshes(fillets_, "Fillets", ProcessedGeometry);
+  for (const auto& curve : bladeEdgeCurves_) {
+    visualizer.ShowPolyline(curve, "EdgesDist", ProcessedGeometry, true);
+  }
+  visualizer.ShowContour(hubContour_, "Floor", ProcessedGeometry2d);
+  visualizer.ShowContour(shroudContour_, "Shroud", ProcessedGeometry2d);
+  visualizer.ShowContour(silhouette_.topContour, "Top", ProcessedGeometry2d);
+  visualizer.ShowContour(trailContour_, "Trail", ProcessedGeometry2d);
+  visualizer.ShowPolyline(stockSilhouette_, "StockSilhouette", ProcessedGeometry2d, true);
+  visualizer.ShowPolyline(silhouette_.outline, "BladeSilhouette", ProcessedGeometry2d, true);
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,94 @@
+// Finds out how an impeller is built from the surfaces that a job names: its axis, the profiles of hub and
+// shroud, the sides and edges of its blades.
+#pragma once
+
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+#include "collision/collmap/krvirtualrotator.h"
+#include "meshtools/partitionbladesilhouette.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
+
+namespace RotConfSpace {
+
+// What a job wants to know.
+struct krImpellerAnalysisOptions {
+  bool splitBlades = false;    // sort the surfaces by blades; adaptive jobs and those with fillets always do
+  bool detectFillets = false;  // tell fillets from blades
+  bool withFillets = false;    // there are fillets, given or to be detected
+  bool adaptive = false;
+  // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
+  // it from the other side, unless it shall be plain, and takes what it finds.
+  bool nonRotary = false;
+  bool plainSecondAttempt = false;
+};
+
+struct krImpellerAnalysisInput {
+  meshtools::krMeshes blades, fillets, hub, shroud, stock;
+  double edgeRadius = 0;    // blade edges in space lie this near to those of the silhouette
+  bool autoReverse = true;  // the hub's profile has the blades to its right; reversed doesn't matter
+  bool reversed = false;    // it runs from the upper end of the hub to the lower one
+  // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
+  double stockMeshTolerance = 0;
+  misc::krstring stockFileName;
+};
+
+class krImpellerAnalysis {
+ public:
+  using Contour = misc::krAutoPointer<krContour>;
+  using Meshes = meshtools::krMeshes;
+  using PolyLine = cadcam::kr2dPolyLine<double>;
+  struct Range {
+    double min = 0, max = 0;
+  };
+
+  // Raises where hub, shroud or axis can't be found (3135, 3134, 0).
+  krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                     const krImpellerAnalysisOptions& options,
+                     const krMultibladeDebugVisualizer& visualizer = krMultibladeDebugVisualizer());
+
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const { return space_; }
+  const misc::krAutoPointer<collMap::krVirtualRotator>& GetRotator() const { return rotator_; }
+
+  // Profiles in radius and height. Hub and shroud run the same way. Without a shroud its contour is empty.
+  const Contour& GetHubContour() const { return hubContour_; }
+  const Contour& GetShroudContour() const { return shroudContour_; }
+  const Contour& GetTopContour() const { return silhouette_.topContour; }
+  const Contour& GetTrailContour() const { return trailContour_; }
+  bool IsHubFromSecondAttempt() const { return isHubFromSecondAttempt_; }
+  bool IsReversed() const { return isReversed_; }
+
+  const krBladeSilhouette& GetBladeSilhouette() const { return silhouette_; }
+  const PolyLine& GetStockSilhouette() const { return stockSilhouette_; }
+  // How far the silhouette's points lie to the right of hub and shroud.
+  const Range& GetHubDistance() const { return hubDistance_; }
+  const Range& GetShroudDistance() const { return shroudDistance_; }
+  // Empty if the blades' surfaces don't end at their edges.
+  const misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>& GetBladeEdgesDist() const {
+    return bladeEdgesDist_;
+  }
+
+  // Only where fillets are to be detected.
+  const Meshes& GetFillets() const { return fillets_; }
+  const Meshes& GetBladesWithoutFillets() const { return bladesWithoutFillets_; }
+
+ private:
+  void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
+  void ExtractHubContour(const krImpellerAnalysisInput& input, const krImpellerAnalysisOptions& options);
+  void ExtractShroudContour(const Meshes& shroud);
+  void ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius);
+  void WriteStockMesh(const krImpellerAnalysisInput& input) const;
+  void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
+
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
+  misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
+  Contour hubContour_, shroudContour_, trailContour_;
+  bool isHubFromSecondAttempt_ = false, isReversed_ = false;
+  krBladeSilhouette silhouette_;
+  PolyLine stockSilhouette_;
+  Range hubDistance_, shroudDistance_;
+  std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
+  misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
+  Meshes fillets_, bladesWithoutFillets_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,165 @@
+// What the analysis finds in generated wheels.
+#include "toolpathstrategies/multiblade/krimpelleranalysis.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "cadcam/mesh/krstlreader.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "meshtools/tests/testwheel.h"
+#include "platform/os/paths.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+
+namespace {
+
+using meshtools::test::PlanePoint;
+using meshtools::test::Point;
+using meshtools::test::Wheel;
+using RotConfSpace::krContour;
+using RotConfSpace::krImpellerAnalysis;
+using RotConfSpace::krImpellerAnalysisInput;
+
+const krImpellerParams kParams(measures::krUnitsFactory::Metric);
+
+double GetDistance(const krContour& contour, const PlanePoint& p) {
+  const double t = std::clamp(contour.GetTAtPoint(p.x, p.y), 0.0, contour.GetLength());
+  return (contour.FindT(t).GetPoint() - p).Length();
+}
+
+// The largest distance of the formula from the contour.
+double GetError(const krContour& contour, const std::function<PlanePoint(double)>& formula, double from,
+                double to) {
+  double error = 0;
+  for (int i = 0; i <= 100; ++i) {
+    error = std::max(error, GetDistance(contour, formula(from + (to - from) * i / 100)));
+  }
+  return error;
+}
+
+krImpellerAnalysisInput GetInput(const Wheel& wheel) {
+  krImpellerAnalysisInput input;
+  input.blades = wheel.MakeBlades();
+  input.hub = {wheel.MakeHub()};
+  input.edgeRadius = 3;
+  return input;
+}
+
+TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
+  const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
+  const std::pair<const char*, Wheel> cases[] = {
+      {"centrifugal", {}},
+      {"conical", {.hub = line({80, 0}, {40, 50}), .tips = line({95, 10}, {60, 60})}},
+      {"axial", {.hub = line({50, 0}, {50, 60}), .tips = line({80, 0}, {80, 60})}},
+      {"turned", {.place = [](const Point& p) { return Point(-p.z, p.y, p.x); }}},
+  };
+  for (const auto& [name, wheel] : cases) {
+    SCOPED_TRACE(name);
+    const krImpellerAnalysis analysis(kParams, GetInput(wheel), {});
+    EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), wheel.place({0, 0, 1})), 1e-12);
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_LT(GetError(*analysis.GetTopContour(), wheel.tips, wheel.bladeStart, wheel.bladeEnd), 0.3);
+    const auto atStart = [&](double s) {
+      return wheel.hub(wheel.bladeStart) + (wheel.tips(wheel.bladeStart) - wheel.hub(wheel.bladeStart)) * s;
+    };
+    const auto atEnd = [&](double s) {
+      return wheel.hub(wheel.bladeEnd) + (wheel.tips(wheel.bladeEnd) - wheel.hub(wheel.bladeEnd)) * s;
+    };
+    EXPECT_LT(std::min(GetError(*analysis.GetTrailContour(), atStart, 0, 1),
+                       GetError(*analysis.GetTrailContour(), atEnd, 0, 1)),
+              0.3);
+    EXPECT_NEAR(analysis.GetHubDistance().min, 0, 0.1);
+    EXPECT_GT(analysis.GetHubDistance().max, 7);
+    EXPECT_EQ(analysis.GetShroudDistance().max, 0);
+  }
+}
+
+TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
+  const Wheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
+  for (const bool reversed : {false, true}) {
+    krImpellerAnalysisInput input = GetInput(wheel);
+    input.shroud = {upsideDown.MakeHub()};
+    input.autoReverse = false;
+    input.reversed = reversed;
+    const krImpellerAnalysis analysis(kParams, input, {});
+    const auto getStart = [](const krContour& contour) { return contour.GetElements().front().GetPoint(); };
+    EXPECT_LT((getStart(*analysis.GetHubContour()) - wheel.hub(reversed)).Length(), 0.2);
+    EXPECT_LT((getStart(*analysis.GetShroudContour()) - wheel.tips(reversed)).Length(), 0.2);
+    EXPECT_NE(analysis.GetShroudDistance().max, 0);
+  }
+}
+
+TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
+  // The blade ends square, with a face along each edge.
+  const Wheel wheel;
+  krImpellerAnalysisInput input = GetInput(wheel);
+  const auto getCorner = [&](double s, double height, double side) {
+    const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+    return wheel.GetPoint(p, s + side / p.x);
+  };
+  input.blades = {meshtools::test::MakeGrid(20, 42, true, [&](uint32_t i, uint32_t j) {
+    const double s = 0.1 + 0.8 * (j < 21 ? j : 41 - j) / 20;
+    return getCorner(s, i / 19.0, j < 21 ? 1 : -1);
+  })};
+  const krImpellerAnalysis analysis(kParams, input, {});
+  ASSERT_TRUE(analysis.GetBladeEdgesDist());
+  for (const double s : {0.1, 0.9}) {
+    EXPECT_LT(analysis.GetBladeEdgesDist()->Calculate(getCorner(s, 0.5, 1)).distance, 0.1);
+  }
+  EXPECT_GT(analysis.GetBladeEdgesDist()->Calculate(getCorner(0.5, 0.5, 1)).distance, 20);
+}
+
+TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
+  const Wheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
+  krImpellerParams params(measures::krUnitsFactory::Metric);
+  params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
+  params.GetMachLayerDefParams().SetRotaryAxisBasePoint({5, -3, 0});
+  params.GetMachLayerDefParams().SetRotaryAxisDirection({0, 0, 1});
+  const krImpellerAnalysis analysis(params, GetInput(wheel), {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+}
+
+TEST(krImpellerAnalysis, TellsWhatIsMissing) {
+  const auto getCode = [](const krImpellerAnalysisInput& input) {
+    try {
+      krImpellerAnalysis(kParams, input, {});
+    } catch (const misc::krException& e) {
+      return std::pair(e.GetErrorCode(), e.GetMessage());
+    }
+    return std::pair(~0u, misc::krstring());
+  };
+  const auto saddle = meshtools::test::MakeGrid(
+      10, 10, false, [](uint32_t i, uint32_t j) { return Point(20 + i * 5.0, j * 5.0, i * j * 1.0); });
+  krImpellerAnalysisInput input = GetInput({});
+  input.hub = {};
+  EXPECT_EQ(getCode(input).second, L"Could not detect rotary axis from hub surface");
+  input.hub = {saddle};
+  EXPECT_EQ(getCode(input).first, 3135);
+  input = GetInput({});
+  input.shroud = {saddle};
+  EXPECT_EQ(getCode(input).first, 3134);
+}
+
+TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "krimpelleranalysis_test";
+  std::filesystem::create_directories(folder);
+  krImpellerAnalysisInput input = GetInput({});
+  input.stockMeshTolerance = 0.01;
+  for (const char* name : {"settings", "stock.stl"}) {
+    input.stockFileName = os::FromNativePath((folder / name).string());
+    krImpellerAnalysis(kParams, input, {});
+  }
+  EXPECT_FALSE(std::filesystem::exists(folder / "settings"));
+  cadcam::krTMesh<double> stock(measures::krUnitsFactory::Metric);
+  cadcam::krSTLReader::ReadFile(input.stockFileName, stock);
+  const auto outline = krImpellerAnalysis(kParams, input, {}).GetBladeSilhouette().outline.GetPoints();
+  double volume = 0;  // of the cones between circles
+  for (size_t i = 1; i < outline.size(); ++i) {
+    const PlanePoint &a = outline[i - 1], &b = outline[i];
+    volume += std::numbers::pi / 3 * (a.x * a.x + a.x * b.x + b.x * b.x) * (a.y - b.y);
+  }
+  EXPECT_NEAR(cadcam::test::Measure(stock).volume, volume, 0.002 * volume);
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
