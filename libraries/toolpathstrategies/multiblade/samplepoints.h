@@ -1,0 +1,15 @@
+// Surfaces as clouds of points, for maps of where a tilted tool collides.
+#pragma once
+
+#include "collision/collmap/krvirtualrotator.h"
+#include "meshtools/krmeshes.h"
+
+namespace RotConfSpace {
+
+// Points all over the meshes, so close that no edge between neighbours is longer than 0.7 times the length,
+// in the rotator's frame. Each mesh has its points once, sorted as they were before they were turned. A
+// length that isn't positive raises, and so does a triangle whose corner isn't there.
+std::vector<cadcam::krTPoint3d<double>> SamplePoints(double length, const collMap::krVirtualRotator& rotator,
+                                                     const meshtools::krMeshes& meshes);
+
+}  // namespace RotConfSpace
