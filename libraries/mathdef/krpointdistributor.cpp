@@ -1,0 +1,102 @@
+#include "mathdef/krpointdistributor.h"
+
+#include <algorithm>
+
+#include "misc/krexception.h"
+
+namespace cadcam {
+namespace {
+
+using Spacing = krPointDistributor::Spacing;
+
+double Interpolate(const Spacing& a, const Spacing& b, double x) {
+  return a.distance + (b.distance - a.distance) * (x - a.position) / (b.position - a.position);
+}
+
+// The next value after x. The sample i is the last one at or before x, or the first of all.
+double GetNext(std::span<const Spacing> spacing, size_t i, double x) {
+  const bool isInside = i + 1 < spacing.size() && spacing[i].position < x;
+  double next = x + (isInside ? Interpolate(spacing[i], spacing[i + 1], x) : spacing[i].distance);
+  // No place on the way may ask for a shorter step than the one that leads past it.
+  for (size_t k = i + 1; k < spacing.size(); ++k) {
+    const Spacing &a = spacing[k - 1], &b = spacing[k];
+    if (next <= a.position || a.distance <= a.position - x) break;
+    if (b.distance > b.position - x) {
+      next = std::min(next, x + b.distance);
+      continue;
+    }
+    const double width = b.position - a.position;
+    next = std::min(next, (width * x + b.position * a.distance - b.distance * a.position) /
+                              (width - b.distance + a.distance));
+    break;
+  }
+  return next;
+}
+
+}  // namespace
+
+std::vector<double> krPointDistributor::DistributePointsInternal(double start, double end,
+                                                                 std::span<const Spacing> spacing,
+                                                                 double scale) {
+  if (spacing.empty()) {
+    throw misc::krException(0, L"cadcam::krPointDistributor::DistributePointsInternal: dists can't be empty");
+  }
+  if (!(scale > 0) || !std::ranges::all_of(spacing, [](const Spacing& s) { return s.distance > 0; })) {
+    throw misc::krException(
+        0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
+  }
+  std::vector<double> values = {start};
+  size_t i = 0;
+  for (double x = start; x < end;) {
+    while (i + 1 < spacing.size() && spacing[i + 1].position <= x) ++i;
+    const double next = x + (GetNext(spacing, i, x) - x) * scale;
+    if (!(next > x)) {
+      throw misc::krException(
+          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances are too small");
+    }
+    values.push_back(x = next);
+  }
+  return values;
+}
+
+std::vector<double> krPointDistributor::DistributePointsScaled(double start, double end,
+                                                               std::span<const Spacing> spacing,
+                                                               double scale) {
+  std::vector<double> best = DistributePointsInternal(start, end, spacing);
+  if (best.size() > 2) {
+    double lower = 0, upper = 1;
+    if (scale < 1) best = DistributePointsInternal(start, end, spacing, upper = scale);
+    const size_t last = best.size() - 1;
+    for (int step = 0; step < 20; ++step) {
+      const double middle = (lower + upper) / 2;
+      std::vector<double> values = DistributePointsInternal(start, end, spacing, middle);
+      if (values.size() > last && values[last] <= end) {
+        best = std::move(values);
+        lower = middle;
+      } else {
+        upper = middle;
+      }
+    }
+    best.resize(last + 1);
+  }
+  best.back() = end;
+  return best;
+}
+
+std::vector<double> krPointDistributor::DistributePointsWithFixed(double start, double end,
+                                                                  std::span<const Spacing> spacing,
+                                                                  std::span<const double> fixed,
+                                                                  double scale) {
+  if (fixed.empty()) return DistributePointsScaled(start, end, spacing, scale);
+  std::vector<double> all;
+  const auto add = [&](double from, double to) {
+    const std::vector<double> piece = DistributePointsScaled(from, to, spacing, scale);
+    all.insert(all.end(), piece.begin() + !all.empty(), piece.end());
+  };
+  if (fixed.front() > start) add(start, fixed.front());
+  for (size_t i = 1; i < fixed.size(); ++i) add(fixed[i - 1], fixed[i]);
+  if (end > fixed.back()) add(fixed.back(), end);
+  return all;
+}
+
+}  // namespace cadcam
