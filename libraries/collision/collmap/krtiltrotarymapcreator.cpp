@@ -43,11 +43,14 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
   cc::krToolManager manager(params.tolerance);
   manager.SetTool(tool, parts, tool->GetUnits(), false);
 
-  entries_.push_back(
-      {{obstacles, [](const Point& p) { return Box(p, p); }, {.maxLeafSize = 16}},
-       {*manager.GetCollTool(params.offsets), radius, params.pivotHeight, params.tolerance / 4},
-       0.5 / std::sqrt((2 * radius - params.tolerance) * params.tolerance),
-       1.1 * radius});
+  krToolEntry entry{{obstacles, [](const Point& p) { return Box(p, p); }, {.maxLeafSize = 16}},
+                    {},
+                    {*manager.GetCollTool(params.offsets), radius, params.pivotHeight, params.tolerance / 4},
+                    0.5 / std::sqrt((2 * radius - params.tolerance) * params.tolerance),
+                    1.1 * radius};
+  const auto step = 1 + static_cast<size_t>(std::sqrt(static_cast<double>(obstacles.size())) / 8);
+  for (size_t i = 0; i < obstacles.size(); i += step) entry.sample.push_back(entry.obstacles.GetItems()[i]);
+  entries_.push_back(std::move(entry));
   largestToolAngle_ =
       std::max(largestToolAngle_, (GetTaperAngle(*tool) + parts.clearance) * mathdef::kDegToRad);
   largestMinimumConeAngle_ = std::max(largestMinimumConeAngle_, params.minimumConeAngle);
@@ -69,12 +72,14 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
                           entry.mapper.GetLargestAngle(nearest, std::min(reach, middle + radius));
       return cone >= mathdef::kPi || map.HasFreeDirection(way, cone) ? nearest : kOutOfReach;
     };
+    const auto subtract = [&](const Point& p) {
+      const Point way = p - center;
+      if (way.Length() <= reach) SubtractSample(map, way, entry.mapper, angle);
+    };
+    // Some obstacles from everywhere leave little more than the border of the map to the others.
+    for (const Point& p : entry.sample) subtract(p);
     entry.obstacles.VisitNearest(
-        getDistance, [&] { return reach; },
-        [&](const Point& p) {
-          const Point way = p - center;
-          if (way.Length() <= reach) SubtractSample(map, way, entry.mapper, angle);
-        });
+        getDistance, [&] { return reach; }, subtract);
   }
 }
 
