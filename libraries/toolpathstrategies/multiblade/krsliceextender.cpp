@@ -25,8 +25,7 @@ double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, con
   };
   const double angleRate =
       krQuadraticFit::ThroughThreePoints(0, angle, 1, getAngle(first), 2, getAngle(second)).b;
-  const double tRate =
-      krQuadraticFit::ThroughThreePoints(0, end.GetT(), 1, first.GetT(), 2, second.GetT()).b;
+  const double tRate = krQuadraticFit::ThroughThreePoints(0, end.GetT(), 1, first.GetT(), 2, second.GetT()).b;
   if (angleRate == 0) return 0;
   const double steepest = end.GetR() > 0 ? 5 / end.GetR() : 0;
   return std::clamp(angleRate / tRate, -steepest, steepest);
@@ -134,8 +133,9 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, Lengths lengths) co
     const double from = total * i / stepCount, to = total * (i + 1) / stepCount;
     const double t = last.GetT() + (isRising ? to : -to);
     const bool isFree = getContact(to).angle == angles.Evaluate(t) + turned;
-    const int parts =
-        isFree || !(options_.stepLength > 0) ? 1 : static_cast<int>(std::ceil((to - from) / options_.stepLength));
+    const int parts = isFree || !(options_.stepLength > 0)
+                          ? 1
+                          : static_cast<int>(std::ceil((to - from) / options_.stepLength));
     for (int k = 1; k <= parts; ++k) {
       if (!extendTo(from + (to - from) * k / parts)) return;
     }

@@ -34,8 +34,8 @@ bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool isZigZag) 
 bool DoSetRoughingDirections(const kr5axParams& params, int railMode, krRoughingAreas& areas) {
   const Direction direction =
       krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection();
-  const bool isZigZag = direction == Direction::CdZigZagStartFromLeadEdge ||
-                        direction == Direction::CdZigZagStartFromTrailEdge;
+  const bool isZigZag =
+      direction == Direction::CdZigZagStartFromLeadEdge || direction == Direction::CdZigZagStartFromTrailEdge;
   if (LeansAlikeBothWays(params, railMode, isZigZag)) return true;
   for (const auto& area : areas) {
     if (!area->first) continue;

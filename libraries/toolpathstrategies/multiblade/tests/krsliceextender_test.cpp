@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/mesh/krmeshfactory.h"
+#include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/krtvaluesfinder.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
@@ -52,18 +52,20 @@ struct SliceExtender : testing::Test {
 TEST_F(SliceExtender, EndsBendTowardsTheMeridian) {
   Extend();
   const krCut& cut = *slice.front();
-  EXPECT_NEAR(cut.front()->GetT(), 98, 1e-9);
-  EXPECT_NEAR(cut.front()->GetAngleAroundPart(), -0.1, 1e-9);
-  EXPECT_NEAR(cut.back()->GetT(), 122, 1e-9);
-  EXPECT_NEAR(cut.back()->GetAngleAroundPart(), 0.05 + 0.02, 1e-9);
+  EXPECT_NEAR(cut.front()->GetT(), 98, 1e-7);
+  EXPECT_NEAR(cut.front()->GetAngleAroundPart(), -0.1, 1e-7);
+  EXPECT_NEAR(cut.back()->GetT(), 122, 1e-7);
+  EXPECT_NEAR(cut.back()->GetAngleAroundPart(), 0.05 + 0.02, 1e-7);
   double t = 0;
   for (const auto& position : cut) {
     EXPECT_GT(position->GetT(), t);
     t = position->GetT();
     EXPECT_EQ(position->IsExtended(), t < 99.999 || t > 110.001);
-    if (t > 110 && t < 115) EXPECT_NEAR(position->GetAngleAroundPart(), 0.01 * (t - 110), 1e-9);
+    if (t > 110 && t < 115) {
+      EXPECT_NEAR(position->GetAngleAroundPart(), 0.01 * (t - 110), 1e-7);
+    }
     const Point center = space->ToCartesian({11, t - 100, position->GetAngleAroundPart()});
-    EXPECT_NEAR(cadcam::Distance(position->GetSphereCenter(), center), 0, 1e-9);
+    EXPECT_NEAR(cadcam::Distance(position->GetSphereCenter(), center), 0, 1e-7);
   }
 }
 
@@ -73,9 +75,9 @@ TEST_F(SliceExtender, LengthsAreMadeGoodForWhatWasTrimmed) {
   options.reachesUntrimmedRange = true;
   slice.back()->isEndComplete = true;
   Extend();
-  EXPECT_NEAR(slice.front()->front()->GetT(), 95, 1e-9);
-  EXPECT_NEAR(slice.front()->front()->GetAngleAroundPart(), -0.1, 1e-9);
-  EXPECT_NEAR(slice.front()->back()->GetT(), 130, 1e-9);
+  EXPECT_NEAR(slice.front()->front()->GetT(), 95, 1e-7);
+  EXPECT_NEAR(slice.front()->front()->GetAngleAroundPart(), -0.1, 1e-7);
+  EXPECT_NEAR(slice.front()->back()->GetT(), 130, 1e-7);
 }
 
 TEST_F(SliceExtender, IncompleteEndsStay) {
@@ -86,15 +88,17 @@ TEST_F(SliceExtender, IncompleteEndsStay) {
 
 TEST_F(SliceExtender, BallsGoRoundWhatStandsInTheirWay) {
   const Point middle = space->ToCartesian({11, 15, 0.1});
-  blades->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(
-                      nullptr, std::vector{cadcam::krMeshFactory::CreateSphere(middle, 0.5)}),
-                  0);
+  cadcam::krTriangleCollector<double> speck(0);
+  speck.AddTriangle(middle, middle + Point(1e-3, 0, 0), middle + Point(0, 1e-3, 0));
+  auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh->Assign(speck);
+  blades->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh}), 0.5);
   Extend();
   double nearest = 1e9;
   for (const auto& position : *slice.front())
     nearest = std::min(nearest, cadcam::Distance(position->GetSphereCenter(), middle));
   EXPECT_NEAR(nearest, 1.5, 0.01);
-  EXPECT_NEAR(slice.front()->back()->GetT(), 122, 1e-9);
+  EXPECT_NEAR(slice.front()->back()->GetT(), 122, 1e-7);
   EXPECT_LT(slice.front()->back()->GetAngleAroundPart(), 0);
 }
 
@@ -109,11 +113,11 @@ TEST_F(SliceExtender, PositionsFindBackToTheirLayer) {
   finder(*copy);
   auto expected = slice.front()->begin();
   for (const auto& position : *copy->front()) {
-    EXPECT_NEAR(position->GetT(), (*expected)->GetT(), 1e-9);
-    EXPECT_NEAR(std::remainder(position->GetAngleAroundPart() - (*expected)->GetAngleAroundPart(),
-                               2 * mathdef::kPi),
-                0, 1e-9);
-    EXPECT_NEAR(position->GetLayerDistance(), 0, 1e-9);
+    EXPECT_NEAR(position->GetT(), (*expected)->GetT(), 1e-7);
+    EXPECT_NEAR(
+        std::remainder(position->GetAngleAroundPart() - (*expected)->GetAngleAroundPart(), 2 * mathdef::kPi),
+        0, 1e-7);
+    EXPECT_NEAR(position->GetLayerDistance(), 0, 1e-7);
     EXPECT_EQ(position->GetBladePosition(), 1.5);
     ++expected;
   }

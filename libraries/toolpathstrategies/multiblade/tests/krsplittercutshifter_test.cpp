@@ -36,8 +36,12 @@ TEST_F(SplitterCutShifter, CutsLeaveTheirWallOnlyBehindIt) {
   double before = 0;
   for (const auto& position : GetCut(0)) {
     const double angle = position->GetAngleAroundPart();
-    if (position->GetT() <= 50) EXPECT_EQ(angle, 0);
-    if (position->GetT() >= 70) EXPECT_NEAR(angle, 0.8 / 5, 1e-12);  // the free wall counts like half a cut
+    if (position->GetT() <= 50) {
+      EXPECT_EQ(angle, 0);
+    }
+    if (position->GetT() >= 70) {  // the free side counts like half a cut
+      EXPECT_NEAR(angle, 0.8 / 5, 1e-12);
+    }
     EXPECT_GE(angle, before);
     before = angle;
     const auto moved = channel.MakePosition(angle, position->GetT());

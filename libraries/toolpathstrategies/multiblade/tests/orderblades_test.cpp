@@ -24,15 +24,16 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
                {{1}, {1}}};
   for (const auto& c : cases) {
     krBlades blades;
-    // It doesn't reach the others' height.
+    // These have no height in common.
     blades.push_back(MakeBlade(channel.MakeSlice([](double) { return 1.5; }, {{0, 10}})));
+    blades.push_back(MakeBlade(channel.MakeSlice([](double) { return 1.2; }, {{20, 30}})));
     for (const double angle : c.angles)
-      blades.push_back(MakeBlade(channel.MakeSlice([=](double) { return angle; }, {{40, 50, 60}})));
+      blades.push_back(MakeBlade(channel.MakeSlice([=](double) { return angle; }, {{0, 50, 100}})));
     DoSortBladesByAngle(blades);
     std::vector<double> sorted;
     for (const auto& blade : blades) sorted.push_back(blade->front()->front()->front()->GetAngleAroundPart());
     std::vector<double> expected = c.sorted;
-    expected.push_back(1.5);
+    expected.insert(expected.end(), {1.5, 1.2});
     EXPECT_EQ(sorted, expected);
   }
 }
@@ -42,8 +43,8 @@ TEST(DoRotateClosedCuts, BeginsAtTheCornerOfTheEdge) {
   for (const bool isAtLeadingEdge : {false, true}) {
     for (const bool hasLargestAngle : {false, true}) {
       auto cut = std::make_shared<krCut>();
-      for (const auto& [angle, t] : {std::pair(3.2, 30.0), {3.2, 60.0}, {3.0, 60.0}, {3.0, 20.0}, {3.2, 20.0},
-                                     {3.2, 30.0}})
+      for (const auto& [angle, t] :
+           {std::pair(3.2, 30.0), {3.2, 60.0}, {3.0, 60.0}, {3.0, 20.0}, {3.2, 20.0}, {3.2, 30.0}})
         cut->push_back(channel.MakePosition(angle, t));
       cut->SetClosed(true);
       auto slice = std::make_shared<krSlice>();

@@ -44,8 +44,12 @@ TEST_F(RoughingDirections, FollowTheCutDirection) {
     const krRoughingArea& area = *own.front();
     ASSERT_EQ(area.first != nullptr, c.goesUp);
     ASSERT_EQ(area.second != nullptr, c.goesDown);
-    if (area.first) EXPECT_TRUE(area.first->at(0)->IsTrailingToLeading());
-    if (area.second) EXPECT_TRUE(area.second->at(0)->IsLeadingToTrailing());
+    if (area.first) {
+      EXPECT_TRUE(area.first->at(0)->IsTrailingToLeading());
+    }
+    if (area.second) {
+      EXPECT_TRUE(area.second->at(0)->IsLeadingToTrailing());
+    }
   }
 }
 
@@ -73,7 +77,9 @@ TEST_F(RoughingDirections, WaitWhereToolsLeanAlikeBothWays) {
     tilt().SetTiltStrategy(c.strategy);
     krRoughingAreas own = areas.Clone();
     EXPECT_EQ(DoSetRoughingDirections(params, c.railMode, own), c.waits) << &c - cases;
-    if (c.waits) EXPECT_TRUE(own.front()->first && !own.front()->second);
+    if (c.waits) {
+      EXPECT_TRUE(own.front()->first && !own.front()->second);
+    }
   }
 }
 
