@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/krmeshes.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace::test {
@@ -84,6 +85,14 @@ struct Wheel {
     meshtools::krMeshes blades;
     for (int blade = 0; blade < bladeCount; ++blade) blades.push_back(MakeBlade(blade));
     return blades;
+  }
+
+  // From the trailing end to the leading one, open at both.
+  static meshtools::krMeshPointer MakeHub() {
+    cadcam::kr2dPolyLine<double> profile;
+    for (int i = 0; i <= 90; ++i) profile.AddPoint(GetHub(i));
+    return meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.002,
+                                               measures::krUnitsFactory::Units::Metric, true);
   }
 
   std::vector<PlanePoint> MakeProfile(PlanePoint (*profile)(double), double first, double last) const {
