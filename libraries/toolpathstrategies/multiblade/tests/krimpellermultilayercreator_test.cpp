@@ -26,6 +26,13 @@ using SubPattern = krImpellerPatternParams::SubPattern;
 
 constexpr double kBallRadius = 3, kTolerance = 0.01;
 
+misc::krAutoPointer<cadcam::krTool> MakeBallMill() {
+  return cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kBallRadius, 20, 60,
+                              cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+                              cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
+      .Clone();
+}
+
 struct ImpellerJob : testing::Test {
   ImpellerJob() : job(measures::krUnitsFactory::Metric) {
     job.SetResearchProjectSettings(L"GenericSlicing=true");
@@ -38,17 +45,17 @@ struct ImpellerJob : testing::Test {
   }
 
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create(
-      const misc::krAutoPointer<cadcam::krTool>& tool = cadcam::krSpherMill().Clone()) {
+      const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
     const auto progress = misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L""));
     krOnTheFly5axDataHandler handler;
-    krOnTheFly5axData data;
+    krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
     krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(tool), progress, handler, data);
     const auto layers = creator.Create();
     space = creator.GetCylCoordSpace();
     return layers;
   }
-  misc::krstring GetError(const misc::krAutoPointer<cadcam::krTool>& tool = cadcam::krSpherMill().Clone()) {
+  misc::krstring GetError(const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
     try {
       Create(tool);
     } catch (const misc::krException& e) {
@@ -95,8 +102,8 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
         highest = std::max(highest, gap);
         // Beyond the hub's ends layers run on straight.
         const double radius = std::hypot(center.x, center.y);
-        if (radius < 95 && center.z < 55)
-          EXPECT_NEAR(GetHeightAboveHub(radius, center.z), hubOffset + kBallRadius, 0.05);
+        if (radius > 95 || center.z > 55) continue;
+        EXPECT_NEAR(GetHeightAboveHub(radius, center.z), hubOffset + kBallRadius, 0.05);
       }
     }
     EXPECT_GT(deepest, -kTolerance) << hubOffset;
@@ -105,3 +112,4 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
 }
 
 }  // namespace
+TEST_F(ImpellerJob, TEMP) { EXPECT_EQ(misc::ToNarrowString(GetError()), ""); }

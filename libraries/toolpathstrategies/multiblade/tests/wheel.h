@@ -6,7 +6,7 @@
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/krmeshes.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/tests/testwheel.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace::test {
@@ -89,10 +89,12 @@ struct Wheel {
 
   // From the trailing end to the leading one, open at both.
   static meshtools::krMeshPointer MakeHub() {
-    cadcam::kr2dPolyLine<double> profile;
-    for (int i = 0; i <= 90; ++i) profile.AddPoint(GetHub(i));
-    return meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.002,
-                                               measures::krUnitsFactory::Units::Metric, true);
+    constexpr uint32_t kRows = 91, kAround = 180;
+    return meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
+      const PlanePoint p = GetHub(90.0 * i / (kRows - 1));
+      const double angle = 2 * std::numbers::pi * j / kAround;
+      return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    });
   }
 
   std::vector<PlanePoint> MakeProfile(PlanePoint (*profile)(double), double first, double last) const {
