@@ -91,7 +91,7 @@ TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
                                                                           position->GetSphereCenter()),
                     hubOffset + kBallRadius, 0.05);
         // The lowest layer is the last one.
-        EXPECT_NEAR(*position->v, hubOffset > 0 ? 0.6 : 1, 0.4);
+        EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
       }
       EXPECT_GE(blade->GetTiltRail()->railPositions.GetTiltInfoLeft().size(), slice.front()->size());
     }
