@@ -53,11 +53,11 @@ double krSequenceCoarseToFineMiddleToBorders::GetValue(uint32_t index) const {
   return min_ + static_cast<double>(numerator) / static_cast<double>(denominator) * (max_ - min_);
 }
 
-krSequenceCoarseToFineMiddleToBorders::Neighbours krSequenceCoarseToFineMiddleToBorders::GetNeighbours(
-    uint32_t index) const {
+krSequenceCoarseToFineMiddleToBorders::Neighbours
+krSequenceCoarseToFineMiddleToBorders::GetValueWithNeighbours(uint32_t index) const {
   const auto [numerator, denominator] = GetFraction(index);
   const double value = GetValue(index), step = (max_ - min_) / static_cast<double>(denominator);
-  Neighbours neighbours;
+  Neighbours neighbours = {value, std::nullopt, std::nullopt};
   if (numerator != 1) neighbours.lower = value - step;
   if (numerator != denominator - 1) neighbours.upper = value + step;
   return neighbours;

@@ -46,11 +46,12 @@ class KR_EXPORT krSequenceCoarseToFineMiddleToBorders : public krSequence {
   krSequenceCoarseToFineMiddleToBorders(double min, double max, double step);
 
   double GetValue(uint32_t index) const override;
-  // The values of all levels up to this one that lie next to the value; none where that is an end.
+  // With the values of all levels up to its own that lie next to it; none where that is an end.
   struct Neighbours {
+    double value;
     std::optional<double> lower, upper;
   };
-  Neighbours GetNeighbours(uint32_t index) const;
+  Neighbours GetValueWithNeighbours(uint32_t index) const;
 
  private:
   double min_, max_;

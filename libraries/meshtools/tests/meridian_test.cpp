@@ -44,9 +44,9 @@ TEST(krSequence, SearchesFromTheMiddle) {
   EXPECT_EQ(GetValues(krSequenceFromMiddleToBorders(0, 1, 0.3, false)), (Values{0.5, 0.75, 0.25, 1, 0}));
   const krSequenceCoarseToFineMiddleToBorders fine(0, 16, 1.0);
   EXPECT_EQ(GetValues(fine), (Values{8, 4, 12, 6, 10, 2, 14, 7, 9, 5, 11, 3, 13, 1, 15}));
-  EXPECT_FALSE(fine.GetNeighbours(0).lower || fine.GetNeighbours(0).upper);
-  EXPECT_EQ(fine.GetNeighbours(3).lower, 4);
-  EXPECT_EQ(fine.GetNeighbours(3).upper, 8);
+  EXPECT_FALSE(fine.GetValueWithNeighbours(0).lower || fine.GetValueWithNeighbours(0).upper);
+  EXPECT_EQ(fine.GetValueWithNeighbours(3).lower, 4);
+  EXPECT_EQ(fine.GetValueWithNeighbours(3).upper, 8);
 }
 
 TEST(FindOutlineCorners, SeesRoundedCornersOnce) {

@@ -9,12 +9,14 @@
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/sortmeshgroupsaroundaxis.h"
+#include "meshtools/splitintosmoothregions.h"
 #include "misc/krfilename.h"
 #include "platform/os/debugoutput.h"
 #include "platform/tpengine/impeller/krautoreversecontourfinder.h"
-#include "platform/tpengine/impeller/krfilletdetector.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "toolpathstrategies/multiblade/findbladeedgecurves.h"
+#include "toolpathstrategies/multiblade/grouppatchesintoblades.h"
 
 namespace RotConfSpace {
 namespace {
@@ -56,15 +58,19 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
                                        const krMultibladeDebugVisualizer& visualizer) {
   DetectRotaryAxis(params, input.hub);
   ExtractHubContour(input, options);
-  const bool hasFillets = options.detectFillets || options.withFillets || isHubFromSecondAttempt_;
-  if (hasFillets || options.adaptive || options.splitBlades) {
-    throw misc::krException(0, L"Blades with fillets and adaptive roughing are not supported yet");
+  if (options.detectFillets || options.withFillets || isHubFromSecondAttempt_) {
+    throw misc::krException(0, L"Impeller blades with fillets are not supported yet");
   }
   ExtractShroudContour(input.shroud);
 
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
-  ExtractBladeContours(bladesAndFillets, input.edgeRadius);
+  ExtractBladeContours(bladesAndFillets, input.toolRadius);
+
+  if (options.splitBlades || options.adaptive) SplitBlades(input.blades, input.toolRadius);
+  if (options.adaptive) {
+    bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
+  }
 
   stockSilhouette_ =
       ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
@@ -137,6 +143,11 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   if (shroudContour_) shroudDistance_ = GetDistances(*shroudContour_, silhouette_.outline.GetPoints());
 }
 
+void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
+  separatedBlades_ = GroupPatchesIntoBlades(meshtools::SplitMeshesIntoSmoothRegions(blades), radius);
+  meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
+}
+
 void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {
   const misc::krFileName file(input.stockFileName);
   const double tolerance = input.stockMeshTolerance / 2;
@@ -162,8 +173,9 @@ void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
   visualizer.ShowMeshes(input.shroud, "Shroud", InputGeometry);
   visualizer.ShowMeshes(input.blades, "Blades", InputGeometry);
   visualizer.ShowMeshes(input.fillets, "Fillets", InputGeometry);
-  visualizer.ShowMeshes(bladesWithoutFillets_, "BladesWithoutFillets", ProcessedGeometry);
-  visualizer.ShowMeshes(fillets_, "Fillets", ProcessedGeometry);
+  for (size_t i = 0; i < separatedBlades_.size(); ++i) {
+    visualizer.ShowMeshes(separatedBlades_[i], "SeprarateBlades/" + std::to_string(i), ProcessedGeometry);
+  }
   for (const auto& curve : bladeEdgeCurves_) {
     visualizer.ShowPolyline(curve, "EdgesDist", ProcessedGeometry, true);
   }
@@ -173,6 +185,9 @@ void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
   visualizer.ShowContour(trailContour_, "Trail", ProcessedGeometry2d);
   visualizer.ShowPolyline(stockSilhouette_, "StockSilhouette", ProcessedGeometry2d, true);
   visualizer.ShowPolyline(silhouette_.outline, "BladeSilhouette", ProcessedGeometry2d, true);
+  for (const krMeridianEdge& edge : bladeEdges_) {
+    visualizer.ShowPolyline(edge.line, "BladeEdges", ProcessedGeometry2d, true);
+  }
 }
 
 }  // namespace RotConfSpace

@@ -6,25 +6,28 @@
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/partitionbladesilhouette.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/findmeridianedges.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 
 namespace RotConfSpace {
 
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
-  bool splitBlades = false;    // sort the surfaces by blades; adaptive jobs and those with fillets always do
-  bool detectFillets = false;  // tell fillets from blades
-  bool withFillets = false;    // there are fillets, given or to be detected
-  bool adaptive = false;
+  bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
+  bool adaptive = false;     // find the edges of the blades
+  // There are fillets, given or to be told from the blades. This is not supported yet and raises.
+  bool withFillets = false, detectFillets = false;
   // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
-  // it from the other side, unless it shall be plain, and takes what it finds.
+  // it from the other side, unless it shall be plain. Parts that need it have fillets.
   bool nonRotary = false;
   bool plainSecondAttempt = false;
 };
 
 struct krImpellerAnalysisInput {
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
-  double edgeRadius = 0;    // blade edges in space lie this near to those of the silhouette
+  // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
+  // silhouette.
+  double toolRadius = 0;
   bool autoReverse = true;  // the hub's profile has the blades to its right; reversed doesn't matter
   bool reversed = false;    // it runs from the upper end of the hub to the lower one
   // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
@@ -67,15 +70,17 @@ class krImpellerAnalysis {
     return bladeEdgesDist_;
   }
 
-  // Only where fillets are to be detected.
-  const Meshes& GetFillets() const { return fillets_; }
-  const Meshes& GetBladesWithoutFillets() const { return bladesWithoutFillets_; }
+  // The surfaces of each blade, in their order about the axis. Only where blades are split.
+  const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
+  // Only for adaptive jobs.
+  const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
   void ExtractHubContour(const krImpellerAnalysisInput& input, const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud);
-  void ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius);
+  void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
+  void SplitBlades(const Meshes& blades, double radius);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 
@@ -88,7 +93,8 @@ class krImpellerAnalysis {
   Range hubDistance_, shroudDistance_;
   std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
-  Meshes fillets_, bladesWithoutFillets_;
+  std::vector<Meshes> separatedBlades_;
+  std::vector<krMeridianEdge> bladeEdges_;
 };
 
 }  // namespace RotConfSpace

@@ -41,7 +41,7 @@ krImpellerAnalysisInput GetInput(const Wheel& wheel) {
   krImpellerAnalysisInput input;
   input.blades = wheel.MakeBlades();
   input.hub = {wheel.MakeHub()};
-  input.edgeRadius = 3;
+  input.toolRadius = 3;
   return input;
 }
 
@@ -107,6 +107,46 @@ TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
     EXPECT_LT(analysis.GetBladeEdgesDist()->Calculate(getCorner(s, 0.5, 1)).distance, 0.1);
   }
   EXPECT_GT(analysis.GetBladeEdgesDist()->Calculate(getCorner(0.5, 0.5, 1)).distance, 20);
+}
+
+TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
+  // Each blade comes in two pieces; every second one is a splitter, which starts later.
+  const Wheel wheel, splitter = {.bladeStart = 0.02, .bladeEnd = 0.6};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  const auto shuffled = {3, 0, 5, 1, 4, 2};
+  for (const double half : {0.0, 0.5}) {
+    for (const int i : shuffled) {
+      const Wheel& shape = i % 2 ? splitter : wheel;
+      const double angle = i * std::numbers::pi / 3;
+      input.blades.push_back(meshtools::test::MakeGrid(8, 40, false, [&](uint32_t row, uint32_t column) {
+        const double s = shape.bladeStart + (shape.bladeEnd - shape.bladeStart) * column / 39;
+        const PlanePoint p = shape.hub(s) + (shape.tips(s) - shape.hub(s)) * (half + row / 14.0);
+        return shape.GetPoint(p, angle + s);
+      }));
+    }
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.adaptive = true});
+  ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
+  for (size_t i = 0; i < 6; ++i) {
+    const auto& blade = analysis.GetSeparatedBlades()[i];
+    EXPECT_EQ(blade.size(), 2u);
+    const auto getAngle = [&](size_t k) {
+      const Point p = std::as_const(*analysis.GetSeparatedBlades()[k % 6][0]).GetBoundingBox().GetCenter();
+      return std::atan2(p.y, p.x);
+    };
+    const double turn = std::remainder(getAngle(i + 1) - getAngle(i), 2 * std::numbers::pi);
+    EXPECT_NEAR(turn, std::numbers::pi / 3, 0.3);
+  }
+  ASSERT_EQ(analysis.GetBladeEdges().size(), 3u);
+  const double ends[] = {0.02, 0.6, 0.95};
+  for (int i = 0; i < 3; ++i) {
+    const auto& edge = analysis.GetBladeEdges()[i];
+    EXPECT_LT((edge.line.GetStartPoint() - wheel.hub(ends[i])).Length(), 0.3);
+    EXPECT_LT((edge.line.GetEndPoint() - wheel.tips(ends[i])).Length(), 0.3);
+    const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
+    EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
+  }
 }
 
 TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {

@@ -1,0 +1,121 @@
+#include "mathdef/krbandsmoother.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+using namespace RotConfSpace;
+
+constexpr double kTolerance = 1e-9;
+
+// A band round a random walk, with steps of up to 1 in x. Some samples are pinned, some repeat an x.
+krBand MakeRandomBand(std::mt19937& random, bool hasSpecials) {
+  std::uniform_real_distribution<double> unit(0, 1);
+  krBand band;
+  double x = 3, middle = 0;
+  for (int i = 0; i < 60; ++i) {
+    const double width = hasSpecials && unit(random) < 0.1 ? 0 : 0.2 + unit(random);
+    band.push_back({x, middle - width, middle + width, middle + width * (unit(random) - 0.5), false});
+    if (!hasSpecials || unit(random) > 0.1) x += 0.01 + unit(random);
+    middle += unit(random) - 0.5;
+  }
+  return band;
+}
+
+void ExpectInside(const krBand& band) {
+  for (const krBandSample& sample : band) {
+    ASSERT_GE(sample.value, sample.lower - kTolerance) << "at " << sample.x;
+    ASSERT_LE(sample.value, sample.upper + kTolerance) << "at " << sample.x;
+  }
+}
+
+TEST(krBandSmoother, CurvesStayInTheBand) {
+  std::mt19937 random(5);
+  for (int i = 0; i < 300; ++i) {
+    const krBand band = MakeRandomBand(random, false);
+    for (const double length : {kUnlimitedBandLength, 5.0}) {
+      krBand line = band, smooth = band, bothWays = band;
+      SmoothBandLinear(line, length, i % 2 == 0);
+      ExpectInside(line);
+      SmoothBandParabolic(smooth, 0.9, 1, length);
+      ExpectInside(smooth);
+      SmoothBandBothWays(bothWays, 5);
+      ExpectInside(bothWays);
+    }
+  }
+}
+
+TEST(krBandSmoother, AnyBandGivesNumbers) {
+  std::mt19937 random(6);
+  for (int i = 0; i < 300; ++i) {
+    const krBand band = MakeRandomBand(random, true);
+    krBand results[4] = {band, band, band, band};
+    SmoothBandParabolic(results[0], 0.9, 1, kUnlimitedBandLength);
+    SmoothBandParabolic(results[1], 0.9, 0.5, 4);
+    SmoothBandBothWays(results[2], 3);
+    SmoothBandLinear(results[3], 4, true);
+    for (const krBand& result : results) {
+      ASSERT_EQ(result.size(), band.size());
+      for (const krBandSample& sample : result) ASSERT_LT(std::abs(sample.value), 1e3);
+    }
+  }
+}
+
+TEST(krBandSmoother, StraightLinesStay) {
+  krBand band;
+  for (double x = 0; x < 20; x += 0.5) band.push_back({x, 2 * x, 2 * x + 2, 2 * x + 1, false});
+  krBand line = band, parabolas = band;
+  SmoothBandLinear(line, kUnlimitedBandLength, false);
+  SmoothBandParabolic(parabolas, 0.9, 1, 4);
+  for (size_t i = 0; i < band.size(); ++i) {
+    EXPECT_NEAR(line[i].value, band[i].value, kTolerance);
+    EXPECT_NEAR(parabolas[i].value, band[i].value, kTolerance);
+  }
+}
+
+TEST(krBandSmoother, SmoothsAJumpWithinItsBand) {
+  krBand band;
+  for (double x = 0; x <= 20; x += 0.5) band.push_back({x, -1, 1, x < 10 ? -0.5 : 0.5, false});
+  band.front().lower = band.front().upper = -0.5;
+  band.back().lower = band.back().upper = 0.5;
+  SmoothBandBothWays(band, 4);
+  ExpectInside(band);
+  EXPECT_NEAR(band.front().value, -0.5, kTolerance);
+  EXPECT_NEAR(band.back().value, 0.5, kTolerance);
+  for (size_t i = 1; i < band.size(); ++i) EXPECT_LT(std::abs(band[i].value - band[i - 1].value), 0.5);
+}
+
+TEST(krBandSmoother, SamplesFarApartStay) {
+  const krBand band = {{0, -1, 1, 0.5, false}, {5, -1, 1, -0.5, false}, {10, -1, 1, 0.5, false}};
+  krBand smoothed = band;
+  SmoothBandBothWays(smoothed, 4);
+  EXPECT_EQ(smoothed, band);
+}
+
+TEST(krBandSmoother, FillsAndMirrorsBands) {
+  const krBand band = {{0, 0, 2, 1, false}, {1, 1, 1, 1, false}, {4, 0, 4, 2, false}};
+  krBand changed = band;
+  DensifyBand(changed, 1);
+  EXPECT_EQ(changed.size(), 5u);
+  EXPECT_EQ(changed[2].upper, 2);
+  PadBandEnds(changed, 4, 2);
+  EXPECT_EQ(changed.front().x, -6);
+  EXPECT_EQ(changed.back().x, 10);
+  MirrorBand(changed);
+  EXPECT_EQ(changed.front().x, -10);
+  MirrorBand(changed);
+  RemoveInsertedSamples(changed);
+  EXPECT_EQ(changed, band);
+}
+
+TEST(InterpolateMap, IsConstantBeyondTheEnds) {
+  const std::map<double, double> map = {{1, 2}, {3, 6}};
+  const std::pair<double, double> cases[] = {{0, 2}, {1, 2}, {2, 4}, {3, 6}, {9, 6}};
+  for (const auto& [x, y] : cases) EXPECT_EQ(InterpolateMap(map, x), y);
+  EXPECT_EQ(InterpolateMap({}, 1), 0);
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+#include "toolpathstrategies/multiblade/grouppatchesintoblades.h"
+
+#include <algorithm>
+#include <memory>
+#include <numeric>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/meshoutlines.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Box = cadcam::kr3dBoundingBox<double>;
+
+class Patch {
+ public:
+  explicit Patch(const meshtools::krMeshPointer& mesh)
+      : mesh_(mesh),
+        box_(mesh->GetBoundingBox()),
+        borders_(cadcam::GetMeshBoundaryOutlines(*mesh, {.keepBorders = true})) {
+    for (cadcam::krPointList& border : borders_) border.push_back(Point(border.front()));
+  }
+
+  bool IsBoxNear(const Patch& other, double distance) const {
+    if (mesh_->GetNumberOfTriangles() == 0 || other.mesh_->GetNumberOfTriangles() == 0) return false;
+    for (int i = 0; i < 3; ++i) {
+      if (box_.min[i] > other.box_.max[i] + distance || other.box_.min[i] > box_.max[i] + distance)
+        return false;
+    }
+    return true;
+  }
+
+  // Whether a border of the other patch comes nearer to this one than the distance.
+  bool IsBorderNear(const Patch& other, double distance) {
+    return std::ranges::any_of(
+        other.borders_, [&](const cadcam::krPointList& border) { return IsLineNear(border, distance); });
+  }
+
+ private:
+  // As far as a point is farther away than the distance, nothing next to it can be near.
+  bool IsLineNear(const cadcam::krPointList& line, double distance) {
+    if (!calculator_) {
+      calculator_ = std::make_unique<distTool::krDistToolMeshPoint>(
+          std::map<int, const cadcam::krTMesh<double>*>{{0, &*mesh_}});
+    }
+    double skip = 0;  // from the start of the segment
+    for (size_t i = 1; i < line.size(); ++i) {
+      const Point way = line[i] - line[i - 1];
+      const double length = way.Length();
+      while (skip < length) {
+        const double found = calculator_->GetDistance(line[i - 1] + way * (skip / length));
+        if (found < distance) return true;
+        skip += std::max(found - distance, 0.01 * distance);
+      }
+      skip -= length;
+    }
+    return false;
+  }
+
+  meshtools::krMeshPointer mesh_;
+  Box box_;
+  std::vector<cadcam::krPointList> borders_;
+  std::unique_ptr<distTool::krDistToolMeshPoint> calculator_;
+};
+
+// Joins sets, each of which is known by its first member.
+class Sets {
+ public:
+  explicit Sets(size_t size) : parents_(size) { std::iota(parents_.begin(), parents_.end(), size_t(0)); }
+
+  size_t Find(size_t i) {
+    while (parents_[i] != i) i = parents_[i] = parents_[parents_[i]];
+    return i;
+  }
+  void Join(size_t i, size_t j) {
+    const auto [first, second] = std::minmax({Find(i), Find(j)});
+    parents_[second] = first;
+  }
+
+ private:
+  std::vector<size_t> parents_;
+};
+
+}  // namespace
+
+std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const meshtools::krMeshes& patches, double radius) {
+  if (!(radius > 0)) {
+    throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
+  }
+  std::vector<Patch> boundaries(patches.begin(), patches.end());
+  Sets sets(patches.size());
+  for (size_t i = 0; i < patches.size(); ++i) {
+    for (size_t j = i + 1; j < patches.size(); ++j) {
+      Patch &a = boundaries[i], &b = boundaries[j];
+      if (!a.IsBoxNear(b, radius) || sets.Find(i) == sets.Find(j)) continue;
+      if (a.IsBorderNear(b, radius) || b.IsBorderNear(a, radius)) sets.Join(i, j);
+    }
+  }
+  std::vector<meshtools::krMeshes> blades;
+  std::vector<size_t> numbers(patches.size());
+  for (size_t i = 0; i < patches.size(); ++i) {
+    const size_t first = sets.Find(i);
+    if (first == i) {
+      numbers[i] = blades.size();
+      blades.emplace_back();
+    }
+    blades[numbers[first]].push_back(patches[i]);
+  }
+  return blades;
+}
+
+}  // namespace RotConfSpace
