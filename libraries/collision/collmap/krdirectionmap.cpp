@@ -1,0 +1,110 @@
+#include "collision/collmap/krdirectionmap.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/contours/krparameterintervals.h"
+#include "mathdef/krangles.h"
+
+namespace collMap {
+namespace {
+
+using cadcam::krContourArcFitterInternal::SubtractInterval;
+using mathdef::kPi;
+using Boundaries = krSweepPolySet::Boundaries;
+
+bool IsFullCircle(const Boundaries& row) {
+  return row.front() == -kPi && row.back() == kPi;
+}
+
+// Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
+// One end may lie beyond the circle. What is covered all round comes as [-pi, pi].
+template <class Visitor>
+bool VisitCap(const krSectorTable& table, size_t first, size_t end, const cadcam::krTPoint3d<double>& axis,
+              double angle, const Visitor& visit) {
+  const double across = std::hypot(axis.x, axis.y), length = std::hypot(across, axis.z);
+  const double polar = std::atan2(across, axis.z), azimuth = std::atan2(axis.y, axis.x);
+  const double sine = across / length, cosine = axis.z / length, capCosine = std::cos(angle);
+  const double from = std::max(0.0, (polar - angle) / table.GetStep() + 0.5);
+  const double to = std::max(0.0, (polar + angle) / table.GetStep() + 0.5);
+  const auto count = static_cast<double>(end);
+  first = std::max(first, static_cast<size_t>(std::min(from, count)));
+  end = std::min(end, static_cast<size_t>(std::min(to, count)));
+  for (size_t i = first; i < end; ++i) {
+    const krSectorTable::krRow& row = table.GetRows()[i];
+    // The cosine of half the covered azimuth; infinite for a cone about z.
+    const double half = (capCosine - cosine * row.cosine) * row.inverseSine / sine;
+    if (!(half < 1)) continue;
+    const double width = half > -1 ? std::acos(half) : kPi;
+    const bool isAllRound = width == kPi;
+    if (visit(i, isAllRound ? -kPi : azimuth - width, isAllRound ? kPi : azimuth + width)) return true;
+  }
+  return false;
+}
+
+bool IsFreeBetween(const Boundaries& row, double low, double high) {
+  for (size_t i = 0; i < row.size(); i += 2) {
+    if (row[i] < high && low < row[i + 1]) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+krSectorTable::krSectorTable(uint32_t rowCount) : step_(kPi / rowCount) {
+  for (uint32_t i = 0; i < rowCount; ++i) {
+    const double polar = (i + 0.5) * step_;
+    rows_.push_back({std::cos(polar), 1 / std::sin(polar)});
+  }
+}
+
+krDirectionMap::krDirectionMap(const krSectorTable& table)
+    : table_(&table), rows_(table.GetRows().size(), Boundaries{-kPi, kPi}), end_(rows_.size()) {}
+
+void krDirectionMap::SubtractCap(const Point& direction, double angle) {
+  VisitCap(*table_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
+    Boundaries& row = rows_[i];
+    SubtractInterval(row, low, high);
+    if (low < -kPi) SubtractInterval(row, low + 2 * kPi, kPi);
+    if (high > kPi) SubtractInterval(row, -kPi, high - 2 * kPi);
+    return false;
+  });
+  while (first_ < end_ && rows_[first_].empty()) ++first_;
+  while (first_ < end_ && rows_[end_ - 1].empty()) --end_;
+}
+
+bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) const {
+  return VisitCap(*table_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
+    const Boundaries& row = rows_[i];
+    return IsFreeBetween(row, low, high) || (low < -kPi && IsFreeBetween(row, low + 2 * kPi, kPi)) ||
+           (high > kPi && IsFreeBetween(row, -kPi, high - 2 * kPi));
+  });
+}
+
+krSweepPolySet krDirectionMap::ToSweepPolySet(double azimuthMargin, double polarMargin) const {
+  using cadcam::krContourArcFitterInternal::AddInterval;
+  using cadcam::krContourArcFitterInternal::IntersectIntervals;
+  krSweepPolySet set;
+  for (size_t i = 0; i < rows_.size(); ++i) {
+    Boundaries row = rows_[i];
+    if (azimuthMargin > 0 && !row.empty()) {
+      const double margin = azimuthMargin * table_->GetRows()[i].inverseSine;
+      if (IsFullCircle(row)) {
+        // What runs across the seam keeps no distance from it.
+        const double low = std::min(-kPi, row[row.size() - 2] - 2 * kPi);
+        row.back() = std::max(kPi, row[1] + 2 * kPi);
+        row.front() = low;
+      }
+      Boundaries shrunk;
+      for (size_t j = 0; j < row.size(); j += 2) AddInterval(shrunk, row[j] + margin, row[j + 1] - margin);
+      IntersectIntervals(shrunk, {-kPi, kPi});
+      row = std::move(shrunk);
+    }
+    set.AddCrossSection(static_cast<double>(i) * table_->GetStep(), std::move(row));
+  }
+  set.AddCrossSection(kPi, {});
+  set = Transpose(set);
+  return polarMargin > 0 ? ErodeY(set, polarMargin) : set;
+}
+
+}  // namespace collMap

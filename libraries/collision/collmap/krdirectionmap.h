@@ -1,0 +1,51 @@
+// The directions in which a tool axis is free, while obstacles take away cone after cone.
+//
+// The sphere is cut into rows of equal polar angle, counted from z. Each keeps its free azimuths, and a cone
+// takes from it what it covers in the row's middle.
+#pragma once
+
+#include <vector>
+
+#include "collision/collmap/krsweeppolyset.h"
+
+namespace collMap {
+
+// What all maps with the same number of rows share.
+class KR_EXPORT krSectorTable {
+ public:
+  explicit krSectorTable(uint32_t rowCount);
+
+  struct krRow {
+    double cosine, inverseSine;  // of the polar angle in the row's middle
+  };
+  const std::vector<krRow>& GetRows() const { return rows_; }
+  double GetStep() const { return step_; }
+
+ private:
+  double step_;
+  std::vector<krRow> rows_;
+};
+
+class KR_EXPORT krDirectionMap {
+ public:
+  using Point = cadcam::krTPoint3d<double>;
+
+  // All directions are free. The table has to outlive the map.
+  explicit krDirectionMap(const krSectorTable& table);
+
+  // Removes all directions within the angle of this one, which needs no unit length.
+  void SubtractCap(const Point& direction, double angle);
+  // Whether SubtractCap would remove anything.
+  bool HasFreeDirection(const Point& direction, double angle) const;
+  bool IsEmpty() const { return first_ == end_; }
+
+  // The free region over azimuth and polar angle, without its outermost margin in either.
+  krSweepPolySet ToSweepPolySet(double azimuthMargin, double polarMargin) const;
+
+ private:
+  const krSectorTable* table_;
+  std::vector<krSweepPolySet::Boundaries> rows_;
+  size_t first_ = 0, end_;  // no other row has free directions
+};
+
+}  // namespace collMap

@@ -1,0 +1,123 @@
+#include "collision/collmap/krtooldisttoanglemapper.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "mathdef/krsegmentmap1d.h"
+
+namespace collMap {
+namespace {
+
+using Point = cadcam::krTPoint2d<double>;
+
+constexpr int kArcSteps = 180, kContourSteps = 100;
+constexpr double kOnAxis = 1e-12;
+
+void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
+  if (a.x == b.x) return;
+  if (b.x < a.x) std::swap(a, b);
+  map.InsertSegment({a.x, a.y, b.x, b.y, (b.y - a.y) / (b.x - a.x), mathdef::krSegmentMap1d::kGapTag});
+}
+
+// Angles count from the arc's lowest point. Where it comes nearer to the axis than its centre, the centre's
+// radius counts.
+void InsertArc(mathdef::krSegmentMap1d& map, const Point& center, double radius, double from, double to) {
+  Point last;
+  for (int i = 0; i <= kArcSteps; ++i) {
+    const double angle = static_cast<double>(i) / kArcSteps * (to - from) + from;
+    const Point p(center.x - radius * std::cos(angle),
+                  std::max(center.y, center.y + radius * std::sin(angle)));
+    if (i > 0) InsertPiece(map, last, p);
+    last = p;
+  }
+}
+
+void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece) {
+  if (piece.bore) return;
+  if (const auto* cylinder = piece.As<cc::krCollCylinder>()) {
+    InsertPiece(map, {piece.z, cylinder->radius}, {piece.GetTop(), cylinder->radius});
+  } else if (const auto* cone = piece.As<cc::krCollCone>()) {
+    InsertPiece(map, {piece.z, cone->bottomRadius}, {piece.GetTop(), cone->topRadius});
+  } else if (const auto* sphere = piece.As<cc::krCollSphere>()) {
+    if (!piece.cut) InsertArc(map, {piece.z + sphere->radius, 0}, sphere->radius, 0, mathdef::kPi);
+  } else if (const auto* torus = piece.As<cc::krCollTorus>()) {
+    const double tube = torus->tubeRadius;
+    const cc::krCollCut range = piece.GetRange();
+    const auto angleAt = [&](double height) { return mathdef::SafeAcos(1 - height / tube); };
+    InsertArc(map, {piece.GetFrameHeight() + tube, torus->ringRadius}, tube, angleAt(range.lower),
+              angleAt(range.upper));
+  }
+}
+
+}  // namespace
+
+krToolContour GetToolContour(const cc::krCollTool& tool) {
+  mathdef::krSegmentMap1d map;
+  for (const cc::krCollPrimitive& primitive : tool.GetPrimitives()) InsertShape(map, primitive.GetPiece());
+  krToolContour contour;
+  for (const krToolContour& piece : SegmentMapToPolylines(map)) {
+    if (piece.empty()) continue;
+    if (piece.front().y > kOnAxis) contour.emplace_back(piece.front().x, 0);
+    contour.insert(contour.end(), piece.begin(), piece.end());
+    if (piece.back().y > kOnAxis) contour.emplace_back(piece.back().x, 0);
+  }
+  return contour;
+}
+
+krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, double ballRadius,
+                                                 double pivotHeight, double margin) {
+  const krToolContour contour = GetToolContour(tool);
+  mathdef::krSegmentMap1d map;
+  Point last;
+  for (size_t i = 0; i + 1 < contour.size(); ++i) {
+    for (int step = i == 0 ? 0 : 1; step <= kContourSteps; ++step) {
+      const Point p =
+          contour[i] + (contour[i + 1] - contour[i]) * (static_cast<double>(step) / kContourSteps);
+      Point sample(std::hypot(p.x - pivotHeight, p.y), std::atan2(p.y, p.x - pivotHeight));
+      if (sample.y < 0 || sample.x < ballRadius + margin) sample.y = 0;
+      if (i > 0 || step > 0) InsertPiece(map, last, sample);
+      last = sample;
+    }
+  }
+  for (const krToolContour& piece : SegmentMapToPolylines(map)) {
+    for (const Point& p : piece) {
+      if (table_.empty() || p.x > table_.back().x) table_.push_back(p);
+    }
+  }
+
+  largest_.emplace_back();
+  for (const Point& p : table_) largest_[0].push_back(p.y);
+  for (size_t width = 1; 2 * width <= table_.size(); width *= 2) {
+    const std::vector<double>& half = largest_.back();
+    std::vector<double> level;
+    for (size_t i = 0; i + width < half.size(); ++i) level.push_back(std::max(half[i], half[i + width]));
+    largest_.push_back(std::move(level));
+  }
+}
+
+size_t krToolDistToAngleMapper::FindKey(double distance) const {
+  const auto key = std::lower_bound(table_.begin(), table_.end(), distance,
+                                    [](const Point& p, double x) { return p.x < x; });
+  return static_cast<size_t>(key - table_.begin());
+}
+
+double krToolDistToAngleMapper::GetAngle(double distance) const {
+  const size_t i = FindKey(distance);
+  if (i == table_.size()) return 0;
+  if (i == 0 || table_[i].x == distance) return table_[i].y;
+  const Point &before = table_[i - 1], &after = table_[i];
+  return before.y + (after.y - before.y) * (distance - before.x) / (after.x - before.x);
+}
+
+double krToolDistToAngleMapper::GetLargestAngle(double fromDistance, double toDistance) const {
+  const double ends = std::max(GetAngle(fromDistance), GetAngle(toDistance));
+  const size_t first = FindKey(fromDistance), end = FindKey(toDistance);
+  if (first >= end) return ends;
+  const auto level = static_cast<size_t>(std::bit_width(end - first)) - 1;
+  const std::vector<double>& largest = largest_[level];
+  return std::max({ends, largest[first], largest[end - (size_t{1} << level)]});
+}
+
+}  // namespace collMap

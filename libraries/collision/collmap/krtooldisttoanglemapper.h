@@ -1,0 +1,37 @@
+// How far a tool reaches off its axis, seen from a pivot on the axis.
+#pragma once
+
+#include <vector>
+
+#include "collision/checking/krcolltool.h"
+
+namespace collMap {
+
+using krToolContour = std::vector<cadcam::krTPoint2d<double>>;
+
+// The largest radius over the height above the tip, from the axis to the axis. Lenses and barrels are left
+// out.
+KR_EXPORT krToolContour GetToolContour(const cc::krCollTool& tool);
+
+// A point touches a tool that turns about the pivot if the angle between the axis and the way from the pivot
+// to the point is no larger than the one given here for the point's distance from the pivot.
+class KR_EXPORT krToolDistToAngleMapper {
+ public:
+  // The pivot is the centre of a ball at this height above the tip. Points of the tool within the radius and
+  // the margin don't count.
+  krToolDistToAngleMapper(const cc::krCollTool& tool, double ballRadius, double pivotHeight, double margin);
+
+  // In radians; 0 beyond the reach.
+  double GetAngle(double distance) const;
+  double GetLargestAngle(double fromDistance, double toDistance) const;
+  // The largest distance of a point of the tool; 0 for an empty one.
+  double GetReach() const { return table_.empty() ? 0 : table_.back().x; }
+
+ private:
+  size_t FindKey(double distance) const;
+
+  std::vector<cadcam::krTPoint2d<double>> table_;  // distance and angle
+  std::vector<std::vector<double>> largest_;       // of 2^level entries from each one on
+};
+
+}  // namespace collMap

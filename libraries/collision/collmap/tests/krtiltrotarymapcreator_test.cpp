@@ -1,0 +1,181 @@
+// Maps of free tool directions against a loop over all obstacles and against distances to the tool itself.
+#include "collision/collmap/krtiltrotarymapcreator.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "collision/checking/krtoolmanager.h"
+#include "mathdef/krangles.h"
+
+namespace collMap {
+namespace {
+
+using Point = krTiltRotaryMapCreator::Point;
+using mathdef::kDegToRad;
+using mathdef::kPi;
+
+constexpr double kBall = 5, kTolerance = 0.01;
+
+krTiltRotaryMapCreator::krToolParams MakeParams() {
+  krTiltRotaryMapCreator::krToolParams params{.ballRadius = kBall, .pivotHeight = kBall};
+  params.tolerance = kTolerance;
+  params.parts.checkArbor = params.parts.checkHolder = params.parts.checkCuttingPart =
+      params.parts.checkShoulder = true;
+  return params;
+}
+
+krTiltRotaryMapCreator::Tool MakeTool() {
+  return krTiltRotaryMapCreator::Tool(new cadcam::krSpherMill(cadcam::test::MakeDimensions()));
+}
+
+cc::krCollToolPointer MakeCollTool(const cc::krCollOpPartsParams& parts) {
+  cc::krToolManager manager(kTolerance);
+  manager.SetTool(MakeTool(), parts, measures::krUnitsFactory::Metric, false);
+  return manager.GetCollTool({});
+}
+
+// Two walls, 12 apart, and a point far off: the tool has to lean along them.
+std::vector<Point> MakeWalls(double step) {
+  std::vector<Point> points{{0, 0, 500}};
+  for (double x = -40; x <= 40; x += step) {
+    for (double z = -10; z <= 40; z += step) {
+      points.emplace_back(x, 6 + 0.1 * z, z);
+      points.emplace_back(x, -6 - 0.3 * std::abs(x), z);
+    }
+  }
+  return points;
+}
+
+bool IsFree(const krSweepPolySet& region, const Point& direction) {
+  return IsInside(region, {std::atan2(direction.y, direction.x), std::acos(direction.z / direction.Length())},
+                  true);
+}
+
+TEST(ToolContour, FollowsTheWidestPieceAndClosesGaps) {
+  const auto make = [](const cc::krCollPiece& piece) { return cc::krCollPrimitive(piece); };
+  const cc::krCollTool tool({{{make({cc::krCollSphere{3}, 0}), make({cc::krCollCylinder{3, 17}, 3})},
+                              {make({cc::krCollCone{4, 6, 10}, 30})},
+                              {},
+                              {},
+                              {}}},
+                            0, 3);
+  const krToolContour contour = GetToolContour(tool);
+  const auto radiusAt = [&](double height) {
+    for (size_t i = 1; i < contour.size(); ++i) {
+      const auto &a = contour[i - 1], &b = contour[i];
+      if (a.x < height && height <= b.x) return a.y + (b.y - a.y) * (height - a.x) / (b.x - a.x);
+    }
+    return -1.0;
+  };
+  EXPECT_NEAR(radiusAt(1), std::sqrt(5), 1e-3);
+  EXPECT_NEAR(radiusAt(15), 3, 1e-12);
+  EXPECT_NEAR(radiusAt(25), 0, 1e-12);
+  EXPECT_NEAR(radiusAt(35), 5, 1e-12);
+  EXPECT_EQ(contour.back(), (cadcam::krTPoint2d<double>(40, 0)));
+
+  // The flank's end is farthest from the ball's centre but for the cone.
+  const krToolDistToAngleMapper mapper(tool, 3, 3, 0);
+  EXPECT_NEAR(mapper.GetReach(), std::hypot(37, 6), 1e-9);
+  EXPECT_NEAR(mapper.GetAngle(std::hypot(17, 3)), std::atan2(3, 17), 1e-3);
+  EXPECT_EQ(mapper.GetAngle(38), 0);
+  EXPECT_NEAR(mapper.GetLargestAngle(16, 100), std::atan2(3, 16), 5e-3);
+}
+
+TEST(DirectionMap, LosesWhatLiesInTheCap) {
+  const krSectorTable table(180);
+  std::mt19937 random(5);
+  std::normal_distribution<double> normal;
+  for (int i = 0; i < 300; ++i) {
+    const Point axis = i == 0   ? Point(0, 0, 1)
+                       : i == 1 ? Point(0, 0, -2)
+                                : Point(normal(random), normal(random), normal(random));
+    const double angle = std::abs(normal(random));
+    krDirectionMap map(table);
+    map.SubtractCap(axis, angle);
+    EXPECT_FALSE(map.HasFreeDirection(axis, angle - 1e-9));
+    const krSweepPolySet region = map.ToSweepPolySet(0, 0);
+    for (int j = 0; j < 200; ++j) {
+      const Point direction = Point(normal(random), normal(random), normal(random)).Normalized();
+      const double between = std::acos(std::clamp(direction.Dot(axis.Normalized()), -1.0, 1.0));
+      // Rows decide by their middles.
+      if (std::abs(between - angle) < 0.6 * kDegToRad) continue;
+      ASSERT_EQ(IsFree(region, direction), between > angle);
+    }
+  }
+}
+
+TEST(TiltRotaryMapCreator, FreeDirectionsKeepTheWholeToolClear) {
+  const krVirtualRotator rotator({0.3, 0.2, 1});
+  std::vector<Point> points = MakeWalls(2), turned;
+  for (const Point& p : points) turned.push_back(rotator.Rotate(p));
+  krTiltRotaryMapCreator creator(rotator, 180);
+  creator.AddTool(turned, MakeTool(), MakeParams());
+
+  const Point pivot(1, 0.3, 2);
+  krDirectionMap map(creator.GetSectorTable());
+  creator.AddPoints(map, pivot, 0);
+  const krSweepPolySet region = map.ToSweepPolySet(0, 0);
+
+  // Every obstacle by itself.
+  cc::krCollOpPartsParams parts = MakeParams().parts;
+  parts.clearance = 0.15;
+  const krToolDistToAngleMapper mapper(*MakeCollTool(parts), kBall, kBall, kTolerance / 4);
+  krDirectionMap plain(creator.GetSectorTable());
+  for (const Point& p : turned) {
+    const Point way = p - rotator.Rotate(pivot);
+    if (way.Length() <= mapper.GetReach()) plain.SubtractCap(way, mapper.GetAngle(way.Length()));
+  }
+  EXPECT_EQ(region, plain.ToSweepPolySet(0, 0));
+
+  const cc::krCollToolPointer tool = MakeCollTool(MakeParams().parts);
+  std::mt19937 random(6);
+  std::normal_distribution<double> normal;
+  int freeCount = 0, wrongCount = 0;
+  for (int i = 0; i < 500; ++i) {
+    const Point axis = Point(normal(random), normal(random), normal(random)).Normalized();
+    double nearest = 1e308;
+    for (const Point& p : points) {
+      const Point way = p - pivot;
+      const double height = way.Dot(axis);
+      const Point local((way - axis * height).Length(), 0, height + kBall);
+      for (const cc::krCollPrimitive& primitive : tool->GetPrimitives()) {
+        nearest = std::min(nearest, primitive.GetElement().AbstandPunkt({local.x, local.y, local.z}).abstand);
+      }
+    }
+    const bool isFree = IsFree(region, rotator.Rotate(axis));
+    freeCount += isFree;
+    // Half a row of 1 degree at the end of the holder makes 0.8.
+    if (isFree ? nearest < -0.8 : nearest > 0.9) ++wrongCount;
+  }
+  EXPECT_GT(freeCount, 20);
+  EXPECT_EQ(wrongCount, 0);
+}
+
+TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {
+  krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
+  creator.AddTool({}, MakeTool(), MakeParams());
+  EXPECT_EQ(creator.GetToolCount(), 1u);
+  krDirectionMap map(creator.GetSectorTable());
+  // A plate beside the ball: the shank may lean away from it, and stand.
+  creator.AddTriangle(map, {}, 0, {{{5.5, -30, -10}, {5.5, 30, -10}, {5.5, 0, 40}}}, 0);
+  const krSweepPolySet region = map.ToSweepPolySet(0, 0);
+  EXPECT_TRUE(IsFree(region, {0, 0.01, 1}));
+  EXPECT_TRUE(IsFree(region, {-1, 0, 1}));
+  EXPECT_FALSE(IsFree(region, {1, 0, 4}));
+  EXPECT_FALSE(IsFree(region, {1, 0, 0}));
+  EXPECT_THROW(creator.AddTriangle(map, {}, 0, {{{1, 0, 0}, {1, 0, 0}, {5, 0, 0}}}, 0), misc::krException);
+
+  krTiltRotaryMapCreator::krToolParams params = MakeParams();
+  params.tolerance = 0;
+  EXPECT_THROW(creator.AddTool({}, MakeTool(), params), misc::krException);
+  params = MakeParams();
+  params.offsets = {0, 0.5, 0.4};
+  EXPECT_THROW(creator.AddTool({}, MakeTool(), params), misc::krException);
+}
+
+}  // namespace
+}  // namespace collMap

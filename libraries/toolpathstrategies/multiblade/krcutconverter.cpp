@@ -1,0 +1,89 @@
+#include "toolpathstrategies/multiblade/krcutconverter.h"
+
+#include <cmath>
+#include <utility>
+
+#include "collision/checking/colloperation.h"
+#include "mathdef/krangles.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+// Barrels are wider than the ball that stands for them.
+void LiftOffBlades(const krStaticPosCreator& creator, const krToolPosition& position, cc::krStaticPos& tool) {
+  if (!creator.barrelCheck || !position.referenceNormal) return;
+  const krToolPosition::Point direction = position.referenceNormal->Normalized();
+  tool.point += direction * creator.barrelCheck->GetRetractDistanceAlongVector(tool, direction, {});
+}
+
+}  // namespace
+
+void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
+                            CContour& contour) {
+  bool isRepeated = !contour.IsEmpty();
+  for (const auto& position : cut) {
+    if (std::exchange(isRepeated, false)) continue;
+    cc::krStaticPos tool =
+        options.retracts ? creator.CreateStaticPos(0, *position) : CreateToolTipFrame(creator, *position);
+    LiftOffBlades(creator, *position, tool);
+    Place place{.position = position.get(),
+                .pivotHeight = creator.toolCenterToTipDist,
+                .bladePosition = position->GetBladePosition(),
+                .v = position->v.value_or(-1),
+                .feedRatePercent = options.feedRatePercent};
+    if (position->IsNonCutting()) place.feedRatePercent *= options.nonCuttingFeedFactor;
+    if (place.bladePosition >= 0 && place.v >= 0)
+      place.offset = offsetter_.GetOffset(place.bladePosition, place.v);
+    AddPosition(tool, place, contour);
+    if (position->isEndMarker) contour.points.back().marker = true;
+  }
+}
+
+void krCutConverter::AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour) {
+  CIntersectionPoint point(tool.point, CIntersectionPoint::Vector(tool.axis), place.feedRatePercent);
+  if (place.position && place.offset != 0) {
+    if (place.offsetsAlongHubDir)
+      point.position += place.position->GetHubDir() * place.offset;
+    else if (place.position->referenceNormal)
+      point.position += place.position->referenceNormal->Normalized() * place.offset;
+  }
+  point.u = place.bladePosition;
+  point.v = place.v;
+  point.marker = place.isMarked;
+  if (!contour.IsEmpty()) AddTurn(point, place, contour);
+  AddTail(point, place, contour);
+}
+
+void krCutConverter::AddTurn(const CIntersectionPoint& end, const Place& place, CContour& contour) {
+  using Point = CIntersectionPoint::Point;
+  const CIntersectionPoint start = contour.points.back();
+  const Point from(start.toolAxis), to(end.toolAxis);
+  const double angle = mathdef::SafeAcos(from.Dot(to), 1e-10);
+  if (maxAngleChange_ <= 0 || angle <= maxAngleChange_) return;
+  const Point side = from.Cross(to).Cross(from).Normalized();
+  const Point startPivot = start.position + from * place.pivotHeight;
+  const Point way = end.position + to * place.pivotHeight - startPivot;
+  const int steps = static_cast<int>(std::ceil(angle / maxAngleChange_));
+  for (int k = 1; k < steps; ++k) {
+    const double share = static_cast<double>(k) / steps;
+    double sine, cosine;
+    mathdef::FastSinCos(share * angle, sine, cosine);
+    const Point axis = (from * cosine + side * sine).Normalized();
+    CIntersectionPoint point(startPivot + way * share - axis * place.pivotHeight,
+                             CIntersectionPoint::Vector(axis), place.feedRatePercent);
+    point.u = krToolPositionCreator::InterpolateBladePosition(start.u, end.u, share);
+    point.v = std::lerp(start.v, end.v, share);
+    AddTail(point, place, contour);
+  }
+}
+
+void krCutConverter::AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour) {
+  const bool startsContour = contour.IsEmpty();
+  contour.AddTail(point);
+  if (contacts_ && place.position)
+    contacts_->RegisterContact(contour.points.back(), *place.position, startsContour);
+}
+
+}  // namespace RotConfSpace

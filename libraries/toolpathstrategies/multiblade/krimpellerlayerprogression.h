@@ -1,0 +1,22 @@
+// How many layers an impeller job has, and where each of them lies between hub and shroud.
+#pragma once
+
+class krImpellerParams;
+
+namespace RotConfSpace {
+
+struct krImpellerLayerProgression {
+  int layerCount = 0;  // none if 0 or less
+  // Of the first layer, and what each layer adds to it.
+  double hubOffsetStart = 0, hubOffsetStep = 0;
+  double shroudOffsetStart = 0, shroudOffsetStep = 0;
+  double blendStart = 0, blendStep = 0;
+  double layerDistance = 0;
+
+  // The blades reach up to hubSideHeight above the hub, and down to shroudSideLevel, which is negative, from
+  // the shroud. The extra offset is added to the job's from the shroud.
+  void Init(const krImpellerParams& params, double hubSideHeight, double shroudSideLevel,
+            double extraShroudOffset);
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,1 @@
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"

@@ -1,0 +1,86 @@
+// Turns an impeller job into its machining layers.
+#pragma once
+
+#include "collision/collmap/krvirtualrotator.h"
+#include "platform/tpengine/impeller/krimpellerlayer.h"
+#include "platform/tpengine/impeller/krimpellerlayerinfo.h"
+#include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
+#include "platform/tpengine/job/c5axistool.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
+
+class krImpellerParams;
+class krOnTheFly5axData;
+class krOnTheFly5axDataHandler;
+
+namespace RotConfSpace {
+
+class krImpellerAnalysis;
+
+class krImpellerMultiLayerCreator {
+ public:
+  using Layer = misc::krAutoPointer<krImpellerLayer>;
+
+  // What is referred to must outlive the creator. Raises for tools that are no mills with a round or flat
+  // end.
+  krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
+                              const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
+  ~krImpellerMultiLayerCreator();
+
+  // Once for each creator. Empty when there is nothing to machine.
+  misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
+
+  // The part's axis. Empty before Create.
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
+    return cylCoordSpace_;
+  }
+
+ private:
+  void Setup();
+  void CheckParams() const;
+  krImpellerAnalysis Analyse() const;
+  void SetSurfaces();
+  void SetCollisionMeshes();
+  void SetAnalysis(const krImpellerAnalysis& analysis);
+  void SetSampledPoints();
+
+  Layer CreateLayer(krImpellerLayerInfo info, bool isCoarse = false,
+                    krReferenceTool referenceTool = krReferenceTool::None);
+  Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
+
+  void CreateHubLayers(krMultiLayerRotConfSpace& space);
+  void CreateBlendBetweenLayers(krMultiLayerRotConfSpace& space);
+  void CreateShroudLayers(krMultiLayerRotConfSpace& space);
+  // Expects that many layers, each with so many steps of its own.
+  void SetLayerCount(int count, int stepsPerLayer);
+
+  const kr5axParams& params_;
+  const krImpellerParams& impellerParams_;
+  const kr5axGeoSet& geoSet_;
+  const C5AxisTool tool_;
+  krOnTheFly5axDataHandler& onTheFlyDataHandler_;
+  krOnTheFly5axData& onTheFlyData_;
+  krMultiLayerRotConfSpaceCreator progress_;
+  misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+
+  krToolEnclosingBallExtractor ball_;
+  // Tools whose ball stands above their tip get nearer to the shroud.
+  double extraShroudOffset_ = 0;
+
+  // From the set-up.
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;
+  misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
+  misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;
+  double hubSideHeight_ = 0;
+  krImpellerLayerProgression progression_;
+
+  krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // of the first layer, for all others
+};
+
+}  // namespace RotConfSpace

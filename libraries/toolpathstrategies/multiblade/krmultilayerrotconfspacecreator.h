@@ -1,0 +1,35 @@
+// How far the layers of an impeller job are made.
+#pragma once
+
+#include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/krprogressstep.h"
+
+namespace RotConfSpace {
+
+class krMultiLayerRotConfSpaceCreator {
+ public:
+  using Executant = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
+  // The parent covers the work on all layers.
+  explicit krMultiLayerRotConfSpaceCreator(const Executant& parent) : parent_(parent) {}
+
+  // The layers that are going to be made; 0 when that isn't known.
+  void SetSteps(uint64_t count);
+  // The same in the steps within layers. May be empty.
+  const misc::krAutoPointer<krProgressStep>& GetProgressStep() const { return progressStep_; }
+  void SetProgressStep(const misc::krAutoPointer<krProgressStep>& step) { progressStep_ = step; }
+
+  // For the next layer. Without a known number of layers each has a new one.
+  const Executant& GetCreateProgress();
+  // Another layer begins.
+  void Advance();
+
+ private:
+  void MakeChild(uint64_t steps);
+
+  Executant parent_, child_;
+  misc::krAutoPointer<krProgressStep> progressStep_;
+  uint64_t stepCount_ = 0;
+};
+
+}  // namespace RotConfSpace

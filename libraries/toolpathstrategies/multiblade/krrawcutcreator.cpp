@@ -1,0 +1,167 @@
+#include "toolpathstrategies/multiblade/krrawcutcreator.h"
+
+#include "mathdef/krangles.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtpengineex.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Attributes = cadcam::krTPGenericAttributes;
+
+double GetNonCuttingFeedFactor(const kr5axParams& params) {
+  if (params.GetFeedRate() <= 0) return 1;
+  const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
+  return factor == 0 ? 1 : factor;
+}
+
+Attributes MakeAttributes(const krSlice& slice, int sliceIndex, int bladeIndex, int layerIndex) {
+  Attributes attributes;
+  const bool isAtLeadingEdge = slice.StartNearLeadingEdge();
+  attributes.SetAttribute<Attributes::StartNearLeadingEdge>(isAtLeadingEdge);
+  attributes.SetAttribute<Attributes::StartNearTrailingEdge>(!isAtLeadingEdge);
+  attributes.SetAttribute<Attributes::AllAroundClockwise>(slice.IsAllAround() && slice.IsClockwise());
+  attributes.SetAttribute<Attributes::AllAroundCounterClockwise>(slice.IsAllAround() &&
+                                                                 slice.IsCounterClockwise());
+  attributes.SetAttribute<Attributes::RightSide>(slice.IsRight());
+  attributes.SetAttribute<Attributes::LeftSide>(slice.IsLeft());
+  attributes.SetAttribute<Attributes::Incomplete>(slice.IsIncomplete());
+  attributes.SetAttribute<9>(sliceIndex);
+  attributes.SetAttribute<11>(bladeIndex);
+  attributes.SetAttribute<13>(layerIndex);
+  return attributes;
+}
+
+void AddPass(pass& layerPass, TPCuts& cuts) {
+  if (!layerPass.GetSliceList().empty()) cuts.GetPassList().push_back(std::move(layerPass));
+  layerPass = {};
+}
+
+}  // namespace
+
+krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                                 krTPContactInfoStash& contacts)
+    : params_(params),
+      converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
+      options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
+      maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
+      isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
+                 krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge) {}
+
+void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts) {
+  const krVariableOffsetter noOffsets;
+  krCutConverter converter(noOffsets, nullptr, maxAngleChange_);
+  pass swarfPass;
+  for (const auto& path : paths) {
+    if (path.empty()) continue;
+    const auto contour = misc::MakeAutoPointer<CContour>();
+    for (const cc::krStaticPos& tool : path) converter.AddPosition(tool, {.isMarked = true}, *contour);
+    swarfPass.GetSliceList().emplace_back().GetContList().push_back(contour);
+  }
+  AddPass(swarfPass, cuts);
+}
+
+void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                                interact::krUpdateHandlerExecutant& progress, TPCuts& cuts) {
+  const bool avoidsIncompleteLayers =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
+  options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
+  for (size_t i = 0; i < layers.size(); ++i) {
+    progress.SetFraction(static_cast<double>(i) / static_cast<double>(layers.size()));
+    const auto& layer = layers[i];
+    if (!layer || !layer->GetPointCreator()) continue;
+    if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
+    if (!layer->GetRoughAreas().empty())
+      throw krTpengineEx(0, L"This calculation can't clear channels yet: choose a finishing pattern");
+    pass layerPass;
+    AddChannels(*layer, static_cast<int>(i), layerPass);
+    AddBlades(*layer, static_cast<int>(i), layerPass, cuts);
+    AddPass(layerPass, cuts);
+  }
+  progress.SetFraction(1);
+}
+
+// The cuts of a slice follow each other without a link.
+void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& layerPass) {
+  layer.adaptivePaths.Filter();
+  int channelIndex = 0;
+  for (const auto& channel : layer.adaptivePaths) {
+    slice cuts;
+    for (const auto& path : *channel) {
+      Attributes attributes;
+      attributes.SetAttribute<11>(channelIndex);
+      attributes.SetAttribute<13>(layerIndex);
+      attributes.SetAttribute<Attributes::NonCutting>(path->IsNonCutting());
+      const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+      krCutConverter::Options options = options_;
+      options.retracts = false;
+      for (const auto& cut : *path) converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
+      cuts.GetContList().push_back(contour);
+    }
+    layerPass.GetSliceList().push_back(std::move(cuts));
+    ++channelIndex;
+  }
+}
+
+void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex, pass& layerPass, TPCuts& cuts) {
+  layer.GetBlades().Filter();
+  int bladeIndex = 0;
+  for (const auto& blade : layer.GetBlades()) {
+    int sliceIndex = 0;
+    for (const auto& bladeSlice : *blade) {
+      const Attributes attributes = MakeAttributes(*bladeSlice, sliceIndex++, bladeIndex, layerIndex);
+      for (const auto& cut : *bladeSlice) {
+        if (!ContinueHelix(*cut, *layer.GetPointCreator(), cuts)) {
+          const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+          converter_.AddCut(*cut, *layer.GetPointCreator(), options_, *contour);
+          layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
+        }
+        if (!cut->isEndComplete) AddPass(layerPass, cuts);
+      }
+    }
+    ++bladeIndex;
+  }
+}
+
+// Helical cuts go on in the next layer, each round its blade.
+bool krRawCutCreator::ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts) {
+  if (!isHelical_ || !cut.isStartComplete || cuts.GetPassList().empty()) return false;
+  const cc::krStaticPos start = CreateToolTipFrame(creator, *cut.front());
+  for (slice& earlier : cuts.GetPassList().back().GetSliceList()) {
+    CContour& contour = *earlier.GetContList().back();
+    if (Distance(contour.points.back().position, start.point) > params_.GetCutTolerance()) continue;
+    converter_.AddCut(cut, creator, options_, contour);
+    return true;
+  }
+  return false;
+}
+
+void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {
+  using Point = CIntersectionPoint::Point;
+  const auto getDirection = [](const Point& way) { return way == Point() ? way : way.Normalized(); };
+  const auto isSteep = [&](const std::vector<CIntersectionPoint>& points, size_t i) {
+    const Point& p = points[i].position;
+    const Point before = p - points[i == 0 ? 0 : i - 1].position;
+    const Point after = points[std::min(i + 1, points.size() - 1)].position - p;
+    const Point direction = getDirection(getDirection(before) + getDirection(after));
+    return minLeadAngle > mathdef::kPi - mathdef::SafeAcos(direction.Dot(Point(points[i].toolAxis)));
+  };
+  for (pass& cutsPass : cuts.GetPassList()) {
+    for (slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) {
+        for (size_t i = 0; i < contour->points.size(); ++i) {
+          if (!isSteep(contour->points, i)) continue;
+          contour->SetAttribute<40>(true);
+          break;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace RotConfSpace

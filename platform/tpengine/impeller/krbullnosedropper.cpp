@@ -1,0 +1,69 @@
+#include "platform/tpengine/impeller/krbullnosedropper.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/params/krtpengineex.h"
+
+krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& space,
+                                     const misc::krAutoPointer<RotConfSpace::krVirtualContour>& profile,
+                                     double diameter, double cornerRadius, double tolerance)
+    : space_(space),
+      profile_(profile->GetContour(tolerance / 2)),
+      discRadius_(std::max(0.0, diameter / 2 - cornerRadius)),
+      cornerRadius_(cornerRadius),
+      tolerance_(tolerance) {
+  if (!profile_ || profile_->GetElements().empty())
+    throw krTpengineEx(0, L"Nothing is left of the profile that the tool is to touch");
+}
+
+// The tip is a disc that is as thick as its corners are round. How far is the disc's nearest point?
+double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
+  using Point = cc::krStaticPos::Point;
+  const Point center = position.point + position.axis * cornerRadius_;
+  const Point side = cadcam::GetPerpendicular(position.axis), otherSide = position.axis.Cross(side);
+  const auto getDistance = [&](double x, double y) {
+    return profile_->GetSignedDistance(space_, center + side * x + otherSide * y);
+  };
+  double x = 0, y = 0, least = getDistance(0, 0);
+  const auto tryPoint = [&](double newX, double newY) {
+    const double radius = std::hypot(newX, newY);
+    const double shrink = radius > discRadius_ ? discRadius_ / radius : 1;
+    const double distance = getDistance(newX * shrink, newY * shrink);
+    if (distance >= least) return false;
+    x = newX * shrink;
+    y = newY * shrink;
+    least = distance;
+    return true;
+  };
+  if (discRadius_ > 0) {
+    constexpr int kRimPoints = 8;
+    for (int i = 0; i < kRimPoints; ++i) {
+      const double angle = 2 * mathdef::kPi * i / kRimPoints;
+      tryPoint(discRadius_ * std::cos(angle), discRadius_ * std::sin(angle));
+    }
+    for (double step = discRadius_ / 4; step > discRadius_ * 1e-3; step /= 2) {
+      while (tryPoint(x + step, y) || tryPoint(x - step, y) || tryPoint(x, y + step) ||
+             tryPoint(x, y - step)) {
+      }
+    }
+  }
+  return least - cornerRadius_;
+}
+
+// A step as long as the gap never leads past the first touch.
+bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
+  constexpr int kMostSteps = 200;
+  cc::krStaticPos dropped = position;
+  for (int i = 0; i < kMostSteps; ++i) {
+    const double gap = GetGap(dropped);
+    if (std::abs(gap) <= tolerance_ / 2) {
+      position = dropped;
+      return true;
+    }
+    dropped.point -= dropped.axis * gap;
+  }
+  return false;
+}
