@@ -102,7 +102,8 @@ void krOffsettedToolSmoother::LiftOverWaves(Records& records) const {
 
   for (auto first = records.begin(); first != records.end();) {
     const bool isRight = first->isRight;
-    const auto last = std::find_if(first, records.end(), [&](const Record& r) { return r.isRight != isRight; });
+    const auto last =
+        std::find_if(first, records.end(), [&](const Record& r) { return r.isRight != isRight; });
     krBand band;
     for (auto record = first; record != last; ++record) {
       const double lift = record == first || record + 1 == last ? 0 : options_.maxLift / record->radius;

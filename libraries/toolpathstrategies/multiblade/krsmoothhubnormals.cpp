@@ -13,8 +13,8 @@ void krSmoothHubNormals::operator()(krSlice&, krCut& cut) {
     const krToolPosition::Point& direction = position->GetHubDir();
     const double components[] = {direction.x, direction.y, direction.z};
     for (int i = 0; i < 3; ++i) {
-      bands[i].push_back({position->GetHeight(), components[i] - tolerance_, components[i] + tolerance_,
-                          components[i]});
+      bands[i].push_back(
+          {position->GetHeight(), components[i] - tolerance_, components[i] + tolerance_, components[i]});
     }
   }
   for (krBand& band : bands) SmoothBandForthAndBack(band);

@@ -35,8 +35,8 @@ void SetTiltAround(krCut& cut, bool isTiltLeft, double ballRadius) {
     ahead = FindOtherPlace(cut, cut.AdvanceToHeight(ahead, height + 2 * ballRadius),
                            (*behind)->GetSphereCenter());
     if (ahead == cut.end()) return;
-    const Point axis = MakePerpendicular((*ahead)->GetSphereCenter() - (*behind)->GetSphereCenter(),
-                                         position->GetHubDir());
+    const Point axis =
+        MakePerpendicular((*ahead)->GetSphereCenter() - (*behind)->GetSphereCenter(), position->GetHubDir());
     position->SetTiltAround(axis);
     position->SetTiltLeft(isTiltLeft);
     const double components[] = {axis.x, axis.y, axis.z};
