@@ -8,7 +8,7 @@ bool krCheckCollisions::Check(const krToolPosition& position) const {
   if (!options_.toolChecker) return false;
   const cc::krStaticPos tip = CreateToolTipFrame(options_.tipSource, position);
   if (growth == 0) return options_.toolChecker->CheckPosition(tip);
-  return options_.toolChecker->CheckPositionWithOffset(tip, cc::krCollOpToolParams(growth), 0);
+  return options_.toolChecker->CheckPositionWithOffset(tip, cc::krCollOpToolParams::FromOffset(growth), 0);
 }
 
 void krCheckCutCollisions::operator()(krSlice&, krCut&, krToolPosition& position) {
