@@ -37,6 +37,12 @@ cc::krCollOpMeshSet MakeBall(measures::krUnitsFactory::Units units, double radiu
   return {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts};
 }
 
+void SetFlank(krSlice& slice, krFlank flank) {
+  for (const auto& cut : slice) {
+    for (const auto& position : *cut) position->flank = flank;
+  }
+}
+
 }  // namespace
 
 void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
@@ -134,6 +140,8 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
       }
       last = area.lastRay;
     }
+    SetFlank(*left, krFlank::Right);
+    SetFlank(*right, krFlank::Left);
     channel->first = std::make_shared<krDirRoughingArea>();
     channel->first->emplace(0.0, left);
     channel->first->emplace(1.0, right);
