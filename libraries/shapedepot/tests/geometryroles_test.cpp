@@ -212,7 +212,9 @@ TEST(krResearchGeos, ChangesReachTheGeometryButNoCopy) {
   EXPECT_EQ(L"rail", assigned.GetResearchCurvesArray()->GetResearchCurves(0)->GetName());
   EXPECT_EQ(2, GetNumber(*assigned.GetResearchCurvesArray()->GetResearchCurves(0)->GetCurves()));
 
+  geos.SetResearchCurvesArray(*array);  // which still belongs to the geometry
   array->EraseResearchCurves(0);
+  EXPECT_EQ(1u, geos.GetResearchCurvesArray()->Size());
   EXPECT_FALSE(array->GetResearchCurves(0)->AreCurvesPresent());
   EXPECT_EQ("0 krResearchCurvesArrayInt::SetResearchCurves -> invalid index",
             GetFailure([&] { array->SetResearchCurves(record, 1); }));

@@ -1,16 +1,29 @@
 // Turns one layer of an impeller job into cuts.
+//
+// The layer is sliced, and the walls that the slicer finds become slices round the blades and along the
+// channels.
 #pragma once
 
+#include "collision/checking/krcollopparams.h"
 #include "misc/krupdatehandlerexecutant.h"
+#include "platform/tpengine/impeller/krcontourcreator.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/impeller/krimpellerlayercreatorparams.h"
 #include "platform/tpengine/impeller/krimpellerlayerinfo.h"
+#include "platform/tpengine/impeller/krstaticposcreator.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 
 class krOnTheFly5axData;
 class krProgressStep;
 
 namespace RotConfSpace {
+
+class krBallOnContourCollisionChecker;
+class krCollCheck2Manifold;
+class krToolPositionCreator;
+struct krSlicerParams;
 
 class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
  public:
@@ -24,10 +37,52 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
                          const Surroundings& surroundings);
-  ~krImpellerLayerCreator();
 
   // Once for each creator. The layer is never empty, but has no cuts where nothing is left at its offsets.
   misc::krAutoPointer<krImpellerLayer> Create();
+
+  // Which parts of the tool are checked for collisions, with the job's clearances and these in addition. The
+  // tool may tilt by the angle, in degrees.
+  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const;
+
+ private:
+  // Making the creator
+  void SetUpPreFinish();
+  void SetUpPositions();
+  void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
+  std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
+
+  // The steps, in their order
+  void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
+  bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                        krRotaryConfigurationSpace& offsetSpace) const;
+  void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
+
+  void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+             krRotaryConfigurationSpace& space) const;
+  // Layers that are only measured end with the rays.
+  bool NeedsRaysOnly() const {
+    return info_.GetFindFirstIntersectionOnly() || info_.GetFindRayExtremaOnly() || info_.findRayListOnly;
+  }
+  void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
+  void Show(const krImpellerLayer& layer, const std::string& stage) const;
+
+  // The distance of a ball from the blades.
+  double GetBladeOffset() const;
+
+  krImpellerParams impellerParams_;
+  krImpellerLayerInfo info_;
+  Surroundings surroundings_;
+  krHelicalMode helicalMode_;
+  bool isClockwise_;
+  // The whole tool is checked against the hub and its fillets, not only its ball.
+  bool checksFullTool_;
+  std::optional<krContourCreator> contours_;
+  misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
+  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_;
+  misc::krAutoPointer<krToolPositionCreator> positionCreator_;
 };
 
 }  // namespace RotConfSpace

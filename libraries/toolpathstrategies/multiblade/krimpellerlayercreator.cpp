@@ -1,0 +1,189 @@
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+
+#include "collision/checking/colloperation.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/cuts/collisioncontrol.h"
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/krprogressstep.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
+                                               const krImpellerLayerInfo& info,
+                                               const Surroundings& surroundings)
+    : krImpellerLayerCreatorParams(params),
+      impellerParams_(Helper::GetImpellerParams(*GetParams())),
+      info_(info),
+      surroundings_(surroundings),
+      helicalMode_(Helper::GetHelicalMode(*GetParams())),
+      isClockwise_(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
+      checksFullTool_(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
+  if (info_.isAdaptivePreFinish) SetUpPreFinish();
+  contours_.emplace(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(), GetToolRadius(), GetCalcTol());
+  SetUpPositions();
+}
+
+// The walls are finished all round each channel, a little above what was roughed.
+void krImpellerLayerCreator::SetUpPreFinish() {
+  using Direction = krImpellerCutParams::CutDirection;
+  krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  impellerParams_.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
+  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
+                          ? Direction::CdZigStartFromLeadEdge
+                          : Direction::CdZigStartFromTrailEdge);
+  const double lift = krResearchProject::GetDoubleParam(
+      *GetParams(), L"apfshift", impellerParams_.GetAdaptiveParams().GetPreFinishLift());
+  info_.SetHubOffset(info_.GetHubOffset() + lift);
+  info_.SetShroudOffset(info_.GetShroudOffset() + lift);
+}
+
+std::optional<std::pair<double, double>> krImpellerLayerCreator::GetAxisLimit() const {
+  const krToolAxisControlParams& control = GetParams()->GetToolAxisControlParams();
+  std::pair<double, double> limit{0, mathdef::kPi};
+  bool isLimited = control.GetWOrtAngleLimitFlg();
+  if (isLimited) {
+    limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
+             control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
+  }
+  const double lowest = krResearchProject::GetDoubleParam(*GetParams(), L"MinAxisLimit", -1);
+  const double highest = krResearchProject::GetDoubleParam(*GetParams(), L"MaxAxisLimit", -1);
+  if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
+  if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
+  return isLimited ? std::optional(limit) : std::nullopt;
+}
+
+double krImpellerLayerCreator::GetBladeOffset() const {
+  return info_.GetBladeOffset() + impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() +
+         info_.extraBladeOffset;
+}
+
+void krImpellerLayerCreator::SetUpPositions() {
+  staticPosCreator_ = misc::MakeAutoPointer<krStaticPosCreator>();
+  staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
+  if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
+
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  bladeChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+  bladeChecker_->AddMesh(geo.GetBladeSurfacesCollOpt(), GetBladeOffset());
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    bladeChecker_->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), GetBladeOffset());
+  if (geo.filletMesh && !checksFullTool_) bladeChecker_->AddMesh(geo.filletMesh, GetBladeOffset());
+
+  krToolPositionCreator::Layer layer;
+  layer.cylCoordSpace = GetCylCoordSpace();
+  layer.definition = contours_->GetLayerDefinition();
+  layer.contour = contours_->GetContour();
+  layer.bladeChecker = bladeChecker_;
+  layer.toolRadius = GetToolRadius();
+  layer.tiltsAroundToolpath =
+      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(*GetParams());
+  layer.hasReferences = info_.hasReferences;
+  positionCreator_ = misc::MakeAutoPointer<krToolPositionCreator>(layer);
+  const auto limit = GetAxisLimit();
+  if (limit && !Helper::IsNewTilt(*GetParams())) {
+    positionCreator_->SetAxisLimit(
+        krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
+  }
+}
+
+void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  parts.extenderLength = 10;
+  creator.barrelCheck = misc::MakeAutoPointer<cc::CollOperation>(
+      measures::krUnitsFactory::Metric, GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.001);
+  creator.barrelCheck->SetTool(GetTool());
+}
+
+cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
+                                                                   double extraClearance) const {
+  cc::krCollOpPartsParams parts = GetToolClearances(GetParams()->GetCollControl());
+  for (auto* offsets : {&parts.holderOffsets, &parts.arborOffsets, &parts.shoulderOffsets}) {
+    offsets->lower += extraClearance;
+    offsets->upper += extraClearance;
+  }
+  parts.clearance += angle;
+  parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
+  parts.checkCuttingPart = !IsBarrel();
+  parts.checkShoulder = true;
+  return parts;
+}
+
+void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
+  if (!surroundings_.progress) return;
+  surroundings_.progress->SetFraction(surroundings_.progressStep ? surroundings_.progressStep->Advance()
+                                                                 : fraction);
+}
+
+misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
+  const kr5axParams& job = *GetParams();
+  if (info_.givenBlade) throw krTpengineEx(0, L"Impeller layers along given curves aren't supported yet");
+  if (checksFullTool_ || IsBarrel())
+    throw krTpengineEx(0, L"Impeller layers support only tools with a round tip so far");
+
+  auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  layer->SetPointCreator(staticPosCreator_);
+  layer->contour = contours_->GetContour();
+  if (!layer->contour->GetContour()) return layer;
+
+  krRotaryConfigurationSpace space, offsetSpace;
+  DoCreateConfigurationSpace(space);
+  const bool isOffset = DoCreateOffsetConfigurationSpace(space, offsetSpace);
+  const krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
+  positionCreator_->SetUseWitness(!isOffset);
+  layer->SetData(chosen);
+  if (NeedsRaysOnly()) return layer;
+
+  AdvanceProgress(0.25);
+  if (Helper::NeedRoughAreas(job)) DoConvertRoughingFlows(chosen, *layer);
+  if (Helper::NeedBlades(job)) {
+    DoConvertBladeFlows(chosen, *layer);
+    Show(*layer, "01_AfterConversion");
+  }
+  DoCreateTiltRailsFromCuts(*layer);
+  if (krResearchProject::GetBoolParam(job, L"GenericSlicing", false)) return layer;
+
+  throw krTpengineEx(0, L"Impeller layers can only be sliced so far: set GenericSlicing=true");
+}
+
+void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {
+  if (!surroundings_.visualizer) return;
+  const krMultibladeDebugVisualizer& visualizer = *surroundings_.visualizer;
+  const auto show = [&](const krSlice& slice, krMultibladeDebugVisualizer::Stage kind) {
+    for (const auto& cut : slice) {
+      cadcam::kr3dPolyLine<double> line;
+      for (const auto& position : *cut) line.AddPoint(position->GetSphereCenter());
+      visualizer.ShowPolyline(line, stage, kind, false);
+    }
+  };
+  if (visualizer.IsShown(krMultibladeDebugVisualizer::Roughing)) {
+    for (const auto& area : layer.GetRoughAreas()) {
+      for (const auto& direction : {area->first, area->second}) {
+        if (!direction) continue;
+        for (const auto& [place, slice] : *direction) show(*slice, krMultibladeDebugVisualizer::Roughing);
+      }
+    }
+  }
+  if (visualizer.IsShown(krMultibladeDebugVisualizer::FinishingCuts)) {
+    for (const auto& blade : layer.GetBlades()) {
+      for (const auto& slice : *blade) show(*slice, krMultibladeDebugVisualizer::FinishingCuts);
+    }
+  }
+}
+
+}  // namespace RotConfSpace

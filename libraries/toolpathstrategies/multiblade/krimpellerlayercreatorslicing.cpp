@@ -1,0 +1,197 @@
+// The first steps of a layer: its rays, and the slices that their flows become.
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "cadcam/tools/krmills.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "misc/kropenmpparams.h"
+#include "platform/tpengine/impeller/krtiltlinesdata.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
+#include "platform/tpengine/params/krimpellerrotationparams.h"
+#include "platform/tpengine/params/krimpellersplittersimpellerparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "platform/tpengine/slicer/createflows.h"
+#include "platform/tpengine/slicer/krcollcheck2manifoldfromcut.h"
+#include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "platform/tpengine/slicer/krslicer.h"
+#include "toolpathstrategies/multiblade/copysyspttvalstoroughingarea.h"
+#include "toolpathstrategies/multiblade/krapplyvcoordinates.h"
+#include "toolpathstrategies/multiblade/krfinishingcutcreator.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+cc::krCollOpMeshSet MakeBall(measures::krUnitsFactory::Units units, double radius) {
+  const cadcam::krSpherMill::Dimensions dimensions{
+      units, 2 * radius, radius, radius, cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)};
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  return {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts};
+}
+
+}  // namespace
+
+void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  cc::krCollOpMeshSet ball = MakeBall(GetUnits(), GetToolRadius());
+  const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset());
+  ball.AddMesh(geo.GetBladeSurfacesCollOpt(), offsets, 0);
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    ball.AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), offsets, 0);
+  if (geo.filletMesh && !checksFullTool_) ball.AddMesh(geo.filletMesh, offsets, 0);
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(contours_->GetLayerDefinition(), ball,
+                                                           krOpenMPParams::GetWorkerCount()),
+        space);
+}
+
+bool krImpellerLayerCreator::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                                              krRotaryConfigurationSpace& offsetSpace) const {
+  const double offset = krResearchProject::GetDoubleParam(*GetParams(), L"Ofs",
+                                                          impellerParams_.GetAdaptiveParams().GetOffset());
+  if (!info_.isAdaptive || offset == 0) return false;
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(contours_->GetLayerDefinition(), space, offset,
+                                                           0.2 * GetCalcTol(),
+                                                           krOpenMPParams::GetWorkerCount()),
+        offsetSpace);
+  return true;
+}
+
+void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+                                   krRotaryConfigurationSpace& space) const {
+  krSlicerParams params;
+  params.layer = contours_->GetLayerDefinition();
+  params.collCheck = manifold;
+  params.toolRadius = GetToolRadius();
+  params.calcTol = GetCalcTol();
+  params.partSize = GetGeo()->GetImpellerSize();
+  if (!(params.partSize > 0)) params.partSize = contours_->GetContour()->GetContour()->GetLength();
+  const auto& heights = contours_->GetSpecialVList();
+  if (info_.hasReferences && !heights.empty()) {
+    const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
+    params.vMin = *lowest;
+    params.vMax = *highest;
+  }
+  krSlicer(params).CreateRotaryConfigurationSpace(space);
+  if (NeedsRaysOnly()) return;
+
+  if (Helper::NeedRoughAreas(*GetParams())) {
+    CreateInterpolationFlows(space,
+                             impellerParams_.GetSplittersImpellerParams().GetSplitStrategy() ==
+                                 krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
+                             impellerParams_.GetRotationParams().GetMachineSegmentsMode() ==
+                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry);
+  }
+  if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
+}
+
+void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
+                                                    krImpellerLayer& layer) const {
+  std::unordered_map<const krRay*, size_t> numbers;
+  for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
+
+  for (const krFlow& flow : space.GetFlows()) {
+    if (!flow.IsRoughing()) continue;
+    const auto& areas = flow.GetSelectedAreas();
+    const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
+    const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
+    const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();
+    left->SetType(krSliceType::RightToLeading);
+    right->SetType(krSliceType::LeftToLeading);
+    const auto beginCuts = [&](bool isComplete) {
+      for (const auto& slice : {left, right})
+        slice->push_back(std::make_shared<krCut>(isComplete, isEndComplete));
+    };
+    beginCuts(isStartComplete);
+
+    auto channel = std::make_shared<krRoughingArea>();
+    double angle = mathdef::kPi;
+    const krRay* last = nullptr;
+    for (const auto& [t, selected] : areas) {
+      const krArea& area = selected.GetArea();
+      if (area.IsCompleteRay()) continue;
+      channel->freeAreas[t] = {area.id, area.GetStartT(), area.GetEndT(), selected.GetSplitIndex(),
+                               selected.GetSplitCount()};
+      if (last && numbers[area.firstRay] != numbers[last] + 1) {
+        left->back()->isEndComplete = right->back()->isEndComplete = false;
+        left->SetIncomplete(true);
+        right->SetIncomplete(true);
+        beginCuts(false);
+      }
+      for (const krPosition* p = area.left; p; p = p->ray == area.lastRay ? nullptr : p->above) {
+        const double v = p->GetV();
+        left->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
+            *p, selected.GetSplitValueLeft(v), false, angle));
+        angle = left->back()->back()->GetAngleAroundPart();
+        right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
+            *p, selected.GetSplitValueRight(v), false, angle + mathdef::kPi));
+      }
+      last = area.lastRay;
+    }
+    channel->first = std::make_shared<krDirRoughingArea>();
+    channel->first->emplace(0.0, left);
+    channel->first->emplace(1.0, right);
+    layer.GetRoughAreas().push_back(channel);
+  }
+}
+
+void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
+                                                 krImpellerLayer& layer) const {
+  krFinishingCutCreator::Options options;
+  options.edgeDistance = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.needsOutlines = !GetApplyNormalChecking();
+  options.isClockwise = isClockwise_;
+  options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
+  options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+  if (options.keepsCompleteSlices && !layer.cutDirection)
+    throw krTpengineEx(0, L"Helical impeller layers aren't supported yet");
+  krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+
+  krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),
+                               last = contours_->GetLowestCenterContour();
+  if (krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false))
+    std::swap(first, last);
+  krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
+  for (const auto& area : layer.GetRoughAreas()) CopySysPtTValsToRoughingArea(layer, *area);
+}
+
+// Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
+void krImpellerLayerCreator::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"GenericSlicing", false)) return;
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) {
+    krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;
+    const auto add = [&points](const krToolPosition& position) {
+      points.push_back({{0, 0}, misc::MakeAutoPointer<krToolPosition::Point>(position.GetSphereCenter())});
+    };
+    const krToolPosition* previous = nullptr;
+    for (const auto& position : *blade->front()->front()) {
+      if (previous) {
+        const double radius = (previous->GetR() + position->GetR()) / 2;
+        const double turn = std::abs(std::remainder(
+            position->GetAngleAroundPart() - previous->GetAngleAroundPart(), 2 * mathdef::kPi));
+        const double step = radius > 0 ? mathdef::SafeAcos(1 - GetCalcTol() / radius, 1e-10) : mathdef::kPi;
+        const int count = step > 0 ? std::max(1, static_cast<int>(std::ceil(turn / step))) : 1;
+        for (int i = 1; i < count; ++i) {
+          add(*krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*previous, *position,
+                                                                             static_cast<double>(i) / count));
+        }
+      }
+      add(*position);
+      previous = position.get();
+    }
+    auto rail = misc::MakeAutoPointer<krTiltLinesData>();
+    rail->railPositions.SetTiltInfoLeft(points);
+    blade->SetTiltRail(rail);
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,175 @@
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/tools/krmills.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtiltlinesdata.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/tests/wheel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Wheel = test::Wheel;
+using Pattern = krImpellerPatternParams::Pattern;
+
+constexpr double kBallRadius = 3, kTolerance = 0.01;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+struct LayerCreator : testing::Test {
+  LayerCreator() : job(kMetric), params(kMetric) {
+    job.SetResearchProjectSettings(L"GenericSlicing=true");
+    impeller().GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+
+    blades = wheel.MakeBlades();
+    auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
+    geo->SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
+    for (const Wheel::Point& point : blades[0]->GetPoints())
+      geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+    geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+
+    params.SetParams(&job);
+    params.SetGeo(geo);
+    params.SetTool(cadcam::krSpherMill().Clone());
+    params.SetCylCoordSpace(
+        misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1)));
+    params.SetCalcTol(kTolerance);
+    params.SetToolRadius(kBallRadius);
+    params.SetToolCenterToTipDist(kBallRadius);
+  }
+  krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
+  misc::krAutoPointer<krImpellerLayer> Create() { return krImpellerLayerCreator(params, info, {}).Create(); }
+
+  // How far balls stay away from the blades: the least and the greatest distance.
+  std::pair<double, double> GetGaps(const krSlice& slice) const {
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+    const distTool::krDistToolMeshPoint distance(meshes);
+    std::pair<double, double> gaps{1e9, -1e9};
+    for (const auto& cut : slice) {
+      for (const auto& position : *cut) {
+        const double gap = distance.GetDistance(position->GetSphereCenter()) - kBallRadius;
+        gaps = {std::min(gaps.first, gap), std::max(gaps.second, gap)};
+      }
+    }
+    return gaps;
+  }
+
+  const Wheel wheel;
+  meshtools::krMeshes blades;
+  kr5axParams job;
+  krImpellerLayerCreatorParams params;
+  krImpellerLayerInfo info;
+};
+
+TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
+  impeller().GetOffsetAndClearanceParams().SetBladeOffset(0.25);
+  info.SetBladeOffset(0.5);
+  for (const double hubOffset : {0.0, 5.0}) {
+    info.SetHubOffset(hubOffset);
+    const auto layer = Create();
+    ASSERT_EQ(layer->GetBlades().size(), 5);
+    for (const auto& blade : layer->GetBlades()) {
+      const krSlice& slice = *blade->front();
+      const auto [least, greatest] = GetGaps(slice);
+      EXPECT_NEAR(least, 0.75, kTolerance);
+      EXPECT_NEAR(greatest, 0.75, kTolerance);
+      EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
+      for (const auto& position : *slice.front()) {
+        EXPECT_NEAR(params.GetGeo()->GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(),
+                                                                          position->GetSphereCenter()),
+                    hubOffset + kBallRadius, 0.05);
+        // The lowest layer is the last one.
+        EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
+      }
+      EXPECT_GE(blade->GetTiltRail()->railPositions.GetTiltInfoLeft().size(), slice.front()->size());
+    }
+    EXPECT_GT(layer->GetImpellerSize(), 80);
+  }
+}
+
+TEST_F(LayerCreator, SecondCutsRunTheOtherWay) {
+  using Direction = krImpellerCutParams::CutDirection;
+  impeller().GetCutParams().SetCutDirection(Direction::CdZigZagStartFromLeadEdge);
+  const bool isFirstClockwise = Create()->GetBlades().front()->front()->IsClockwise();
+  info.SetSecondCut(true);
+  EXPECT_NE(Create()->GetBlades().front()->front()->IsClockwise(), isFirstClockwise);
+}
+
+TEST_F(LayerCreator, ChannelsRunAlongBothTheirWalls) {
+  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
+  job.SetResearchProjectSettings(L"GenericSlicing=true\nNewUParametrization=true");
+  const auto layer = Create();
+  ASSERT_EQ(layer->GetRoughAreas().size(), 5);
+  for (const auto& area : layer->GetRoughAreas()) {
+    ASSERT_EQ(area->first->size(), 2);
+    const krSlice &left = *area->first->at(0), &right = *area->first->at(1);
+    for (const krSlice* slice : {&left, &right}) {
+      const auto [least, greatest] = GetGaps(*slice);
+      EXPECT_NEAR(least, 0, kTolerance);
+      EXPECT_NEAR(greatest, 0, kTolerance);
+      EXPECT_TRUE(slice->IsTrailingToLeading());
+      EXPECT_LT(slice->front()->front()->GetT(), slice->back()->back()->GetT());
+    }
+    // One fifth of the wheel, less the blade and the ball at both sides.
+    const double width =
+        right.front()->front()->GetAngleAroundPart() - left.front()->front()->GetAngleAroundPart();
+    EXPECT_GT(width, 0);
+    EXPECT_LT(width, 2 * mathdef::kPi / 5);
+    // From the blades at both sides.
+    const auto& ts = area->GetSysPtTVals();
+    ASSERT_EQ(ts.size(), 4);
+    EXPECT_LT(ts[0], ts[1]);
+    EXPECT_GT(ts[2], ts[3]);
+  }
+}
+
+TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
+  info.SetFindRayExtremaOnly(true);
+  const auto layer = Create();
+  EXPECT_TRUE(layer->HasIntersections());
+  EXPECT_TRUE(layer->GetBlades().empty());
+}
+
+TEST_F(LayerCreator, LayersBeyondTheAxisAreEmpty) {
+  info.SetHubOffset(-1000);
+  EXPECT_TRUE(Create()->GetBlades().empty());
+}
+
+TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
+  krCollCtrlParams& control = job.GetCollControl();
+  control.SetHolderLowerClearance(1);
+  control.SetHolderUpperClearance(2);
+  control.SetArborUpperClearance(4);
+  control.SetToolShaftLowerClearance(5);
+  control.SetAngularClearance(3);
+  impeller().GetTiltParams().SetCheckArborAndHolderFlg(true);
+  using Offsets = cc::krCollOpPartsParams::Offsets;
+  const auto cylindrical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0.5, -0.25);
+  EXPECT_EQ(cylindrical.holderOffsets, (Offsets{1.75, 1.75}));
+  EXPECT_EQ(cylindrical.clearance, 3.5);
+  EXPECT_TRUE(cylindrical.checkHolder && cylindrical.checkArbor && cylindrical.checkShoulder);
+  control.SetClearanceType(krCollCtrlParams::CollCtrlClearanceType::CcCtConical);
+  const auto conical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0, 0);
+  EXPECT_EQ(conical.holderOffsets, (Offsets{1, 2}));
+  EXPECT_EQ(conical.arborOffsets, (Offsets{0, 4}));
+  EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
+}
+
+TEST_F(LayerCreator, WhatIsMissingIsSaid) {
+  job.SetResearchProjectSettings(L"");
+  EXPECT_THROW(Create(), krTpengineEx);
+}
+
+}  // namespace
