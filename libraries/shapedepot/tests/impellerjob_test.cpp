@@ -1,8 +1,6 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krmills.h"
 #include "examples/cutcheck.h"
@@ -63,41 +61,38 @@ struct Job : krShapeDepot {
   }
 
   const Wheel wheel;
-  const misc::krAutoPointer<Mesh> hub = meshtools::RevolveProfileAroundAxis(
-      cadcam::kr2dPolyLine<double>(Wheel().MakeProfile(Wheel::GetHub, 0, 90)), {0, 0, 1}, {}, 0.002, kMetric,
-      true);
+  const meshtools::krMeshPointer hub = Wheel::MakeHub();
   interact::krUpdateHandlerGeneric handler;
 };
 
-TEST(ImpellerJob, BladesAreFinishedWithoutGouges) {
+// How deep the ball cuts into the wheel, on cuts and on links.
+std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
+  std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
+  const meshtools::krMeshes blades = job.wheel.MakeBlades();
+  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  const distTool::krDistToolMeshPoint distance(meshes);
+  std::pair<double, double> deepest;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const Point from = positions[i - 1].tip + positions[i - 1].axis * kBallRadius;
+    const Point way = positions[i].tip + positions[i].axis * kBallRadius - from;
+    const int steps = 1 + static_cast<int>(way.Length() / 0.5);
+    double& worst = positions[i - 1].isLink || positions[i].isLink ? deepest.second : deepest.first;
+    for (int k = 1; k <= steps; ++k)
+      worst = std::max(worst, kBallRadius - distance.GetDistance(from + way * k / steps));
+  }
+  return deepest;
+}
+
+TEST(ImpellerJob, FinishesBladesWithoutGouges) {
   Job job;
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
-
-  std::map<int, const Mesh*> meshes;
-  const auto blades = job.wheel.MakeBlades();
-  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
-  meshes[static_cast<int>(meshes.size())] = job.hub.Get();
-  const distTool::krDistToolMeshPoint distance(meshes);
-  double deepest = 0, deepestLink = 0;
-  size_t count = 0;
-  const auto positions = cutcheck::GetPositions(path);
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const auto getCenter = [&](size_t k) { return positions[k].tip + positions[k].axis * kBallRadius; };
-    const double way = Distance(getCenter(i - 1), getCenter(i));
-    const int steps = 1 + static_cast<int>(way / 0.5);
-    for (int k = 1; k <= steps; ++k) {
-      const Point center =
-          getCenter(i - 1) + (getCenter(i) - getCenter(i - 1)) * (static_cast<double>(k) / steps);
-      double& worst = positions[i].isLink || positions[i - 1].isLink ? deepestLink : deepest;
-      worst = std::max(worst, kBallRadius - distance.GetDistance(center));
-      ++count;
-    }
+  EXPECT_EQ(7, path.GetPassesCount());
+  for (const auto& pass : path.GetChildren()) {
+    EXPECT_EQ(5, pass->GetChildren().size());  // one slice for each blade
   }
-  std::printf("positions %zu samples %zu cut %.4f link %.4f passes %zu\n", positions.size(), count, deepest,
-              deepestLink, path.GetPassesCount());
-  EXPECT_GT(positions.size(), 1000);
-  EXPECT_LT(deepest, 0.02);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace
