@@ -75,8 +75,8 @@ struct ImpellerJob : testing::Test {
 // The nearest point of the hub's profile.
 double GetHeightAboveHub(double radius, double height) {
   double distance = 1e9;
-  for (int i = 0; i <= 9000; ++i) {
-    const Wheel::PlanePoint hub = Wheel::GetHub(i / 100.0);
+  for (int i = 0; i <= 900; ++i) {
+    const Wheel::PlanePoint hub = Wheel::GetHub(i / 10.0);
     distance = std::min(distance, std::hypot(hub.x - radius, hub.y - height));
   }
   return distance;
@@ -111,5 +111,19 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
   }
 }
 
+// What can't be used is told before anything is calculated.
+TEST_F(ImpellerJob, SaysWhatIsWrong) {
+  const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
+  EXPECT_EQ(GetError(cadcam::krDrill().Clone()), L"Unsupported tool type for multi blade parts.");
+  geoSet.ImpellerGeos.BladeSurfaces = {};
+  EXPECT_EQ(GetError(), L"An impeller job needs blade surfaces");
+  geoSet.ImpellerGeos = surfaces;
+
+  krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
+  for (const double distance : {0.0, -1.0, std::nan("")}) {
+    layers.SetDistBetwLayers(distance);
+    EXPECT_EQ(GetError(), L"The layer distance of an impeller job must be above 0");
+  }
+}
+
 }  // namespace
-TEST_F(ImpellerJob, TEMP) { EXPECT_EQ(misc::ToNarrowString(GetError()), ""); }

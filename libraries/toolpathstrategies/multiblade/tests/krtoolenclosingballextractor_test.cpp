@@ -25,7 +25,8 @@ TEST(krToolEnclosingBallExtractor, MillsAreBallsAtAHeight) {
       {"ball", krSpherMill(d).Clone(), 5, 5, 0},
       {"end", krEndMill(d).Clone(), 5, 0, 5},
       {"bull", krBullMill(d, 2).Clone(), 5, 2, 3},
-      {"taper", krTaperMill(d, {.angle = 10, .cornerRadius = 2}).Clone(), 3 / std::cos(tenDegrees) + 2, 3 * std::tan(tenDegrees) + 2, 3},
+      {"taper", krTaperMill(d, {.angle = 10, .cornerRadius = 2}).Clone(), 3 / std::cos(tenDegrees) + 2,
+       3 * std::tan(tenDegrees) + 2, 3},
       {"drill", krDrill().Clone(), 0, 0, 0},
   };
   for (const auto& c : cases) {
@@ -43,7 +44,8 @@ TEST(krToolEnclosingBallExtractor, BarrelsStandAboveTheirTip) {
   const krToolEnclosingBallExtractor ball(mill);
   const double profile = mill.GetProfileRadius(), corner = mill.GetCornerRadius();
   EXPECT_EQ(ball.GetRadius(), mill.GetUpperDiameter() / 2);
-  EXPECT_NEAR(std::hypot(ball.GetCenterHeight() - corner, profile - ball.GetRadius()), profile - corner, 1e-9);
+  EXPECT_NEAR(std::hypot(ball.GetCenterHeight() - corner, profile - ball.GetRadius()), profile - corner,
+              1e-9);
   EXPECT_NEAR(std::sin(ball.profileAngle) * (profile - corner), profile - ball.GetRadius(), 1e-9);
   EXPECT_NEAR(ball.GetExtraShroudOffset(), ball.GetRadius() - ball.GetCenterHeight(), 1e-12);
 }

@@ -1,0 +1,334 @@
+#include "toolpathstrategies/multiblade/krnewtilter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <list>
+#include <set>
+
+#include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
+#include "toolpathstrategies/multiblade/krcutchecker.h"
+#include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tiltpath.h"
+#include "toolpathstrategies/multiblade/tilttargets.h"
+
+namespace RotConfSpace {
+namespace {
+
+using collMap::krSweepPolySet;
+using mathdef::kDegToRad;
+using mathdef::kPi;
+using Point = krToolPosition::Point;
+using Pieces = std::list<std::shared_ptr<krCut>>;
+
+// As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
+constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
+constexpr double kExtraClearance = 0.2 * kDegToRad;
+// After so many passes over one piece, samples that still collide are given up.
+constexpr int kMostPasses = 200;
+
+bool IsClosedPiece(const krCut& piece, bool areClosedCutsAllowed) {
+  return areClosedCutsAllowed && piece.size() > 2 &&
+         piece.front()->GetSphereCenter() == piece.back()->GetSphereCenter();
+}
+
+// The work on one cut and its pieces.
+class CutTilting {
+ public:
+  CutTilting(const krNewTilter& tilter, krSlice& slice, const krNewTilter::krRun& run)
+      : tilter_(tilter),
+        params_(tilter.GetParams()),
+        slice_(slice),
+        run_(run),
+        checkFirst_(run.checkFirst || params_.swarfTilt),
+        infos_(slice.IsClockwise()),
+        checker_(tilter) {
+    closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
+  }
+
+  bool Run(krSlice::iterator& cursor) {
+    const std::shared_ptr<krCut> cut = *cursor;
+    cut->SetHeights();
+    MarkKeptDirections(*cut);
+    if (checkFirst_ && checker_.CheckCutAndSwell(*cut)) return true;
+    if (!run_.keepMarks) SetStartingData(*cut);
+
+    pieces_ = {cut};
+    int passes = 0;
+    for (auto piece = pieces_.begin(); piece != pieces_.end();) {
+      tilter_.CheckAbort();
+      if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
+      ++piece;
+      passes = 0;
+    }
+    ReplaceCutInSlice(cursor);
+    return false;
+  }
+
+ private:
+  // A slice whose cuts are checked first may only be turned all round if its ends fit already.
+  bool HasOneSmoothLoop() const {
+    if (slice_.size() != 1 || slice_.front()->empty()) return false;
+    const krCut& cut = *slice_.front();
+    return std::abs(cut.front()->GetToolDir().Dot(cut.back()->GetToolDir()) - 1) <= 1e-12;
+  }
+
+  void MarkKeptDirections(krCut& cut) const {
+    if (!run_.keepMarks) {
+      for (const auto& position : cut) position->keepsDirection = false;
+    }
+    if (params_.keepCutEnds && !cut.empty()) {
+      cut.front()->keepsDirection = cut.back()->keepsDirection = true;
+    }
+  }
+
+  void SetStartingData(const krCut& cut) {
+    for (const auto& position : cut) {
+      krPositionTiltInfo& info = infos_[position];
+      if (position->IsExtended()) {
+        info.extended = true;
+      } else if (checkFirst_) {
+        info.hasCurrentDirection = true;
+        info.current = AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir());
+      } else {
+        info.leadTiltGiven = true;
+        info.prescribedLead = info.workingLead =
+            std::clamp(position->GetLeadTilt(), params_.minLeadAngle, params_.maxLeadAngle);
+      }
+    }
+  }
+
+  // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
+  bool TiltPiece(Pieces::iterator at, bool isLastResort) {
+    krCut& piece = **at;
+    const bool isClosed = IsClosedPiece(piece, closedCutsAllowed_);
+    piece.SetHeights();
+    ChooseSamples(piece);
+    ComputeSampleMaps(piece);
+    if (!MarkEmptyMaps(piece)) {
+      SplitAtUnusablePositions(at);
+      return false;
+    }
+    ReduceMaps(tilter_, piece, infos_);
+    TiltWindowBand(tilter_, piece, infos_, isClosed);
+    const std::optional<double> slopeBound = FindSlopeBound(tilter_, piece, infos_, isClosed);
+    if (!slopeBound) {
+      SplitAtUnusablePositions(at);
+      return false;
+    }
+    SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound);
+    if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
+        !checker_.CheckUnsampledPositions(piece, infos_) ||
+        !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
+      return false;
+    }
+    const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
+    SplitAtUnusablePositions(at);
+    return isDone;
+  }
+
+  // The ends, about every step, and where extensions begin.
+  void ChooseSamples(krCut& piece) {
+    infos_[piece.front()].hasMap = infos_[piece.back()].hasMap = true;
+    const double step = kSampleStep * params_.impellerSize;
+    double next = step;
+    bool isExtended = true;
+    for (auto position = piece.begin(); position != piece.end(); ++position) {
+      krPositionTiltInfo& info = infos_[*position];
+      info.hasMap |= info.keepDirection;
+      const double height = (*position)->GetHeight();
+      if ((*position)->IsExtended() != isExtended) {
+        isExtended = !isExtended;
+        const auto border = isExtended && position != piece.begin() ? std::prev(position) : position;
+        infos_[*border].hasMap = true;
+        next = (*border)->GetHeight() + step;
+      } else if (height >= next) {
+        info.hasMap = true;
+        next += step;
+      } else if (info.hasMap) {
+        next = height + step;
+      }
+    }
+  }
+
+  void ComputeSampleMaps(krCut& piece) {
+    struct Task {
+      const krToolPosition* position;
+      krPositionTiltInfo* info;
+    };
+    std::set<double> heights{-1e308, 1e308};
+    std::vector<Task> tasks;
+    for (const auto& position : piece) {
+      krPositionTiltInfo& info = infos_[position];
+      if (!info.hasMap) continue;
+      heights.insert(position->GetHeight());
+      if (info.mapComputed) continue;
+      info.mapComputed = true;
+      if (info.keepDirection) {
+        info.rawMap = MakePointRegion(AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()));
+      } else {
+        tasks.push_back({position.get(), &info});
+      }
+    }
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
+      const auto& [position, info] = tasks[static_cast<size_t>(i)];
+      const auto at = heights.find(position->GetHeight());
+      const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
+      info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
+      info->rawMap = tilter_.ComputeRawMap(*position, info->clearance);
+    });
+  }
+
+  bool MarkEmptyMaps(const krCut& piece) {
+    bool areAllUsable = true;
+    for (const auto& position : piece) {
+      krPositionTiltInfo& info = infos_[position];
+      if (!info.mapComputed || !info.rawMap.IsEmpty()) continue;
+      info.noFreeDirection = true;
+      areAllUsable = false;
+    }
+    return areAllUsable;
+  }
+
+  // Takes out positions without free direction. What follows becomes the next piece; a closed cut just opens.
+  void SplitAtUnusablePositions(Pieces::iterator at) {
+    TrimEnds(**at);
+    krCut* piece = at->get();
+    if (piece->empty()) return;
+    infos_[piece->front()].splitBefore = false;
+    for (auto position = piece->begin(); position != piece->end();) {
+      const krPositionTiltInfo& info = infos_[*position];
+      if (!info.noFreeDirection && !info.splitBefore) {
+        ++position;
+        continue;
+      }
+      slice_.SetIncomplete(true);
+      auto next = position;
+      while (next != piece->end() && infos_[*next].noFreeDirection) infos_.Remove(*next++);
+      if (next != piece->end()) infos_[*next].splitBefore = false;
+      if (piece->IsClosed()) {
+        OpenLoop(*piece, position, next);
+        position = piece->begin();
+        continue;
+      }
+      const std::shared_ptr<krCut> rest = piece->RemoveRange(position, next, true);
+      if (!rest) return;
+      at = pieces_.insert(std::next(at), rest);
+      piece = rest.get();
+      position = std::next(piece->begin());
+    }
+  }
+
+  void TrimEnds(krCut& piece) {
+    const auto isUnusable = [&](const std::shared_ptr<krToolPosition>& position) {
+      if (!infos_[position].noFreeDirection) return false;
+      infos_.Remove(position);
+      slice_.SetIncomplete(true);
+      piece.SetClosed(false);
+      return true;
+    };
+    while (!piece.empty() && isUnusable(piece.front())) {
+      piece.isStartComplete = false;
+      piece.pop_front();
+    }
+    while (!piece.empty() && isUnusable(piece.back())) {
+      piece.isEndComplete = false;
+      piece.pop_back();
+    }
+  }
+
+  static void OpenLoop(krCut& piece, krCut::iterator first, krCut::iterator last) {
+    if (first != last) {
+      piece.RemoveRange(first, last, true);
+      return;
+    }
+    // Nothing is taken out but the second copy of the first position.
+    piece.RotateTo(first);
+    piece.pop_back();
+    piece.SetClosed(false);
+    piece.isStartComplete = piece.isEndComplete = false;
+  }
+
+  // The cursor stays at the last piece, so that a walk over the slice goes on behind it.
+  void ReplaceCutInSlice(krSlice::iterator& cursor) {
+    std::erase_if(pieces_, [](const std::shared_ptr<krCut>& piece) { return piece->size() < 2; });
+    if (pieces_.empty()) {
+      (*cursor)->clear();
+      return;
+    }
+    slice_.insert(cursor, pieces_.begin(), std::prev(pieces_.end()));
+    *cursor = pieces_.back();
+  }
+
+  const krNewTilter& tilter_;
+  const krNewTilterParams& params_;
+  krSlice& slice_;
+  const krNewTilter::krRun& run_;
+  bool checkFirst_, closedCutsAllowed_;
+  krPositionTiltInfos infos_;
+  krCutChecker checker_;
+  Pieces pieces_;
+};
+
+}  // namespace
+
+krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
+  if (!(params.impellerSize > 0)) {
+    throw misc::krException(0, L"Tilting needs the size of the wheel");
+  }
+  params_.minAxisAngle = std::max(0.0, params.minAxisAngle);
+  params_.maxAxisAngle = std::min(kPi, params.maxAxisAngle);
+  const double margin = 2 * params.mapCreator->GetSectorTable().GetStep();
+  minLeadAngleWide_ = params.minLeadAngle - margin;
+  maxLeadAngleWide_ = params.maxLeadAngle + margin;
+  minAxisAngleWide_ = params_.minAxisAngle - margin;
+  maxAxisAngleWide_ = params_.maxAxisAngle + margin;
+  if (maxAxisAngleWide_ - minAxisAngleWide_ < 4 * margin) {
+    const double middle =
+        std::clamp((minAxisAngleWide_ + maxAxisAngleWide_) / 2, 2 * margin, kPi - 2 * margin);
+    minAxisAngleWide_ = middle - 2 * margin;
+    maxAxisAngleWide_ = middle + 2 * margin;
+  }
+}
+
+bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const {
+  return CutTilting(*this, slice, run).Run(cut);
+}
+
+krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance) const {
+  CheckAbort();
+  const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
+  const collMap::krVirtualRotator& frame = creator.GetRotator();
+  collMap::krDirectionMap map(creator.GetSectorTable());
+  const auto exclude = [&](const Point& axis, double angle) {
+    if (angle > 0) map.SubtractCap(frame.Rotate(axis), angle);
+  };
+  if (position.referencePoint) {
+    const Point way = *position.referencePoint - position.GetSphereCenter();
+    exclude(way, creator.GetLargestToolAngle() + kPi / 2);
+    if (position.referenceNormal) {
+      const Point& normal = *position.referenceNormal;
+      exclude(way.Dot(normal) > 0 ? -normal : normal, creator.GetLargestMinimumConeAngle());
+    }
+  }
+  exclude(-position.GetHubDir(), kPi / 2);
+  exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
+  exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  exclude(frame.GetAxis(), minAxisAngleWide_);
+  exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);
+  creator.AddPoints(map, position.GetSphereCenter(), clearance);
+
+  const krSweepPolySet region = map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2);
+  if (params_.minAxisAngle <= 0 && params_.maxAxisAngle >= kPi) return region;
+  krSweepPolySet band;
+  band.AddCrossSection(-kPi, {params_.minAxisAngle, params_.maxAxisAngle + 1e-12});
+  band.AddCrossSection(kPi, {});
+  return Intersect(region, band);
+}
+
+void krNewTilter::CheckAbort() const {
+  if (params_.progress.IsSet()) params_.progress->CheckAbort();
+}
+
+}  // namespace RotConfSpace

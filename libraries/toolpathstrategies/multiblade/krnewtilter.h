@@ -1,0 +1,71 @@
+// Turns the tool along a cut so that all of it passes between the blades.
+#pragma once
+
+#include "collision/checking/krcollopmeshset.h"
+#include "collision/collmap/krtiltrotarymapcreator.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "platform/tpengine/impeller/krslice.h"
+#include "platform/tpengine/impeller/krstaticposcreator.h"
+#include "platform/tpengine/slicer/krmeshmapper.h"
+
+namespace RotConfSpace {
+
+// Lengths are in the units of the part, angles in radians.
+struct krNewTilterParams {
+  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // may be empty
+  // Makes the maps of free directions, in the frame of its rotator. Its tools and the meshes of the checker
+  // belong together through the numbers of meshes.
+  misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
+  misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
+  krMeshMapper checkedMeshes;  // by the checker's triangles
+  krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
+  misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
+
+  double minLeadAngle = 0, maxLeadAngle = 0;
+  double maxSideTiltAngle = 0;  // where nothing is in the way, the tool leans by this much
+  // Between the tool and the rotator's axis.
+  double minAxisAngle = 0, maxAxisAngle = 3.141592653589793;
+
+  double calcTolerance = 0;
+  double impellerSize = 0;            // positive
+  double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
+  double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
+
+  bool keepCutEnds = false;  // the ends of all cuts have their directions already
+  bool swarfTilt = false;    // cuts that are free as they stand aren't touched
+  bool closedCutsAllowed = true;
+  bool checkPositionsOnly = false;  // not the moves between them
+};
+
+// Constant, so threads share it.
+class krNewTilter {
+ public:
+  // Raises for a size that isn't positive.
+  explicit krNewTilter(const krNewTilterParams& params);
+
+  struct krRun {
+    // Leaves a cut as it is if nothing collides, else turns the tool only near collisions.
+    bool checkFirst = false;
+    // Positions that the caller marked keep their directions; otherwise old marks are taken off.
+    bool keepMarks = false;
+    double clearance = 0;  // radians that the tool may tilt further without touching
+  };
+  // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is
+  // replaced by its pieces, the cursor stands at the last one, and the slice is marked incomplete. Returns
+  // whether the cut was left as it is.
+  bool TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const;
+
+  // All directions in which a tool with its ball there is free, within the limits.
+  collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance) const;
+
+  const krNewTilterParams& GetParams() const { return params_; }
+  const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
+  void CheckAbort() const;
+
+ private:
+  krNewTilterParams params_;
+  // The limits with a margin of two rows of a map, so that maps have room for the path.
+  double minLeadAngleWide_, maxLeadAngleWide_, minAxisAngleWide_, maxAxisAngleWide_;
+};
+
+}  // namespace RotConfSpace

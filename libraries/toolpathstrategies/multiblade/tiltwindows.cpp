@@ -1,0 +1,210 @@
+// Narrows maps of free directions down to what a path along the cut can use.
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/tiltpath.h"
+
+namespace RotConfSpace {
+namespace {
+
+using collMap::krSweepPolySet;
+using mathdef::kDegToRad;
+using mathdef::kPi;
+
+constexpr double kSlack = 1e-12;
+// As parts of the wheel's size: what is levelled out in any case.
+constexpr double kWindow = 0.02;
+// Targets that turn faster than this over the wheel's size are a jump; their windows are widened.
+constexpr double kSteepTurn = 40 * kPi, kJumpMargin = 25 * kDegToRad;
+
+struct Target {
+  double height;
+  krAnglePair angles;  // azimuths go on beyond pi
+};
+
+std::vector<Target> CollectTargets(double size, krCut& cut, krPositionTiltInfos& infos) {
+  std::vector<Target> targets;
+  for (const auto& position : cut) {
+    const krPositionTiltInfo& info = infos[position];
+    if (!info.hasTarget) continue;
+    krAnglePair angles = info.target;
+    if (!targets.empty()) {
+      angles.x = mathdef::WrapToNearest(targets.back().angles.x, angles.x, 2 * kPi);
+    }
+    targets.push_back({position->GetHeight(), angles});
+  }
+  const krAnglePair margin(kJumpMargin, kJumpMargin);
+  for (size_t i = 1; i < targets.size();) {
+    const double steepest = kSteepTurn / size * (targets[i].height - targets[i - 1].height);
+    if ((targets[i].angles - targets[i - 1].angles).Length() <= steepest) {
+      ++i;
+      continue;
+    }
+    const Target raised{targets[i].height, targets[i].angles + margin};
+    targets[i].angles = targets[i].angles - margin;
+    targets.insert(targets.begin() + static_cast<std::ptrdiff_t>(i), raised);
+    i += 3;
+  }
+  return targets;
+}
+
+// The start again behind the end, as far as windows reach.
+void RunOnRoundTheEnd(double window, double length, std::vector<Target>& targets) {
+  const double shift = length + kSlack;
+  const size_t count = targets.size();
+  for (size_t i = 0; i < count && targets[i].height <= std::min(window, shift); ++i) {
+    Target next = targets[i];
+    next.height += shift;
+    next.angles.x = mathdef::WrapToNearest(targets.back().angles.x, next.angles.x, 2 * kPi);
+    targets.push_back(next);
+  }
+}
+
+krSweepPolySet MakeBox(const cadcam::kr2dBoundingBox<double>& box) {
+  const krSweepPolySet::Boundaries polar{box.min.y - kSlack, box.max.y + kSlack};
+  const double width = box.GetSizeX() + 2 * kSlack;
+  krSweepPolySet set;
+  if (width > 2 * kPi - kSlack) {
+    set.AddCrossSection(-kPi, polar);
+    set.AddCrossSection(kPi, {});
+    return set;
+  }
+  const double low = mathdef::NormalizeAngleSigned(box.min.x) - kSlack;
+  for (const double turn : {-2 * kPi, 0.0, 2 * kPi}) {
+    set.AddCrossSection(low + turn, polar);
+    set.AddCrossSection(low + width + turn, {});
+  }
+  return set;
+}
+
+struct Sample {
+  double height;
+  krPositionTiltInfo* info;
+};
+
+std::vector<Sample> CollectSamples(krCut& cut, krPositionTiltInfos& infos) {
+  std::vector<Sample> samples;
+  for (const auto& position : cut) {
+    krPositionTiltInfo& info = infos[position];
+    if (info.hasMap) samples.push_back({position->GetHeight(), &info});
+  }
+  return samples;
+}
+
+using Regions = std::vector<krSweepPolySet>;
+
+// The first samples that can share a direction are held to those that they share.
+template <class Iterator>
+void IntersectLeadingMaps(Iterator first, Iterator end) {
+  if (first == end) return;
+  krSweepPolySet common = *first;
+  Iterator last = first;
+  for (Iterator next = first + 1; next != end; last = next++) {
+    krSweepPolySet smaller = Intersect(common, *next);
+    if (smaller.IsEmpty()) break;
+    common = std::move(smaller);
+  }
+  if (last + 1 == end) {
+    std::fill(first, end, common);
+    return;
+  }
+  for (Iterator at = last; at != first; --at) {
+    if (at - 1 != first) at[-1] = Intersect(at[-1], *at);
+  }
+  *first = common;
+}
+
+// Whether a path that turns no faster leads through all regions, which keep what it can reach. Otherwise they
+// stay as they are, and `failed` tells the sample that can't be reached.
+bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isClosed, Regions& regions,
+                     size_t& failed) {
+  Regions reached = regions;
+  const size_t count = reached.size();
+  // From one sample to one next to it.
+  const auto reach = [&](size_t from, size_t to) {
+    const double margin = std::abs(samples[to].height - samples[from].height) * slope;
+    return IntersectWithDilated(reached[from], reached[to], margin, margin);
+  };
+  const auto pass = [&](bool isForward, bool stopsWhenSame) {
+    for (size_t i = 1; i < count; ++i) {
+      const size_t from = isForward ? i - 1 : count - i, to = isForward ? i : count - i - 1;
+      krSweepPolySet region = reach(from, to);
+      failed = std::max(from, to);
+      if (region.IsEmpty()) return false;
+      if (stopsWhenSame && GetArea(region) >= GetArea(reached[to])) break;
+      reached[to] = std::move(region);
+    }
+    return true;
+  };
+  // The ends of a closed cut share their directions; what that takes goes on round it.
+  const auto close = [&](size_t from, size_t to, bool isForward) {
+    reached[to] = Intersect(reached[from], reached[to]);
+    failed = 1;
+    return !reached[to].IsEmpty() && pass(isForward, true);
+  };
+  if (!pass(true, false) || (isClosed && !close(count - 1, 0, true))) return false;
+  if (!pass(false, false) || (isClosed && !close(0, count - 1, false))) return false;
+  regions = std::move(reached);
+  return true;
+}
+
+}  // namespace
+
+void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
+  const double size = tilter.GetParams().impellerSize, length = cut.GetLength();
+  const double window = kWindow * size + tilter.GetParams().sideTiltSmoothDistance;
+  std::vector<Target> targets = CollectTargets(size, cut, infos);
+  if (isClosed) RunOnRoundTheEnd(window, length, targets);
+
+  for (const Sample& sample : CollectSamples(cut, infos)) {
+    krPositionTiltInfo& info = *sample.info;
+    info.reducedMap = info.rawMap;
+    if (!info.hasTarget || info.targetFilled) continue;
+    double low = sample.height - window / 2;
+    if (isClosed && low < 0) low += length + kSlack;
+    cadcam::kr2dBoundingBox<double> box;
+    for (const Target& target : targets) {
+      if (target.height >= low && target.height < low + window) box.Extend(target.angles);
+    }
+    if (box.IsInitialized()) info.reducedMap = Intersect(info.rawMap, MakeBox(box));
+  }
+}
+
+std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos,
+                                     bool isClosed) {
+  const std::vector<Sample> samples = CollectSamples(cut, infos);
+  Regions regions;
+  for (const Sample& sample : samples) regions.push_back(sample.info->reducedMap);
+  if (!isClosed) {
+    IntersectLeadingMaps(regions.begin(), regions.end());
+    IntersectLeadingMaps(regions.rbegin(), regions.rend());
+  }
+  const double size = tilter.GetParams().impellerSize;
+  const double steepest = 600 * kPi / size, resolution = 0.04 * kPi / size;
+  double infeasible = 0, slope = kPi / size;
+  Regions reachable = regions;
+  for (size_t failed = 0; !IsSlopeFeasible(slope, samples, isClosed, reachable, failed);) {
+    if (slope == steepest) {
+      samples[failed].info->splitBefore = true;
+      return {};
+    }
+    infeasible = slope;
+    slope = std::min(2 * slope, steepest);
+  }
+  while (slope - infeasible > resolution) {
+    const double middle = (slope + infeasible) / 2;
+    Regions smaller = regions;
+    size_t failed = 0;
+    if (IsSlopeFeasible(middle, samples, isClosed, smaller, failed)) {
+      slope = middle;
+      reachable = std::move(smaller);
+    } else {
+      infeasible = middle;
+    }
+  }
+  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(reachable[i]);
+  return slope;
+}
+
+}  // namespace RotConfSpace
