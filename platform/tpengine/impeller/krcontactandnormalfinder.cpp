@@ -11,7 +11,7 @@ void AttachContact(cadcam::kr5axMove& move, const krContactAndNormalFinder::Poin
   move.SetContactPoint(contact);
   const auto normal = center - contact;
   const double length = normal.Length();
-  move.SetContactNormal(cadcam::krTVector3<double>(length > 0 ? normal / length : normal));
+  move.SetContactNormal(mathdef::krTVector3<double>(length > 0 ? normal / length : normal));
 }
 
 }  // namespace
