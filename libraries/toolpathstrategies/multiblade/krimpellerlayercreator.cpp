@@ -5,6 +5,8 @@
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+#include "platform/tpengine/impeller/krretracttolayer.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krcollctrlparams.h"
@@ -83,8 +85,9 @@ void krImpellerLayerCreator::SetUpPositions() {
   staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
   if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
   if (IsBarrel() || checksFullTool_) {
-    staticPosCreator_->retractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
+    toolRetractor_ = misc::MakeAutoPointer<krImpellerToolRetractor>(
         info_, contours_, *GetCylCoordSpace(), GetBullMajor(), GetBullMinor(), GetCalcTol());
+    staticPosCreator_->retractor = toolRetractor_;
   }
 
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
@@ -187,6 +190,12 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);
+  layer->toolRetractor = toolRetractor_;
+  layer->positionCreator = positionCreator_;
+  layer->retractToLayer =
+      misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(), GetCalcTol());
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(0.02 * GetSize());
