@@ -46,21 +46,16 @@ class Picture {
     svg_ << "\"/>\n";
   }
 
-  // Faces that look away are left out; the farthest come first.
+  // The viewer stands at the low end of the x axis: nothing is hidden by what has larger x.
   void DrawMesh(const cutcheck::Mesh& mesh) {
-    std::vector<Face> faces;
-    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
-      const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
-                  c = mesh.GetTrianglePoint(i, 2);
-      const Point normal = cadcam::GetFaceNormal(a, b, c).Normalized();
-      if (normal.Dot(GetViewDirection()) > 0) AddFaces(a, b, c, normal.Dot(Point(-0.3, -0.5, 0.81)), faces);
-    }
-    std::stable_sort(faces.begin(), faces.end(),
-                     [](const Face& a, const Face& b) { return a.depth < b.depth; });
-    for (const Face& face : faces) {
-      const std::string grey = std::to_string(static_cast<int>(150 + 80 * face.light));
-      const std::string colour = "rgb(" + grey + "," + grey + "," + grey + ")";
-      DrawLine(face.corners, "fill=\"" + colour + "\" stroke=\"" + colour + "\" stroke-width=\"0.1\"");
+    std::vector<double> shoulders;
+    for (const Point& p : mesh.GetPoints()) shoulders.push_back(p.x);
+    std::sort(shoulders.begin(), shoulders.end());
+    const auto isSame = [](double a, double b) { return b - a < kSameShoulder; };
+    shoulders.erase(std::unique(shoulders.begin(), shoulders.end(), isSame), shoulders.end());
+    for (size_t k = shoulders.size(); k-- > 0;) {
+      if (k + 1 < shoulders.size()) DrawSlice(mesh, shoulders[k], shoulders[k + 1]);
+      DrawSlice(mesh, shoulders[k], shoulders[k]);
     }
   }
 
@@ -90,23 +85,52 @@ class Picture {
   }
 
  private:
+  static constexpr double kSameShoulder = 1e-3;
+
   struct Face {
     double depth, light;
     std::vector<PlanePoint> corners;
   };
 
-  // Long triangles in pieces: as a whole they may be nearer at one end and farther at the other than what
-  // crosses them.
-  static void AddFaces(const Point& a, const Point& b, const Point& c, double light,
-                       std::vector<Face>& faces) {
-    const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
-    if (ab < std::max(bc, ca)) return AddFaces(b, c, a, light, faces);
-    if (ab > 12) {
-      const Point middle = (a + b) * 0.5;
-      AddFaces(a, middle, c, light, faces);
-      return AddFaces(middle, b, c, light, faces);
+  // What lies between two shoulders, or in one. Faces that look away are left out; the farthest come first.
+  void DrawSlice(const cutcheck::Mesh& mesh, double from, double to) {
+    std::vector<Face> faces;
+    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+      std::vector<Point> corners{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                                 mesh.GetTrianglePoint(i, 2)};
+      const Point normal = cadcam::GetFaceNormal(corners[0], corners[1], corners[2]).Normalized();
+      const auto [low, high] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
+      const bool isShoulder = high - low < kSameShoulder;
+      if (normal.Dot(GetViewDirection()) <= 0 || isShoulder != (from == to) || low > to + kSameShoulder ||
+          high < from - kSameShoulder)
+        continue;
+      if (!isShoulder) corners = CutBeyond(CutBeyond(corners, from, 1), to, -1);
+      if (corners.size() < 3) continue;
+      Face& face = faces.emplace_back(Face{0, normal.Dot(Point(-0.3, -0.5, 0.81)), {}});
+      for (const Point& p : corners) {
+        face.depth += p.Dot(GetViewDirection()) / corners.size();
+        face.corners.push_back(Project(p));
+      }
     }
-    faces.push_back({(a + b + c).Dot(GetViewDirection()), light, {Project(a), Project(b), Project(c)}});
+    std::stable_sort(faces.begin(), faces.end(),
+                     [](const Face& a, const Face& b) { return a.depth < b.depth; });
+    for (const Face& face : faces) {
+      const std::string grey = std::to_string(static_cast<int>(150 + 80 * face.light));
+      const std::string colour = "rgb(" + grey + "," + grey + "," + grey + ")";
+      DrawLine(face.corners, "fill=\"" + colour + "\" stroke=\"" + colour + "\" stroke-width=\"0.1\"");
+    }
+  }
+
+  // The part of a polygon above x, or below it where the side is -1.
+  static std::vector<Point> CutBeyond(const std::vector<Point>& corners, double x, int side) {
+    std::vector<Point> kept;
+    for (size_t i = 0; i < corners.size(); ++i) {
+      const Point &a = corners[i], &b = corners[(i + 1) % corners.size()];
+      const double from = side * (a.x - x), to = side * (b.x - x);
+      if (from >= 0) kept.push_back(a);
+      if (from * to < 0) kept.push_back(a + (b - a) * (from / (from - to)));
+    }
+    return kept;
   }
 
   std::ostream& svg_;

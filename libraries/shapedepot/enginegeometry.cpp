@@ -1,13 +1,27 @@
 // The geometry of a job in the form in which the engine and the strategies read it.
-#include "nurbs/surfaces/krcurvent.h"
+#include "cadcam/mesh/krmeshutils.h"
+#include "cadcam/mesh/krstlwriter.h"
+#include "misc/krfileutils.h"
+#include "misc/krparallelfor.h"
+#include "misc/krstdstream.h"
+#include "nurbs/surfaces/krsurfent.h"
+#include "nurbs/surfaces/krtessellator.h"
 #include "platform/tpengine/params/kr5axparamshelper.h"
+#include "platform/tpengine/params/krmultiaxisroughingbasedtpcalcparams.h"
+#include "platform/tpengine/params/krpocketmachiningcyclebasedtpcalcparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {
 
+using Mesh = cadcam::krTMesh<double>;
+using Meshes = std::vector<misc::krAutoPointer<Mesh>>;
+using Surfaces = krRole<krSurfArray>;
+using PocketStep = krPocketMachiningCycleBasedTpCalcParams::SubOperation;
+
 // The strategies may change what they get: each mesh is a new object, which shares its arrays until then.
-misc::krAutoPointer<cadcam::krTMesh<double>> Copy(const krRole<krMeshArray::Mesh>& mesh) {
-  return mesh ? misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh) : nullptr;
+misc::krAutoPointer<Mesh> Copy(const krRole<Mesh>& mesh) {
+  return mesh ? misc::MakeAutoPointer<Mesh>(*mesh) : nullptr;
 }
 
 kr5axList<misc::krAutoPointer<kr5axAdditiveMeshInfillPattern>> CopyPatterns(
@@ -23,10 +37,35 @@ kr5axList<misc::krAutoPointer<kr5axAdditiveMeshInfillPattern>> CopyPatterns(
   return result;
 }
 
+// True for a file with the length that its count of triangles asks for.
+bool IsBinaryMeshFile(const misc::krstring& path) {
+  struct {
+    char header[80];
+    uint32_t triangles;
+  } start;
+  misc::krStdInputStream stream(path);
+  return stream.ReadCount(&start, sizeof start) == sizeof start &&
+         misc::krFileUtils::GetFileSize64(path) == 84 + int64_t{50} * start.triangles;
+}
+
+// The name comes out of the job, which may be anybody's: only files that hold a mesh are overwritten.
+void SaveMesh(const misc::krstring& path, const Mesh& mesh) {
+  if (misc::krFileUtils::FileExists(path) && !IsBinaryMeshFile(path))
+    throw misc::krException(0, path + L" exists and is no binary STL file");
+  cadcam::krSTLWriter::WriteFile(path, mesh);
+}
+
+struct MeshingOptions {
+  double maximumEdgeLength = 0;  // 0: no limit
+  bool hasNormals = false;
+};
+
 class Converter {
  public:
   explicit Converter(const kr5axParams& params)
-      : params_(params), joinsCurves_(kr5axParamsHelper::IsTurningBased(params)) {}
+      : params_(params),
+        joinsCurves_(kr5axParamsHelper::IsTurningBased(params)),
+        surfaceTolerance_(params.GetCutTolerance() / 3.6) {}
 
   kr5axGeoSet Convert(const krGeoSetInt& geos);
 
@@ -34,12 +73,23 @@ class Converter {
   void Convert(const krMeshArray& meshes, kr5axMeshes& result);
   void Convert(const krPointList& points, kr5axPoints& result);
   void Convert(const krSurfArray& surfaces, kr5axSurfaces& result);
+  void Convert(const krDynParamStores& stores, kr5axList<misc::krAutoPointer<krDynParamStore>>& result);
   void Convert(const krCurve& curve, kr5axCurve& result);
   void Convert(const krCurvArray& curves, kr5axCurves& result) { result = MakeCurves(curves, joinsCurves_); }
   void Convert(const krCurvArray& curves, kr5axLines& result);  // from end to end
 
   // Joining makes one curve of those that meet end to end.
   kr5axCurves MakeCurves(const krCurvArray& curves, bool joins);
+
+  // A mesh for each surface, and one mesh for all. An absent role raises.
+  kr5axMeshes Tessellate(const Surfaces& surfaces, const MeshingOptions& options);
+  misc::krAutoPointer<Mesh> TessellateAsOne(const Surfaces& surfaces, const MeshingOptions& options);
+
+  // Some methods machine meshes of what the host gives as NURBS surfaces.
+  void TessellateForMethod(const krGeoSetInt& geos, kr5axGeoSet& result);
+  void MergeDriveSurfaces(const krGeoSetInt& geos, kr5axGeoSet& result);
+  void TessellatePocket(PocketStep step, bool cutsWallsAlongFloor, const Surfaces& floors,
+                        const Surfaces& walls, kr5axGeoSet& result);
 
   // An absent role leaves an empty pointer.
   template <class Geometry, class Result>
@@ -71,10 +121,11 @@ class Converter {
 
   const kr5axParams& params_;
   bool joinsCurves_;
+  double surfaceTolerance_;
 };
 
 void Converter::Convert(const krMeshArray& meshes, kr5axMeshes& result) {
-  result = misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>();
+  result = misc::MakeAutoPointer<Meshes>();
   result->reserve(meshes.Size());
   for (const auto& mesh : meshes) result->push_back(Copy(mesh));
 }
@@ -83,8 +134,20 @@ void Converter::Convert(const krPointList& points, kr5axPoints& result) {
   result = misc::MakeAutoPointer<krPointList>(points);
 }
 
-void Converter::Convert(const krSurfArray&, kr5axSurfaces&) {
-  throw misc::krException(0, L"Calculations can't read NURBS surfaces yet");
+void Converter::Convert(const krSurfArray& surfaces, kr5axSurfaces& result) {
+  result = misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krSurfEnt>>>(surfaces.Size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(surfaces.Size()), [&](int32_t i) {
+    krSurfaceInt surface = surfaces.GetInt().GetAt(i);  // the job's own stays as it is
+    surface.PolygonizeTrimLoops(params_.GetTrimLoopSurfPolygonTolerace());
+    (*result)[i] = misc::MakeAutoPointer<krSurfEnt>(surface, surfaceTolerance_);
+  });
+}
+
+void Converter::Convert(const krDynParamStores& stores,
+                        kr5axList<misc::krAutoPointer<krDynParamStore>>& result) {
+  result = misc::MakeAutoPointer<krDynParamStore::Stores>();
+  for (const krDynParamStore& store : stores)
+    result->push_back(misc::MakeAutoPointer<krDynParamStore>(store));
 }
 
 void Converter::Convert(const krCurve& curve, kr5axCurve& result) {
@@ -152,7 +215,95 @@ kr5axGeoSet Converter::Convert(const krGeoSetInt& geos) {
   KR_GEOMETRY_GROUPS(KR_FILL_GROUP)
   if (geos.AreDriveCurvesPresent() && kr5axParamsHelper::IsWFB5AxisProfile(params_))
     result.DriveCurves = MakeCurves(*geos.GetDriveCurves(), true);
+  TessellateForMethod(geos, result);
   return result;
+}
+
+kr5axMeshes Converter::Tessellate(const Surfaces& surfaces, const MeshingOptions& options) {
+  krTessellator::TessellationParams limits;
+  limits.SetMaximumEdgeLengthFlg(true);
+  limits.SetMaximumEdgeLength(options.maximumEdgeLength);
+  krTessellator tessellator;
+  tessellator.SetTesselationParams(limits);
+  tessellator.SetPopulateVertexNormals(options.hasNormals);
+  kr5axMeshes meshes;
+  Convert(*tessellator.GetTessellationFromSurfArray(*surfaces, surfaceTolerance_, params_.GetUnits()),
+          meshes);
+  return meshes;
+}
+
+misc::krAutoPointer<Mesh> Converter::TessellateAsOne(const Surfaces& surfaces,
+                                                     const MeshingOptions& options) {
+  auto whole = misc::MakeAutoPointer<Mesh>(params_.GetUnits());
+  cadcam::krMeshUtils::MergeMeshes(*whole, *Tessellate(surfaces, options));
+  return whole;
+}
+
+void Converter::TessellateForMethod(const krGeoSetInt& geos, kr5axGeoSet& result) {
+  using CutType = kr5axParams::cutType;
+  using MultiaxisRoughing = krMultiaxisRoughingBasedTpCalcParams;
+  const CutType cutType = params_.GetCurCutType();
+  const krTpCalcMethodsParams& methods = params_.GetTpCalculationMethodsParams();
+  if (kr5axParamsHelper::IsTMBConstantZ(params_)) {
+    if (krResearchProject::GetBoolParam(params_, L"UseNURBSSlicing", false))
+      result.MachiningSurfaces =
+          geos.IsDriveSurfArrayPresent() ? Tessellate(geos.GetDriveSurfArray(), {}) : kr5axMeshes();
+  } else if (kr5axParamsHelper::IsSurfaceBased(params_)) {
+    if (params_.GetStepOverType() == kr5axParams::StepOverType::SoExact &&
+        (cutType == CutType::CutBetweenCurves || cutType == CutType::CutParallelCurves))
+      MergeDriveSurfaces(geos, result);
+  } else if (kr5axParamsHelper::IsPocketMachiningCycleBased(params_)) {
+    const krPocketMachiningCycleGeos& pocket = geos.PocketMachiningCycleGeos;
+    const PocketStep step = methods.GetPocketMachiningCycleTpCalcParams().GetSubOperation();
+    misc::krstring pattern = krResearchProject::GetStringParam(params_, L"Pattern", L"");
+    pattern.ToLower();
+    TessellatePocket(step, pattern == L"parallel", pocket.GetFloorSurfaces(), pocket.GetWallSurfaces(),
+                     result);
+    if (step == PocketStep::PmsoRestmachining)
+      result.UserDefinedContainment = MakeCurves(*pocket.GetRestMachiningContainment(), joinsCurves_);
+  } else if (kr5axParamsHelper::IsPocketMachiningMAXMCycleBased(params_)) {
+    const MultiaxisRoughing& roughing = methods.GetMultiaxisRoughingBasedTpCalcParams();
+    // The machining types that follow floor finishing, and the last pattern, have no names.
+    const auto step = PocketStep(static_cast<int>(roughing.GetMachiningType()) -
+                                 static_cast<int>(MultiaxisRoughing::MachiningType::MrbMtFloorFinishing));
+    if (step == PocketStep::PmsoRestmachining)
+      throw misc::krException(0, L"krShapeDepotInt::Get5axGeoSet: Unavailable rest machining functionality");
+    TessellatePocket(step, static_cast<int>(roughing.GetPattern()) == 4, geos.GetFloorSurfaces(),
+                     geos.GetWallSurfacesEx(), result);
+  }
+}
+
+void Converter::MergeDriveSurfaces(const krGeoSetInt& geos, kr5axGeoSet& result) {
+  const bool limitsEdges = krResearchProject::GetDoubleParam(params_, L"minRemeshLength", 0) == 0 &&
+                           !krResearchProject::GetBoolParam(params_, L"smallStepOverPrivateFlag", false);
+  const auto mesh = TessellateAsOne(
+      geos.GetDriveSurfArray(),
+      {.maximumEdgeLength = limitsEdges ? 16 * params_.GetMaxStepoverDistance() : 0,
+       .hasNormals = krResearchProject::GetBoolParam(params_, L"PopulateVertexNormals", false)});
+  const misc::krstring file = krResearchProject::GetStringParam(params_, L"OutFile", L"");
+  if (!file.IsEmpty()) SaveMesh(file, *mesh);
+  result.MachiningSurfaces = misc::MakeAutoPointer<Meshes>(1, mesh);
+
+  if (params_.GetCurCutType() == kr5axParams::cutType::CutParallelCurves) {
+    result.DriveCurves = MakeCurves(*geos.GetEdgeCurves(), false);
+  } else {
+    result.DriveCurves = misc::MakeAutoPointer<std::vector<kr5axCurve>>(2);
+    Convert(*geos.GetUpperEdgeCurve(), result.DriveCurves->at(0));
+    Convert(*geos.GetLowerEdgeCurve(), result.DriveCurves->at(1));
+  }
+}
+
+void Converter::TessellatePocket(PocketStep step, bool cutsWallsAlongFloor, const Surfaces& floors,
+                                 const Surfaces& walls, kr5axGeoSet& result) {
+  const auto tessellate = [&](const Surfaces& surfaces) {
+    return TessellateAsOne(surfaces, {.maximumEdgeLength = params_.GetMaxStepoverDistance()});
+  };
+  result.MachiningSurfaces = misc::MakeAutoPointer<Meshes>();
+  if (step > PocketStep::PmsoRestmachining) return;
+  if (step != PocketStep::PmsoWall) result.MachiningSurfaces->push_back(tessellate(floors));
+  if (step != PocketStep::PmsoFloor) result.MachiningSurfaces->push_back(tessellate(walls));
+  if (step == PocketStep::PmsoWall && cutsWallsAlongFloor)
+    result.WallSurfaces = misc::MakeAutoPointer<Meshes>(1, tessellate(floors));
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ class krResearchGeos {
     return array##Kind.pointer;                                             \
   }                                                                         \
   void SetResearch##Kind##Array(const Kind##Array& array) {                 \
-    array##Kind = Own<Kind##Array>(array);                                  \
+    *array##Kind.pointer = Kind##Array(array);                              \
   }                                                                         \
                                                                             \
  private:                                                                   \

@@ -107,7 +107,9 @@ void krShapeDepot::RemoveOriginalToolPath() {
 }
 
 void krShapeDepot::SetOriginalTPOrthoList(const krOrthoList& list) {
-  impl_->originalTPOrthoList = misc::MakeAutoPointer<krOrthoList>(list);
+  krOrthoList copy = list;
+  if (!impl_->originalTPOrthoList) impl_->originalTPOrthoList = misc::MakeAutoPointer<krOrthoList>();
+  *impl_->originalTPOrthoList = std::move(copy);  // the host may have a reference to it
 }
 
 void krShapeDepot::SetOrthoAtParameterization(double parameter, const cadcam::krTPoint3d<double>& direction) {

@@ -1,5 +1,8 @@
 #include "nurbs/surfaces/krtessellator.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/mesh/weldpoints.h"
 #include "misc/krkrshapedepotexception.h"
@@ -76,6 +79,10 @@ krMesh FinishMesh(const krSurfaceInt& surface, lattix::SurfaceMesh source, Units
   if (hasNormals) {
     result.mesh.ChangeNormals([&](std::vector<Point>& normals) {
       normals = GetNormals(surface, source, result.places, result.mesh);
+    });
+    result.mesh.ChangeTriangles([](krMesh::Triangles& triangles) {
+      for (auto& triangle : triangles)
+        std::copy(std::begin(triangle.vertices), std::end(triangle.vertices), triangle.cornerNormals);
     });
   }
   return std::move(result.mesh);

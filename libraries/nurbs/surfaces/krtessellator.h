@@ -57,7 +57,8 @@ class KR_EXPORT krTessellator {
   // The limit for edges counts; the tolerance comes with each call.
   const TessellationParams& GetTesselationParams() const { return params_; }
   void SetTesselationParams(const TessellationParams& params) { params_ = params; }
-  // Meshes get a normal of unit length for each point, on the outer side of the surface. Off at first.
+  // Meshes get a normal of unit length for each point, on the outer side of the surface, and the corners of
+  // their triangles refer to it. Off at first.
   void SetPopulateVertexNormals(bool flag) { populateVertexNormals_ = flag; }
   // Of the last surface that was tessellated.
   TessErrorCode GetTessellationErrorCode() const { return last_.GetErrorCode(); }

@@ -22,6 +22,10 @@ void Make(int number, krPointList& points) {
   points.resize(number);
 }
 
+void Make(int number, krDynParamStores& stores) {
+  stores.assign(number, krDynParamStore(krDynParamDescriptor(L"Lens")));
+}
+
 template <class Geometry>
 Geometry Make(int number) {
   Geometry geometry;
@@ -38,6 +42,9 @@ int GetNumber(const krCurve& curve) {
 }
 int GetNumber(const krPointList& points) {
   return int(points.size());
+}
+int GetNumber(const krDynParamStores& stores) {
+  return int(stores.size());
 }
 template <class Geometry>
 int GetNumber(const Geometry& geometry) {
@@ -212,7 +219,9 @@ TEST(krResearchGeos, ChangesReachTheGeometryButNoCopy) {
   EXPECT_EQ(L"rail", assigned.GetResearchCurvesArray()->GetResearchCurves(0)->GetName());
   EXPECT_EQ(2, GetNumber(*assigned.GetResearchCurvesArray()->GetResearchCurves(0)->GetCurves()));
 
+  geos.SetResearchCurvesArray(*array);  // which still belongs to the geometry
   array->EraseResearchCurves(0);
+  EXPECT_EQ(1u, geos.GetResearchCurvesArray()->Size());
   EXPECT_FALSE(array->GetResearchCurves(0)->AreCurvesPresent());
   EXPECT_EQ("0 krResearchCurvesArrayInt::SetResearchCurves -> invalid index",
             GetFailure([&] { array->SetResearchCurves(record, 1); }));

@@ -172,8 +172,11 @@ TEST(krShapeDepot, OrthoDirectionsOfNearlyEqualParametersAreOne) {
   job.SetOrthoAtParameterization(2 + 5e-13, {0, 1, 0});
   EXPECT_EQ(1u, job.GetOriginalTPOrthoList().size());
   EXPECT_EQ(1, job.GetOriginalTPOrthoList().begin()->second.y);
+  const krShapeDepot::krOrthoList& list = job.GetOriginalTPOrthoList();
   job.SetOrthoAtParameterization(2 + 1e-11, {0, 1, 0});
-  EXPECT_EQ(2u, job.GetOriginalTPOrthoList().size());
+  EXPECT_EQ(2u, list.size());
+  job.SetOriginalTPOrthoList({{1, {1, 0, 0}}});
+  EXPECT_EQ(1u, list.size());
 }
 
 TEST(krShapeDepot, CollisionStatusHasTenBits) {

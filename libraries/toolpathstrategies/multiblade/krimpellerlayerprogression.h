@@ -13,6 +13,10 @@ struct krImpellerLayerProgression {
   double blendStart = 0, blendStep = 0;
   double layerDistance = 0;
 
+  double GetHubOffset(int layer) const { return hubOffsetStart + layer * hubOffsetStep; }
+  double GetShroudOffset(int layer) const { return shroudOffsetStart + layer * shroudOffsetStep; }
+  double GetBlendValue(int layer) const { return blendStart + layer * blendStep; }
+
   // The blades reach up to hubSideHeight above the hub, and down to shroudSideLevel, which is negative, from
   // the shroud. The extra offset is added to the job's from the shroud.
   void Init(const krImpellerParams& params, double hubSideHeight, double shroudSideLevel,

@@ -1,1 +1,193 @@
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+
+#include <algorithm>
+
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+
+// Layers that are only measured may be off by this many times the cut tolerance.
+constexpr double kCoarse = 10;
+
+[[noreturn]] void RaiseUnsupported(const wchar_t* what) {
+  throw misc::krException(0, misc::krstring(what) + L" of impellers is not supported yet");
+}
+
+bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
+  return krResearchProject::GetBoolParam(params, name, false);
+}
+
+// Ways of machining that end in an error so far.
+void CheckSupport(const kr5axParams& params) {
+  const krImpellerParams& impeller = Helper::GetImpellerParams(params);
+  if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
+  if (Helper::IsContactBasedSlicing(params)) RaiseUnsupported(L"Contact-based slicing");
+  if (Helper::IsBlendFinish(params)) RaiseUnsupported(L"Blend finishing");
+  if (Helper::IsHelical(params)) RaiseUnsupported(L"Helical finishing");
+  if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
+    RaiseUnsupported(L"Tilting all layers at once");
+  if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
+  if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
+    RaiseUnsupported(L"Tilting by lines");
+  if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
+          krImpellerOffsetAndClearanceParams::VariableOffsetMode::VomDisabled ||
+      krResearchProject::GetStringParam(params, L"VariableOffsets", L"qwa") != L"qwa")
+    RaiseUnsupported(L"Variable offsets");
+}
+
+}  // namespace
+
+krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
+    const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
+    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData)
+    : params_(params),
+      impellerParams_(Helper::GetImpellerParams(params)),
+      geoSet_(geoSet),
+      tool_(tool),
+      onTheFlyDataHandler_(onTheFlyDataHandler),
+      onTheFlyData_(onTheFlyData),
+      progress_(progress),
+      visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
+          krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      ball_(*tool.GetTool()),
+      describer_(params, ball_.GetExtraShroudOffset()),
+      geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
+      pointDistributionData_(
+          misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {
+  if (ball_.GetRadius() == 0) throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
+}
+
+misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
+  CheckSupport(params_);
+  Setup();
+  auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
+  space->SetContactAndNormalFinder(contactAndNormalFinder_);
+  if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
+    CreateHubLayers(space->GetRcs());
+  } else if (Helper::IsBlendBetweenHubAndShroud(params_)) {
+    CreateBlendBetweenLayers(space->GetRcs());
+  } else if (Helper::IsOffsetFromShroud(params_)) {
+    CreateShroudLayers(space->GetRcs());
+  }
+  return space;
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(const krImpellerLayerInfo& info,
+                                                                            bool isCoarse,
+                                                                            krReferenceTool referenceTool) {
+  krImpellerLayerInfo layerInfo = info;
+  layerInfo.extraBladeOffset = 0.5 * params_.GetCutTolerance();
+  layerInfo.SetPointDistributionData(pointDistributionData_);
+  layerInfo.isAdaptive = Helper::IsAdaptive(params_);
+  Layer layer = RunLayerCreator(layerInfo, isCoarse, referenceTool);
+  if (Helper::IsAdaptivePreFinish(params_) && !isCoarse) {
+    layerInfo.isAdaptive = false;
+    layerInfo.isAdaptivePreFinish = true;
+    const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
+    std::swap(walls->adaptivePaths, layer->adaptivePaths);
+    layer = walls;
+  }
+  layer->layerHeight = progression_.layerDistance;
+  return layer;
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
+    const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool) {
+  krImpellerLayerCreatorParams params(params_.GetUnits());
+  params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
+  params.SetParams(&params_);
+  params.SetGeo(geo_);
+  params.SetTool(tool_.GetTool());
+  params.SetCylCoordSpace(cylCoordSpace_);
+  params.SetVr(rotator_);
+  if (referenceTool == krReferenceTool::None) {
+    params.SetToolRadius(ball_.GetRadius());
+    params.SetToolCenterToTipDist(ball_.GetCenterHeight());
+    params.SetBullMinor(ball_.cornerRadius);
+    params.SetBullMajor(ball_.cornerOffset);
+  } else {
+    const double radius = Helper::GetRefToolRadius(params_, referenceTool);
+    params.SetToolRadius(radius);
+    params.SetToolCenterToTipDist(radius);
+    params.SetBullMinor(radius);
+  }
+  params.SetBarrel(ball_.centerHeight.has_value());
+  params.SetMinConeAngle(ball_.profileAngle);
+  params.SetApplyNormalChecking(HasSwitch(params_, L"RemoveCutsBasedOnNormals"));
+
+  krImpellerLayerCreator::Surroundings surroundings;
+  surroundings.progress = progress_.GetCreateProgress();
+  surroundings.progressStep = progress_.GetProgressStep();
+  surroundings.onTheFlyData = &onTheFlyData_;
+  surroundings.visualizer = visualizer_;
+  krImpellerLayerCreator creator(params, info, surroundings);
+  progress_.Advance();
+  return creator.Create();
+}
+
+// Layers from the hub and between hub and shroud are machined from the top down: each goes to the front.
+void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  // Levels between the layers, for final cuts along the walls.
+  const int levels = Helper::IsFinalCutAlongWall(params_) && Helper::GetFinalCutOutputType(params_) != 2
+                         ? std::max(0, Helper::GetFinalCutShiftedLevels(params_))
+                         : 0;
+  const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
+  SetLayerCount(count * (levels + 1), 4);
+  for (int i = 0; i < count; ++i) {
+    const Layer layer = CreateLayer(describer_.DescribeHubOffsetLayer(i, count));
+    if (!layer->HasIntersections()) break;
+    for (int level = 0; level < levels; ++level) {
+      const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
+      const Layer shifted = CreateLayer(describer_.DescribeHubOffsetLayer(i, count, extra));
+      shifted->isFinalCutLayer = true;
+      layers.insert(layers.begin(), shifted);
+    }
+    layers.insert(layers.begin(), layer);
+  }
+}
+
+void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  const int levels =
+      Helper::IsFinalCutAlongWall(params_) ? std::max(0, Helper::GetFinalCutShiftedLevels(params_)) : 0;
+  SetLayerCount(count * (levels + 1), 5);
+  for (int i = 0; i < count; ++i) {
+    for (int level = 0; level < levels; ++level) {
+      const double extra = static_cast<double>(level) / levels +
+                           Helper::GetFinalCutHeightOffset(params_) / hubSideHeight_ * count;
+      const Layer shifted = CreateLayer(describer_.DescribeBlendBetweenLayer(i, count, extra));
+      shifted->isFinalCutLayer = true;
+      layers.insert(layers.begin(), shifted);
+    }
+    layers.insert(layers.begin(), CreateLayer(describer_.DescribeBlendBetweenLayer(i, count)));
+  }
+}
+
+void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  SetLayerCount(count, 4);
+  for (int i = 0; i < count; ++i) {
+    layers.push_back(CreateLayer(describer_.DescribeShroudOffsetLayer(i)));
+    if (layers.back()->HasHubCutsOnly()) break;
+  }
+}
+
+void krImpellerMultiLayerCreator::SetLayerCount(int count, int stepsPerLayer) {
+  const uint64_t steps = std::max(0, count) * (Helper::IsAdaptivePreFinish(params_) ? 2 : 1);
+  progress_.SetSteps(steps);
+  progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer));
+}
+
+}  // namespace RotConfSpace

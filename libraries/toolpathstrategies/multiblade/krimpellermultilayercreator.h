@@ -8,6 +8,7 @@
 #include "platform/tpengine/job/c5axistool.h"
 #include "platform/tpengine/job/kr5axgeoset.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "toolpathstrategies/multiblade/krimpellerlayerdescriber.h"
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
@@ -30,7 +31,6 @@ class krImpellerMultiLayerCreator {
   krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
                               const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
                               krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
-  ~krImpellerMultiLayerCreator();
 
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
@@ -41,21 +41,23 @@ class krImpellerMultiLayerCreator {
   }
 
  private:
+  using Layers = krMultiLayerRotConfSpace::Layers;
+
   void Setup();
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
-  void SetSurfaces();
   void SetCollisionMeshes();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
 
-  Layer CreateLayer(krImpellerLayerInfo info, bool isCoarse = false,
+  // Coarse layers only serve to measure.
+  Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
                     krReferenceTool referenceTool = krReferenceTool::None);
   Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
 
-  void CreateHubLayers(krMultiLayerRotConfSpace& space);
-  void CreateBlendBetweenLayers(krMultiLayerRotConfSpace& space);
-  void CreateShroudLayers(krMultiLayerRotConfSpace& space);
+  void CreateHubLayers(Layers& layers);
+  void CreateBlendBetweenLayers(Layers& layers);
+  void CreateShroudLayers(Layers& layers);
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
 
@@ -69,8 +71,7 @@ class krImpellerMultiLayerCreator {
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
 
   krToolEnclosingBallExtractor ball_;
-  // Tools whose ball stands above their tip get nearer to the shroud.
-  double extraShroudOffset_ = 0;
+  krImpellerLayerDescriber describer_;
 
   // From the set-up.
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
@@ -80,7 +81,7 @@ class krImpellerMultiLayerCreator {
   double hubSideHeight_ = 0;
   krImpellerLayerProgression progression_;
 
-  krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // of the first layer, for all others
+  krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // the first layer fills it for all
 };
 
 }  // namespace RotConfSpace

@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/tools/krbarrelmills.h"
@@ -17,12 +18,20 @@ void SetCorner(krToolEnclosingBallExtractor& ball, const cadcam::krRoundedTool& 
 
 }  // namespace
 
+krToolEnclosingBallExtractor::krToolEnclosingBallExtractor(const cadcam::krTool& tool) {
+  tool.Accept(*this);
+}
+
 double krToolEnclosingBallExtractor::GetRadius() const {
   return cornerOffset / std::cos(taperAngle * mathdef::kDegToRad) + cornerRadius;
 }
 
 double krToolEnclosingBallExtractor::GetCenterHeight() const {
   return centerHeight.value_or(cornerOffset * std::tan(taperAngle * mathdef::kDegToRad) + cornerRadius);
+}
+
+double krToolEnclosingBallExtractor::GetExtraShroudOffset() const {
+  return std::min(0.0, GetRadius() - GetCenterHeight());
 }
 
 void krToolEnclosingBallExtractor::Visit(const cadcam::krBarrelAdvancedMill& mill) {

@@ -3,12 +3,15 @@
 
 #include <optional>
 
+#include "cadcam/tools/krtool.h"
 #include "cadcam/tools/krtoolvisitor.h"
 
 namespace RotConfSpace {
 
-// Visit the tool with it. All stays 0 for tools that impellers can't be cut with.
+// All is 0 for tools that impellers can't be cut with.
 struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
+  explicit krToolEnclosingBallExtractor(const cadcam::krTool& tool);
+
   double cornerRadius = 0;
   double cornerOffset = 0;             // from the axis to the corner's centre
   double taperAngle = 0;               // of the flank, in degrees
@@ -18,6 +21,8 @@ struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
   // Of the ball that touches the flank where the corner does, and the height of its centre above the tip.
   double GetRadius() const;
   double GetCenterHeight() const;
+  // How much nearer to the shroud the ball gets because it stands above the tip: 0 or less.
+  double GetExtraShroudOffset() const;
 
   using krToolVisitor::Visit;
   void Visit(const cadcam::krBarrelAdvancedMill& mill) override;

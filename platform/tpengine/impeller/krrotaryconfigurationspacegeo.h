@@ -1,6 +1,7 @@
 // The surfaces and contours of an impeller that all its layers work on.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
@@ -73,9 +74,12 @@ class krRotaryConfigurationSpaceGeo {
 
   // The tool's ways along the blades when it cuts with its side.
   std::vector<std::vector<cc::krStaticPos>> swarfCurves;
-  // As the analysis of the blades found them.
-  std::vector<misc::krAutoPointer<cadcam::kr3dPolyLine<double>>> bladeEdges;
-  std::vector<double> bladeEdgeValues;
+  // Of adaptive jobs, in radius and height, from the hub to the tip: the trailing edge, which is one for all
+  // blades, then the leading edges by their places along the hub.
+  std::vector<cadcam::kr2dPolyLine<double>> bladeEdges;
+  // Of the line between the ends of each edge in space, in radians: by how much it turns about the axis, and
+  // its angle to the axis.
+  std::vector<std::pair<double, double>> bladeEdgeAngles;
 
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;

@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/krmeshes.h"
+#include "meshtools/tests/testwheel.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace::test {
@@ -84,6 +85,16 @@ struct Wheel {
     meshtools::krMeshes blades;
     for (int blade = 0; blade < bladeCount; ++blade) blades.push_back(MakeBlade(blade));
     return blades;
+  }
+
+  // From the trailing end to the leading one, open at both.
+  static meshtools::krMeshPointer MakeHub() {
+    constexpr uint32_t kRows = 91, kAround = 180;
+    return meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
+      const PlanePoint p = GetHub(90.0 * i / (kRows - 1));
+      const double angle = 2 * std::numbers::pi * j / kAround;
+      return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    });
   }
 
   std::vector<PlanePoint> MakeProfile(PlanePoint (*profile)(double), double first, double last) const {

@@ -1,0 +1,104 @@
+#include "toolpathstrategies/multiblade/orderblades.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "mathdef/krangles.h"
+#include "misc/krexception.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+constexpr double kTurn = 2 * mathdef::kPi;
+
+std::pair<double, double> GetTRange(const krBlade& blade) {
+  std::pair<double, double> range{0, 0};
+  bool isFirst = true;
+  for (const auto& slice : blade) {
+    double lowest, highest;
+    if (!slice->GetExtremeTs(lowest, highest)) continue;
+    range = isFirst ? std::pair(lowest, highest)
+                    : std::pair(std::min(range.first, lowest), std::max(range.second, highest));
+    isFirst = false;
+  }
+  return range;
+}
+
+// Where the blade's first cut that passes t does so.
+std::optional<double> FindAngleAt(const krBlade& blade, double t) {
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      if (!cut->CrossesT(t)) continue;
+      const bool isRising = cut->front()->GetT() < t;
+      for (const auto& position : *cut) {
+        if (isRising ? position->GetT() > t : position->GetT() < t) return position->GetAngleAroundPart();
+      }
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+void DoSortBladesByAngle(krBlades& blades) {
+  blades.Filter();
+  double low = -1e308, high = 1e308;
+  for (const auto& blade : blades) {
+    const auto [lowest, highest] = GetTRange(*blade);
+    low = std::max(low, lowest);
+    high = std::min(high, highest);
+  }
+
+  std::multimap<double, std::shared_ptr<krBlade>> byAngle;
+  krBlades others;
+  for (const auto& blade : blades) {
+    if (const auto angle = FindAngleAt(*blade, (low + high) / 2)) {
+      byAngle.emplace(mathdef::PositiveModulo(*angle, kTurn), blade);
+    } else {
+      others.push_back(blade);
+    }
+  }
+  if (byAngle.empty()) return;
+
+  auto first = byAngle.begin();
+  double widest = 0;
+  for (auto blade = byAngle.begin(); blade != byAngle.end(); ++blade) {
+    const auto next = std::next(blade) == byAngle.end() ? byAngle.begin() : std::next(blade);
+    const double gap = mathdef::PositiveModulo(next->first - blade->first, kTurn);
+    if (gap > widest) widest = gap, first = next;
+  }
+  blades.clear();
+  for (auto blade = first; blade != byAngle.end(); ++blade) blades.push_back(blade->second);
+  for (auto blade = byAngle.begin(); blade != first; ++blade) blades.push_back(blade->second);
+  blades.splice(blades.end(), others);
+}
+
+void DoRotateClosedCuts(krBlades& blades, const krClosedCutStart& start) {
+  blades.Filter();
+  for (const auto& blade : blades) {
+    for (const auto& slice : *blade) {
+      if (!slice->IsAllAround() || !slice->front()->IsClosed()) continue;
+      krCut& cut = *slice->front();
+      double lowest, highest;
+      if (!cut.GetExtremeTs(lowest, highest))
+        throw misc::krException(
+            0, L"RotConfSpace::krImpellerLayerCreator::DoRotateClosedCuts: GetExtremeTs failed");
+      auto best = cut.end();
+      double angle = cut.front()->GetAngleAroundPart(), bestAngle = 0;
+      for (auto position = cut.begin(); position != cut.end(); ++position) {
+        const double t = (*position)->GetT();
+        if (start.isAtLeadingEdge ? t < highest - start.tolerance : t > lowest + start.tolerance) continue;
+        angle = mathdef::WrapToNearest(angle, (*position)->GetAngleAroundPart(), kTurn);
+        if (best != cut.end() && !(start.hasLargestAngle ? angle > bestAngle : angle < bestAngle)) continue;
+        best = position;
+        bestAngle = angle;
+      }
+      cut.RotateTo(best);
+      cut.SetClosed(false);
+    }
+  }
+}
+
+}  // namespace RotConfSpace

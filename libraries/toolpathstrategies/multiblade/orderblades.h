@@ -1,0 +1,20 @@
+// The order in which the blades of a layer are machined, and where closed cuts round them begin.
+#pragma once
+
+#include "platform/tpengine/impeller/krblade.h"
+
+namespace RotConfSpace {
+
+// Blades follow each other round the part and begin behind the widest gap. Those without a cut at the height
+// that all blades share come last.
+void DoSortBladesByAngle(krBlades& blades);
+
+struct krClosedCutStart {
+  bool isAtLeadingEdge = false;
+  bool hasLargestAngle = false;  // of the positions at that edge, else the smallest
+  double tolerance = 0;          // how far from the very end, in t, they lie
+};
+// Opens the first cut of each slice that runs all round a blade. Cuts without positions raise a krException.
+void DoRotateClosedCuts(krBlades& blades, const krClosedCutStart& start);
+
+}  // namespace RotConfSpace

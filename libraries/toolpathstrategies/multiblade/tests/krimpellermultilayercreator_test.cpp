@@ -1,0 +1,129 @@
+// From the surfaces and parameters of a job to its layers.
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmills.h"
+#include "misc/krexception.h"
+#include "misc/krupdatehandlermanager.h"
+#include "platform/tpengine/job/kronthefly5axdata.h"
+#include "platform/tpengine/job/kronthefly5axdatahandler.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/tests/wheel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Wheel = test::Wheel;
+using Pattern = krImpellerPatternParams::Pattern;
+using SubPattern = krImpellerPatternParams::SubPattern;
+
+constexpr double kBallRadius = 3, kTolerance = 0.01;
+
+misc::krAutoPointer<cadcam::krTool> MakeBallMill() {
+  return cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kBallRadius, 20, 60,
+                              cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+                              cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
+      .Clone();
+}
+
+struct ImpellerJob : testing::Test {
+  ImpellerJob() : job(measures::krUnitsFactory::Metric) {
+    job.SetResearchProjectSettings(L"GenericSlicing=true");
+    job.SetCutTolerance(kTolerance);
+    impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blades);
+    geoSet.ImpellerGeos.HubSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{Wheel::MakeHub()});
+  }
+
+  misc::krAutoPointer<krMultiLayerRotConfSpace> Create(
+      const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
+    const auto progress = misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
+        interact::krUpdateHandlerManager::CreateFakeRootExecutant(L""));
+    krOnTheFly5axDataHandler handler;
+    krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
+    krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(tool), progress, handler, data);
+    const auto layers = creator.Create();
+    space = creator.GetCylCoordSpace();
+    return layers;
+  }
+  misc::krstring GetError(const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
+    try {
+      Create(tool);
+    } catch (const misc::krException& e) {
+      return e.GetMessage();
+    }
+    return L"";
+  }
+
+  const Wheel wheel;
+  const meshtools::krMeshes blades = wheel.MakeBlades();
+  kr5axParams job;
+  krImpellerParams& impeller = job.GetTpCalculationMethodsParams().GetImpellerParams();
+  kr5axGeoSet geoSet;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
+};
+
+// The nearest point of the hub's profile.
+double GetHeightAboveHub(double radius, double height) {
+  double distance = 1e9;
+  for (int i = 0; i <= 900; ++i) {
+    const Wheel::PlanePoint hub = Wheel::GetHub(i / 10.0);
+    distance = std::min(distance, std::hypot(hub.x - radius, hub.y - height));
+  }
+  return distance;
+}
+
+TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 5);
+  std::map<int, const cadcam::krTMesh<double>*> meshes;
+  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  const distTool::krDistToolMeshPoint distance(meshes);
+  double hubOffset = 5.0 * layers.size();
+  for (const auto& layer : layers) {
+    hubOffset -= 5;
+    EXPECT_EQ(layer->layerHeight, 5);
+    EXPECT_EQ(layer->GetBlades().size(), 5);
+    double deepest = 0, highest = 0;
+    for (const auto& blade : layer->GetBlades()) {
+      for (const auto& position : *blade->front()->front()) {
+        const Wheel::Point center = position->GetSphereCenter();
+        const double gap = distance.GetDistance(center) - kBallRadius;
+        deepest = std::min(deepest, gap);
+        highest = std::max(highest, gap);
+        // Beyond the hub's ends layers run on straight.
+        const double radius = std::hypot(center.x, center.y);
+        if (radius > 95 || center.z > 55) continue;
+        EXPECT_NEAR(GetHeightAboveHub(radius, center.z), hubOffset + kBallRadius, 0.05);
+      }
+    }
+    EXPECT_GT(deepest, -kTolerance) << hubOffset;
+    EXPECT_LT(highest, 2 * kTolerance) << hubOffset;
+  }
+}
+
+// What can't be used is told before anything is calculated.
+TEST_F(ImpellerJob, SaysWhatIsWrong) {
+  const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
+  EXPECT_EQ(GetError(cadcam::krDrill().Clone()), L"Unsupported tool type for multi blade parts.");
+  geoSet.ImpellerGeos.BladeSurfaces = {};
+  EXPECT_EQ(GetError(), L"An impeller job needs blade surfaces");
+  geoSet.ImpellerGeos = surfaces;
+
+  krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
+  for (const double distance : {0.0, -1.0, std::nan("")}) {
+    layers.SetDistBetwLayers(distance);
+    EXPECT_EQ(GetError(), L"The layer distance of an impeller job must be above 0");
+  }
+}
+
+}  // namespace
