@@ -22,7 +22,7 @@ struct krNewTilterParams {
   misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
 
   double minLeadAngle = 0, maxLeadAngle = 0;
-  double maxSideTiltAngle = 0;  // where nothing is in the way, the tool leans by this much
+  double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way
   // Between the tool and the rotator's axis.
   double minAxisAngle = 0, maxAxisAngle = 3.141592653589793;
 

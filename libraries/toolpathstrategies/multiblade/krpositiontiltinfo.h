@@ -52,7 +52,7 @@ struct krPositionTiltInfo {
   Point GetDirection(double lead, double side) const;
   double GetLead(const Point& direction) const;
   double GetSide(const Point& direction) const;
-  // Unit vectors: forward, away from the hub, and to the side that counts as positive.
+  // Unit vectors: forward, away from the hub, and away from the blade that the cut runs round.
   Point cutDir, upDir, sideDir;
 };
 
