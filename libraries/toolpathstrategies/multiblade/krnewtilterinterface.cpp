@@ -96,6 +96,12 @@ void krNewTilterInterface::SetProgress(const Progress& progress) {
   tilter_ = krNewTilter(params);
 }
 
+void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.tiltMethods = methods;
+  tilter_ = krNewTilter(params);
+}
+
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter_.TiltCut(slice, cut, run);

@@ -35,6 +35,8 @@ class krNewTilterInterface {
   }
 
   void SetProgress(const Progress& progress);
+  // Of krTiltMethods.
+  void SetTiltMethods(uint32_t methods);
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;

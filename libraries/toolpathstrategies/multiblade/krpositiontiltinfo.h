@@ -30,7 +30,6 @@ struct krPositionTiltInfo {
   bool noFreeDirection = false;
   bool splitBefore = false;  // the cut ends in front of this position, and another one begins here
   bool mapComputed = false;
-  bool positionCollides = false;  // found at a position without map
   bool hasTarget = false;
   bool targetFilled = false;  // the target comes from other positions
   bool leadTiltGiven = false;

@@ -241,4 +241,50 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
+// Along a cylinder, where the tool stands at 90 degrees to the axis without a lead.
+TEST(NewTilter, MethodsStandInForEachOther) {
+  struct Case {
+    uint32_t methods;
+    double maxLead;
+    double polar;  // 0: no direction is found
+  };
+  for (const Case& c : {Case{kTiltSingleDirection, 60, 45},
+                        {kTiltSingleDirection, 20, 0},
+                        {kTiltSingleDirection | kTiltCommonPolar, 20, 68},
+                        {kTiltCommonPolar, 60, 45},
+                        {kTiltSingleDirection | kTiltWindowBand, 20, 90}}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.maxLeadAngle = c.maxLead * kDegToRad;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    krNewTilterInterface tilter(setup.params);
+    tilter.SetTiltMethods(c.methods);
+    tilter(*slice);
+    EXPECT_EQ(slice->front()->size(), c.polar > 0 ? ts.size() : 0);
+    for (const auto& position : *slice->front()) {
+      EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
+    }
+  }
+}
+
+TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
+  WheelSetup setup;
+  for (const krTiltSmoothing smoothing : {krTiltSmoothing::Spline, krTiltSmoothing::Monotone}) {
+    setup.params.smoothing = smoothing;
+    krImpellerLayer layer = setup.MakeLayer(15);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    krNewTilterInterface{setup.params}(slice);
+    ASSERT_EQ(slice.size(), 1);
+    const krCut& cut = *slice.front();
+    EXPECT_GT(cut.front()->GetToolDir().Dot(cut.back()->GetToolDir()), 1 - 1e-9);
+    for (const auto& position : cut) {
+      ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
+    }
+  }
+}
+
 }  // namespace
