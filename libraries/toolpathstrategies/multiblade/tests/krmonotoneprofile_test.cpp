@@ -23,8 +23,8 @@ TEST(MonotoneProfile, RisesWhereItsSamplesDo) {
 TEST(MonotoneProfile, GoesOnRoundThePeriod) {
   constexpr double kPi = std::numbers::pi;
   // The azimuth turns once on the way.
-  const krMonotoneProfile profile(
-      {{0, {3, 0}}, {2, {3 + kPi / 2 - 2 * kPi, 0.1}}, {5, {3 - kPi / 2, 0}}, {8, {3, 0}}}, 8);
+  const krMonotoneProfile profile({{0, {3, 0}}, {2, {5 - 2 * kPi, 0.1}}, {5, {7 - 2 * kPi, 0}}, {8, {3, 0}}},
+                                  8);
   const auto start = profile.GetValue(0), end = profile.GetValue(8);
   EXPECT_NEAR(end.x - start.x, 2 * kPi, 1e-12);
   const auto before = end - profile.GetValue(8 - 1e-6), after = profile.GetValue(1e-6) - start;
