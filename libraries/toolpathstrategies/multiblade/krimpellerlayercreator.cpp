@@ -154,29 +154,16 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
 
 void krImpellerLayerCreator::RequireSupportedJob() const {
   const kr5axParams& job = *GetParams();
-  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
-  using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Tilt = krImpellerTiltParams::TiltStrategy;
   const auto refuse = [](bool isNeeded, const wchar_t* what) {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
-  const bool needsChannels = Helper::NeedRoughAreas(job);
-  const Trim trim = impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
   refuse(info_.isAdaptive || info_.isAdaptivePreFinish, L"Adaptive impeller paths");
   refuse(helicalMode_ != krHelicalMode::None, L"Helical impeller layers");
-  refuse(!needsChannels && impellerParams_.GetCutParams().GetBladeFinishingMode() != Finishing::BfmFull,
-         L"Impeller blades that aren't finished all round");
-  refuse((trim != Trim::TsNoTrim && trim != Trim::TsTrimLeadTrailEdge) ||
-             krResearchProject::GetBoolParam(job, L"SmartEdgeRoll", false),
-         L"Trimmed impeller cuts");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,
          L"Tilt lines and swarf cutting of impellers");
-  refuse(needsChannels && impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg(),
-         L"Impeller tools tilted around the toolpath");
-  refuse(needsChannels && impellerParams_.GetSmoothParams().GetCutSmoothPercentage() > 1e-12,
-         L"Smoothed impeller channels");
   refuse(!Helper::IsNewTilt(job), L"Impeller cuts with the old tilt");
   refuse(GetApplyNormalChecking(), L"Impeller cuts that are chosen by the normals of surfaces");
   refuse(krResearchProject::GetBoolParam(job, L"RotatePattern", false), L"Rotated impeller patterns");

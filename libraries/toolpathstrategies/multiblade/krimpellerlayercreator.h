@@ -13,6 +13,7 @@
 #include "platform/tpengine/impeller/krstaticposcreator.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krnewtilter.h"
 
@@ -62,6 +63,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void ArrangeCuts(krImpellerLayer& layer);
+  void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
@@ -83,6 +85,10 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
+  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
+  Trim GetTrimStrategy() const;
+  bool IsOpenAtLeadingEdge() const { return krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams()); }
+  bool IsOpenAtTrailingEdge() const { return krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()); }
   // The distance of a ball from the blades.
   double GetBladeOffset() const;
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.

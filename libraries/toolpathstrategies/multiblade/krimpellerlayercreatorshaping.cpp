@@ -2,24 +2,33 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krimpellersmoothparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/findtwistangles.h"
 #include "toolpathstrategies/multiblade/krfindmaxsectionwidth.h"
 #include "toolpathstrategies/multiblade/krforeachslicecutandpos.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/krmoveroughingpairsintoreservoir.h"
 #include "toolpathstrategies/multiblade/kroffsettedtoolsmoother.h"
+#include "toolpathstrategies/multiblade/krroughcutsmoother.h"
+#include "toolpathstrategies/multiblade/krroughingcutcorrector.h"
+#include "toolpathstrategies/multiblade/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/krsliceextender.h"
+#include "toolpathstrategies/multiblade/krsmarttrimmer.h"
 #include "toolpathstrategies/multiblade/krsmoothhubnormals.h"
 #include "toolpathstrategies/multiblade/krsplittercutshifter.h"
+#include "toolpathstrategies/multiblade/krtrimslices.h"
 #include "toolpathstrategies/multiblade/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/orderblades.h"
+#include "toolpathstrategies/multiblade/partitionblades.h"
 #include "toolpathstrategies/multiblade/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/settiltaround.h"
 
@@ -79,26 +88,75 @@ void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool 
 
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
-  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
   DoSortBladesByAngle(layer.GetBlades());
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
   krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
   reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
+  const krImpellerSmoothParams& smooth = impellerParams_.GetSmoothParams();
+  if (smooth.GetCutSmoothPercentage() > 1e-12) {
+    krRoughCutSmoother(positionCreator_, GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+        .Do(layer.GetRoughAreas());
+  }
   if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.GetFindUntiltedCutsOnly())
     DoOpenHelicalCuts(info_, layer);
-  const double smoothing = 0.001 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage();
-  if (smoothing > 0) krSmoothHubNormals(positionCreator_, smoothing).Do(layer.GetBlades());
+  if (smooth.GetSideTiltSmoothPercentage() > 0) {
+    krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
+  }
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
-
-  krClosedCutStart start;
-  start.isAtLeadingEdge = Helper::IsStartFromLeadingEdge(job);
-  start.hasLargestAngle =
-      start.isAtLeadingEdge == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
-  start.tolerance = 0.001 * GetSize();
-  DoRotateClosedCuts(layer.GetBlades(), start);
+  OpenClosedCuts(layer);
   Show(layer, "03_AfterRotatingAndSorting");
+}
+
+// Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
+void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
+  using Finishing = krImpellerCutParams::BladeFinishingMode;
+  using Direction = krImpellerCutParams::CutDirection;
+  const kr5axParams& job = *GetParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const Finishing mode = cut.GetBladeFinishingMode();
+  const bool isClimb = cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb;
+  const bool startsZigAtLeadingEdge = cut.GetCutDirection() == Direction::CdZigStartFromLeadEdge;
+
+  krBladePartition partition;
+  if (helicalMode_ == krHelicalMode::None) {
+    partition.keepsLeft = mode != Finishing::BfmRightSide;
+    partition.keepsRight = mode != Finishing::BfmLeftSide;
+  }
+  const bool isOneSided = !partition.keepsLeft || !partition.keepsRight;
+  partition.opensLeadingEdge = isOneSided || IsOpenAtLeadingEdge();
+  partition.opensTrailingEdge = isOneSided || IsOpenAtTrailingEdge();
+  if (!partition.opensLeadingEdge && !partition.opensTrailingEdge) {
+    krClosedCutStart start;
+    start.isAtLeadingEdge = Helper::IsStartFromLeadingEdge(job);
+    start.hasLargestAngle = start.isAtLeadingEdge == isClimb;
+    start.tolerance = 0.001 * GetSize();
+    DoRotateClosedCuts(layer.GetBlades(), start);
+  }
+
+  const bool trimsByAngle = GetTrimStrategy() == Trim::TsTrimAngleFromTip;
+  const bool tiltsAroundToolpath =
+      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
+  if (trimsByAngle || tiltsAroundToolpath) {
+    DoFindTwistAngles(layer, *positionCreator_, GetToolRadius(),
+                      krResearchProject::GetBoolParam(job, L"ClampTiltDirection", true));
+  }
+  if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(positionCreator_).Do(layer);
+
+  partition.toolRadius = GetToolRadius();
+  partition.usesTwistAngle = trimsByAngle;
+  partition.twistAngle = layer.twistAngle;
+  partition.isPocket = mode == Finishing::BfmPocket;
+  if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
+    partition.first = startsZigAtLeadingEdge == partition.isPocket
+                          ? krBladePartition::First::TrailingToLeading
+                          : krBladePartition::First::LeadingToTrailing;
+  }
+  partition.reversesBlades =
+      partition.isPocket && ((startsZigAtLeadingEdge && !isClimb) ||
+                             (cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge && isClimb));
+  DoPartitionBlades(layer.GetBlades(), partition);
 }
 
 // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
@@ -115,15 +173,44 @@ void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const
   krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);
 }
 
+krImpellerLayerCreator::Trim krImpellerLayerCreator::GetTrimStrategy() const {
+  return krResearchProject::GetBoolParam(*GetParams(), L"SmartEdgeRoll", false)
+             ? Trim::TsTrimSmart
+             : impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
+}
+
 void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
-  struct : krForEachSlice {
-    void operator()(krSlice& slice) override {
-      slice.Filter();
-      double lowest, highest;
-      if (slice.GetExtremeTs(lowest, highest)) slice.SetUntrimmedTRange(lowest, highest);
-    }
-  } record;
-  record.Do(layer);
+  const krImpellerTrimAndExtendParams& trim = impellerParams_.GetTrimAndExtendParams();
+  const double offset = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  double leading = 0, trailing = 0;
+  if (GetTrimStrategy() == Trim::TsTrimAngleFromTip) {
+    krTrimSlicesByAngle::Options options;
+    options.leading = {IsOpenAtLeadingEdge(), trim.GetLeadTrimAngleFromTip() * mathdef::kDegToRad};
+    options.trailing = {IsOpenAtTrailingEdge(), trim.GetTrailTrimAngleFromTip() * mathdef::kDegToRad};
+    options.maxLength = 10 * GetToolRadius();
+    options.lookAhead = 0.25 * GetToolRadius();
+    krTrimSlicesByAngle(layer.twistAngle, options).krForEachSlice::Do(layer);
+    return;
+  }
+  if (GetTrimStrategy() == Trim::TsTrimAutomatic) {
+    leading = trailing = offset;
+  } else if (GetTrimStrategy() == Trim::TsTrimAtLength) {
+    leading = trim.GetLeadTrimLen();
+    trailing = trim.GetTrailTrimLen();
+  } else if (GetTrimStrategy() == Trim::TsTrimSmart) {
+    krSmartTrimmer::Options options;
+    options.bladeChecker = bladeChecker_;
+    options.edges = GetGeo()->GetSmartTrimCurves();
+    options.impellerSize = GetSize();
+    options.toolRadius = GetToolRadius();
+    options.offset = offset;
+    options.opensLeadingEdge = IsOpenAtLeadingEdge();
+    options.opensTrailingEdge = IsOpenAtTrailingEdge();
+    options.usesSystemPoints = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+    krSmartTrimmer(options).krForEachSlice::Do(layer);
+  }
+  krTrimSlices(IsOpenAtLeadingEdge() ? leading : 0, IsOpenAtTrailingEdge() ? trailing : 0)
+      .krForEachSlice::Do(layer);
   if (GetGeo()->GetShroudSurface().empty() || !contours_->GetShroudContour() ||
       impellerParams_.GetPatternParams().GetSubPattern() !=
           krImpellerPatternParams::SubPattern::IspOffsetFromHub)
@@ -138,19 +225,21 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
     return krSliceExtender::Lengths{tangential, std::min(radial, 0.2 * (radial + tangential)), radial};
   };
   krSliceExtender::Options options;
-  if (Helper::IsOpenAtLeadingEdge(*GetParams())) {
-    options.atLeadingEdge =
-        getLengths(lengths.GetLeadTangentialExtensionLen(), lengths.GetLeadRadialExtensionLen());
+  const bool extendsTangentially = GetTrimStrategy() == Trim::TsTrimSmart;
+  if (IsOpenAtLeadingEdge()) {
+    options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
+                                       extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
   }
-  if (Helper::IsOpenAtTrailingEdge(*GetParams())) {
-    options.atTrailingEdge =
-        getLengths(lengths.GetTrailTangentialExtensionLen(), lengths.GetTrailRadialExtensionLen());
+  if (IsOpenAtTrailingEdge()) {
+    options.atTrailingEdge = getLengths(lengths.GetTrailTangentialExtensionLen(),
+                                        extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
   }
   options.stepLength = GetCalcTol();
   options.samplingDistance = 0.5 * GetToolRadius();
   options.reachesUntrimmedRange = info_.isAdaptive;
   krSliceExtender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_, options)
       .Do(layer);
+  krRoughingCutCorrector(positionCreator_).Do(layer.GetRoughAreas());
 }
 
 void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "misc/krexception.h"
+#include "toolpathstrategies/multiblade/krroughingcutcorrector.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 
 namespace {
@@ -63,6 +64,26 @@ TEST_F(SplitterCutShifter, WidthsMustBeKnown) {
   EXPECT_THROW(Shift(), misc::krException);
   area->first->erase(1.0);
   EXPECT_NO_THROW(Shift());
+}
+
+TEST(RoughingCutCorrector, CrossedCutsMeetInTheMiddle) {
+  const test::Channel channel;
+  krRoughingArea area;
+  area.first = std::make_shared<krDirRoughingArea>();
+  const std::vector<double> angles = {0.1, 0.5, 0.4, 0.3, 0.8};
+  double place = 0;
+  for (const double angle : angles)
+    area.first->emplace(place++,
+                        channel.MakeSlice([&](double t) { return t < 5 ? place / 10 : angle; }, {{0, 10}}));
+  krRoughingCutCorrector(channel.creator).Do(area);
+  const std::vector<double> expected = {0.1, 0.4, 0.4, 0.4, 0.8};
+  double before = 0;
+  for (size_t i = 0; i < angles.size(); ++i) {
+    const krToolPosition& position = *area.first->at(static_cast<double>(i))->front()->back();
+    EXPECT_NEAR(position.GetAngleAroundPart(), expected[i], 1e-11);
+    EXPECT_GT(position.GetAngleAroundPart(), before);
+    before = position.GetAngleAroundPart();
+  }
 }
 
 }  // namespace
