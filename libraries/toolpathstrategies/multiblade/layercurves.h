@@ -1,0 +1,28 @@
+// Curves along the longest cut of a layer.
+#pragma once
+
+#include "cadcam/geometry/kr3dpolyline.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+#include "platform/tpengine/impeller/krimpellerlayer.h"
+
+namespace RotConfSpace {
+
+struct krLongestCut {
+  std::shared_ptr<krBlade> blade;
+  std::shared_ptr<krSlice> slice;
+  std::shared_ptr<krCut> cut;
+};
+
+// The first of equally long ones. All is empty in a layer without cuts. What is empty is taken out of the
+// layer's blades.
+krLongestCut FindLongestCut(krImpellerLayer& layer);
+
+// The ball's centres.
+cadcam::kr3dPolyLine<double> GetLongestCutCurve(const krLongestCut& longest);
+// Where the ball touches the blade. Places where it touches nothing are left out.
+cadcam::kr3dPolyLine<double> GetBladeContactCurve(const krLongestCut& longest,
+                                                  const krContactAndNormalFinder& finder);
+// The points of the ball that are the nearest to the hub.
+cadcam::kr3dPolyLine<double> GetHubContactCurve(const krLongestCut& longest, double ballRadius);
+
+}  // namespace RotConfSpace
