@@ -127,7 +127,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams());
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
   if (!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) layer.tilter->Do(layer);
 }
 

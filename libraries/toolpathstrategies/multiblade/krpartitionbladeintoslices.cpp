@@ -52,7 +52,7 @@ struct EdgeTurns {
   krCut::iterator leading, trailing;  // the end when there is none
 };
 
-EdgeTurns FindEdgeTurns(krCut& cut, bool isClockwise, const krPiecewiseQuadraticMap& twist,
+EdgeTurns FindEdgeTurns(krCut& cut, bool isClockwise, const std::function<double(double)>& twistAngle,
                         double toolRadius) {
   constexpr double kTurn = 2 * mathdef::kPi;
   EdgeTurns turns{cut.end(), cut.end()};
@@ -61,7 +61,9 @@ EdgeTurns FindEdgeTurns(krCut& cut, bool isClockwise, const krPiecewiseQuadratic
   for (auto position = cut.begin(); position != cut.end(); ++position) {
     const double t = (*position)->GetT();
     const double angle = mathdef::WrapToNearest(
-        0, cut.GetMoveDirAngle(cursor, (*position)->GetHeight(), toolRadius) - twist.Evaluate(t), kTurn);
+        0,
+        cut.GetMoveDirAngle(cursor, (*position)->GetHeight(), toolRadius) - (twistAngle ? twistAngle(t) : 0),
+        kTurn);
     const double before = mathdef::WrapToNearest(angle, previous, kTurn);
     previous = angle;
     if (position == cut.begin()) continue;
@@ -109,13 +111,14 @@ void krPartitionBladeIntoSlices::PartitionBladeIntoSlices(krBlade& blade, OpenEd
 }
 
 void krPartitionBladeIntoSlices::PartitionClosedCuts(krBlade& blade, OpenEdges edges,
-                                                     const krPiecewiseQuadraticMap& twist, double toolRadius) {
+                                                     const std::function<double(double)>& twistAngle,
+                                                     double toolRadius) {
   if (!edges.leading && !edges.trailing) return;
   for (auto slice = blade.begin(); slice != blade.end(); ++slice) {
     if ((*slice)->size() != 1 || !(*slice)->front()->IsClosed()) continue;
     krCut& cut = *(*slice)->front();
     cut.SetHeights();
-    const EdgeTurns turns = FindEdgeTurns(cut, (*slice)->IsClockwise(), twist, toolRadius);
+    const EdgeTurns turns = FindEdgeTurns(cut, (*slice)->IsClockwise(), twistAngle, toolRadius);
     if (turns.leading == cut.end() || turns.trailing == cut.end()) continue;
     if (edges.leading) cut.RemoveRange(turns.leading, turns.leading, false);
     if (!edges.trailing) continue;

@@ -119,8 +119,8 @@ double krTrimSlicesByAngle::FindTrimLength(krCut& cut, bool isStart, double tole
   auto cursor = cut.begin();
   const auto runsAcross = [&](double length) {
     const double height = isStart ? length : cut.GetLength() - length;
-    const double angle =
-        twist_.Evaluate(cut.GetT(height)) - cut.GetMoveDirAngle(cursor, height, options_.lookAhead);
+    const double twist = twistAngle_ ? twistAngle_(cut.GetT(height)) : 0;
+    const double angle = twist - cut.GetMoveDirAngle(cursor, height, options_.lookAhead);
     const double turn = std::abs(mathdef::WrapToNearest(0, angle, 2 * mathdef::kPi));
     return std::abs(turn - mathdef::kPi / 2) <= tolerance;
   };

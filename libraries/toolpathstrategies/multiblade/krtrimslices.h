@@ -1,7 +1,8 @@
 // Shortens the slices of a layer at the blades' edges.
 #pragma once
 
-#include "mathdef/krpiecewisequadraticmap.h"
+#include <functional>
+
 #include "platform/tpengine/impeller/krforeachslice.h"
 
 namespace RotConfSpace {
@@ -37,9 +38,9 @@ class krTrimSlicesByAngle : public krForEachSlice {
     double maxLength = 0;
     double lookAhead = 0;  // over which a cut's direction is measured
   };
-  // The twist is the angle between the channels' way and the meridian, by t.
-  krTrimSlicesByAngle(const krPiecewiseQuadraticMap& twist, const Options& options)
-      : twist_(twist), options_(options) {}
+  // The twist is the angle between the channels' way and the meridian, by t; without one they follow it.
+  krTrimSlicesByAngle(const std::function<double(double)>& twistAngle, const Options& options)
+      : twistAngle_(twistAngle), options_(options) {}
 
   using krForEachSlice::Do;
   // Afterwards all slices of a channel cover the same range of t.
@@ -49,7 +50,7 @@ class krTrimSlicesByAngle : public krForEachSlice {
  private:
   double FindTrimLength(krCut& cut, bool isStart, double tolerance) const;
 
-  krPiecewiseQuadraticMap twist_;
+  std::function<double(double)> twistAngle_;
   Options options_;
 };
 

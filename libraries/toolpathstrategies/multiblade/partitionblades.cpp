@@ -35,8 +35,9 @@ void DoPartitionBlades(krBlades& blades, const krBladePartition& partition) {
   if (!edges.leading && !edges.trailing) return;
   if (partition.isPocket) RemoveSmallBlades(blades);
   for (const auto& blade : blades) {
-    if (partition.twist) {
-      krPartitionBladeIntoSlices::PartitionClosedCuts(*blade, edges, *partition.twist, partition.toolRadius);
+    if (partition.usesTwistAngle) {
+      krPartitionBladeIntoSlices::PartitionClosedCuts(*blade, edges, partition.twistAngle,
+                                                      partition.toolRadius);
     } else {
       krPartitionBladeIntoSlices::PartitionBladeIntoSlices(*blade, edges, partition.toolRadius / 2);
     }

@@ -5,6 +5,7 @@
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+#include "toolpathstrategies/multiblade/findtwistangles.h"
 #include "toolpathstrategies/multiblade/krfindtwistanglesplinefrominterpolatedcut.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 
@@ -96,6 +97,33 @@ TEST(krFindTwistAngleSplineFromInterpolatedCut, FollowsTheChannelsMiddle) {
   krDirRoughingArea slot;
   slot[0.5] = channel.MakeSlice([](double) { return 1.0; }, {{0, 50}});
   EXPECT_TRUE(krFindTwistAngleSplineFromInterpolatedCut(contour, {}).CreateSpline(slot).GetSamples().empty());
+}
+
+TEST(DoFindTwistAngles, MeasuresBetweenTheBlades) {
+  // Two leaning blades, the second one longer.
+  const Channel channel;
+  krImpellerLayer layer;
+  layer.contour = misc::MakeAutoPointer<krCachedContour>(
+      krContour::FromPoints({{Channel::kHubRadius, 0}, {Channel::kHubRadius, Channel::kLength}}));
+  DoFindTwistAngles(layer, *channel.creator, 1, true);
+  EXPECT_FALSE(layer.twistAngle);
+  constexpr double kSlope = 0.03;
+  for (const double size : {25.0, 30.0}) {
+    auto loop = std::make_shared<krCut>();
+    for (int i = 0; i <= 400; ++i) {
+      const double a = 2 * mathdef::kPi * (i % 400) / 400, t = 50 + size * std::sin(a);
+      loop->push_back(channel.MakePosition(size / 10 + 0.01 * std::cos(a) + kSlope * t, t));
+      loop->back()->SetOnSurface(true);
+    }
+    loop->SetClosed(true);
+    layer.GetBlades().push_back(std::make_shared<krBlade>());
+    layer.GetBlades().back()->push_back(std::make_shared<krSlice>());
+    layer.GetBlades().back()->front()->SetType(krSliceType::AllAroundCounterClockwise);
+    layer.GetBlades().back()->front()->push_back(loop);
+  }
+  DoFindTwistAngles(layer, *channel.creator, 1, true);
+  for (const double t : {25.0, 50.0, 75.0})
+    EXPECT_NEAR(layer.twistAngle(t), 1.2 * std::atan(kSlope * Channel::kHubRadius), 0.01);
 }
 
 }  // namespace

@@ -93,8 +93,7 @@ TEST(krPartitionBladeIntoSlices, MeasuresTurnsAgainstTheTwist) {
   const Channel channel;
   constexpr double kSlope = 0.02;
   const auto blade = MakeBlade(channel, false, kSlope);
-  krPiecewiseQuadraticMap twist;
-  twist.Insert(0, std::atan(kSlope * (Channel::kHubRadius + Channel::kBallRadius)));
+  const auto twist = [](double) { return std::atan(kSlope * (Channel::kHubRadius + Channel::kBallRadius)); };
   Partition::PartitionClosedCuts(*blade, {}, twist, 1);
   ASSERT_EQ(blade->size(), 2u);
   const krToolPosition& start = *blade->front()->front()->front();

@@ -107,12 +107,11 @@ TEST(DoPartitionBlades, KeepsTheSidesThatAreFinished) {
     }
     return sides;
   };
-  const krPiecewiseQuadraticMap straight;
-  for (const auto* twist : {static_cast<const krPiecewiseQuadraticMap*>(nullptr), &straight}) {
+  for (const bool usesTwistAngle : {false, true}) {
     krBlades blades = makeBlades();
     krBladePartition partition;
     partition.toolRadius = 0.2;
-    partition.twist = twist;
+    partition.usesTwistAngle = usesTwistAngle;
     DoPartitionBlades(blades, partition);
     EXPECT_EQ(getSides(blades), "O O O O ");
     partition.opensLeadingEdge = partition.opensTrailingEdge = partition.isPocket = true;
