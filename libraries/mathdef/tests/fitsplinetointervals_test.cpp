@@ -23,7 +23,7 @@ TEST(FitSplineToIntervals, PassesThroughAllOfThem) {
         parameters.push_back(t);
         intervals.push_back({value - width(random), value + width(random)});
       }
-      size_t count = 0;
+      size_t count = 60;
       for (const uint32_t thinOut : {0u, uint32_t(mathdef::kBuildThinOut)}) {
         Spline spline(isPeriodic, 0, 1);
         FitSplineToIntervals(spline, parameters, intervals, mode | thinOut);
@@ -31,8 +31,7 @@ TEST(FitSplineToIntervals, PassesThroughAllOfThem) {
           EXPECT_GE(spline.Eval(parameters[i]), intervals[i].low - 1e-9);
           EXPECT_LE(spline.Eval(parameters[i]), intervals[i].high + 1e-9);
         }
-        EXPECT_LT(spline.GetSamples().size(), 60);
-        if (thinOut) EXPECT_LE(spline.GetSamples().size(), count);
+        EXPECT_LE(spline.GetSamples().size(), count);
         count = spline.GetSamples().size();
       }
     }
