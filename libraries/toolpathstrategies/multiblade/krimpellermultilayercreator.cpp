@@ -32,7 +32,7 @@ void CheckSupport(const kr5axParams& params) {
   const krImpellerParams& impeller = Helper::GetImpellerParams(params);
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params)) RaiseUnsupported(L"Contact-based slicing");
-  if (Helper::IsBlendFinish(params)) RaiseUnsupported(L"Blend finishing");
+  if (Helper::IsNewBlendFinish(params)) RaiseUnsupported(L"Blend finishing along geodesic lines");
   if (Helper::IsHelical(params)) RaiseUnsupported(L"Helical finishing");
   if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
     RaiseUnsupported(L"Tilting all layers at once");
@@ -73,7 +73,9 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
-  if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
+  if (Helper::IsBlendFinish(params_)) {
+    CreateBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
     CreateHubLayers(space->GetRcs());
   } else if (Helper::IsBlendBetweenHubAndShroud(params_)) {
     CreateBlendBetweenLayers(space->GetRcs());

@@ -58,6 +58,7 @@ class krImpellerMultiLayerCreator {
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);
   void CreateShroudLayers(Layers& layers);
+  void CreateBlendFinishLayers(Layers& layers);
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
 

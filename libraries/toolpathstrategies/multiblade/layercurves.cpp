@@ -1,5 +1,7 @@
 #include "toolpathstrategies/multiblade/layercurves.h"
 
+#include <algorithm>
+
 namespace RotConfSpace {
 
 namespace {
@@ -12,22 +14,32 @@ void AddPoint(PolyLine& curve, const Point& point) {
     curve.AddPoint(point);
 }
 
+Point GetCenter(const krCut& cut) {
+  Point sum;
+  for (const auto& position : cut) sum += position->GetSphereCenter();
+  return sum / static_cast<double>(cut.size());
+}
+
 }  // namespace
 
-krLongestCut FindLongestCut(krImpellerLayer& layer) {
+krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) {
   layer.GetBlades().Filter();
-  krLongestCut longest;
-  double length = -1;
+  layer.GetBlades().SetHeights();
+  std::vector<krLongestCut> cuts;
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
-      for (const auto& cut : *slice) {
-        if (!(cut->GetLength() > length)) continue;
-        length = cut->GetLength();
-        longest = {blade, slice, cut};
-      }
+      for (const auto& cut : *slice) cuts.push_back({blade, slice, cut});
     }
   }
-  return longest;
+  if (cuts.empty()) return {};
+  const auto getLength = [](const krLongestCut& cut) { return cut.cut->GetLength(); };
+  const auto longest = std::ranges::max_element(cuts, {}, getLength);
+  if (!nearTo.cut) return *longest;
+  const double enough = 0.99 * getLength(*longest);
+  std::erase_if(cuts, [&](const krLongestCut& cut) { return getLength(cut) < enough; });
+  const Point center = GetCenter(*nearTo.cut);
+  return *std::ranges::min_element(
+      cuts, {}, [&](const krLongestCut& cut) { return cadcam::Distance(GetCenter(*cut.cut), center); });
 }
 
 PolyLine GetLongestCutCurve(const krLongestCut& longest) {
@@ -52,6 +64,20 @@ PolyLine GetHubContactCurve(const krLongestCut& longest, double ballRadius) {
   for (const auto& position : *longest.cut)
     AddPoint(curve, position->GetSphereCenter() - position->GetHubDir() * ballRadius);
   return curve;
+}
+
+void StartClosedPolylineAtLowestT(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                  PolyLine& curve) {
+  std::vector<Point> points = curve.GetPoints();
+  if (points.empty()) return;
+  if (points.size() > 1 && points.front() == points.back()) points.pop_back();
+  const auto lowest = std::ranges::min_element(points, {}, [&](const Point& point) {
+    const auto p = space.ToCylindrical(point);
+    return contour.GetTAtPoint(p.radius, p.height);
+  });
+  std::ranges::rotate(points, lowest);
+  points.push_back(points.front());
+  curve = PolyLine(points);
 }
 
 }  // namespace RotConfSpace

@@ -13,9 +13,10 @@ struct krLongestCut {
   std::shared_ptr<krCut> cut;
 };
 
-// The first of equally long ones. All is empty in a layer without cuts. What is empty is taken out of the
-// layer's blades.
-krLongestCut FindLongestCut(krImpellerLayer& layer);
+// The first of equally long ones. Blades are often alike: with a cut of another layer given, cuts shorter by
+// up to a hundredth count as equally long, and the one nearest to that cut wins. All is empty in a layer
+// without cuts. What is empty is taken out of the layer's blades.
+krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo = {});
 
 // The ball's centres.
 cadcam::kr3dPolyLine<double> GetLongestCutCurve(const krLongestCut& longest);
@@ -24,5 +25,10 @@ cadcam::kr3dPolyLine<double> GetBladeContactCurve(const krLongestCut& longest,
                                                   const krContactAndNormalFinder& finder);
 // The points of the ball that are the nearest to the hub.
 cadcam::kr3dPolyLine<double> GetHubContactCurve(const krLongestCut& longest, double ballRadius);
+
+// Makes the point with the lowest t on the contour the first and the last one. Points that are no closed
+// curve become one.
+void StartClosedPolylineAtLowestT(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                  cadcam::kr3dPolyLine<double>& curve);
 
 }  // namespace RotConfSpace

@@ -11,6 +11,7 @@
 #include "platform/tpengine/job/kronthefly5axdata.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
@@ -108,6 +109,31 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
     }
     EXPECT_GT(deepest, -kTolerance) << hubOffset;
     EXPECT_LT(highest, 2 * kTolerance) << hubOffset;
+  }
+}
+
+// From the corner up the blade and away from it, one step apart.
+TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
+  using Blend = krImpellerBlendFinishParams;
+  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+  Blend& blend = impeller.GetBlendFinishParams();
+  blend.SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+  blend.SetHubRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+  blend.SetBladeCutCount(2);
+  blend.SetHubCutCount(2);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 5);
+  const double aboveHub[] = {2, 1, 0, 0, 0};
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_EQ(layers[i]->GetBlades().size(), 5);
+    const krCut& cut = *layers[i]->GetBlades().front()->front()->front();
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      const double radius = std::hypot(center.x, center.y);
+      if (radius > 95 || center.z > 55) continue;
+      EXPECT_NEAR(GetHeightAboveHub(radius, center.z) - kBallRadius, aboveHub[i], 0.15) << i;
+    }
   }
 }
 

@@ -1,0 +1,68 @@
+// The layers that finish the corner between blades and hub.
+#include <cmath>
+#include <optional>
+
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/givenblades.h"
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/planblendfinish.h"
+
+namespace RotConfSpace {
+
+void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
+  const auto probe = [&](double offset, bool isCoarse) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    return CreateLayer(info, isCoarse);
+  };
+  // All curves are those of the same blade, and start at its trailing edge.
+  krLongestCut first;
+  const auto getCurves = [&](const Layer& layer, double ballRadius) {
+    const krLongestCut longest = FindLongestCut(*layer, first);
+    if (!first.cut) first = longest;
+    krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
+                                         GetBladeContactCurve(longest, *contactAndNormalFinder_),
+                                         GetHubContactCurve(longest, ballRadius)};
+    if (!longest.cut || !longest.cut->IsClosed()) return curves;
+    for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
+      StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
+    return curves;
+  };
+  krImpellerLayerInfo onHub;
+  onHub.SetFindUntiltedCutsOnly(true);
+
+  krBlendFinishInput input;
+  input.toolRadius = tool_.GetDiameter() / 2;
+  input.filletRadius = CreateLayer(onHub, true)->filletHubOffset.value_or(0);
+  input.impellerSize = geo_->GetImpellerSize();
+  input.cutTolerance = params_.GetCutTolerance();
+  input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
+  input.getReferenceCurves = [&] {
+    constexpr auto kTool = krReferenceTool::OnBlade;
+    return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), true, kTool),
+                     krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
+  };
+
+  // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
+  std::optional<krLongestCut> beside, inMiddle;
+  bool isSecondCut = false;
+  for (const krBlendCut& cut : PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input)) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
+    if (cut.filletShare) {
+      if (!beside) {
+        beside = FindLongestCut(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
+        const double middle = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
+        inMiddle = FindLongestCut(*probe(middle, false), *beside);
+      }
+      info.givenBlade = MorphLongestCuts(*beside, *inMiddle, *cut.filletShare);
+    }
+    info.SetSecondCut(isSecondCut);
+    isSecondCut = !isSecondCut;
+    layers.push_back(CreateLayer(info));
+  }
+}
+
+}  // namespace RotConfSpace
