@@ -73,6 +73,7 @@ class Converter {
   void Convert(const krMeshArray& meshes, kr5axMeshes& result);
   void Convert(const krPointList& points, kr5axPoints& result);
   void Convert(const krSurfArray& surfaces, kr5axSurfaces& result);
+  void Convert(const krDynParamStores& stores, kr5axList<misc::krAutoPointer<krDynParamStore>>& result);
   void Convert(const krCurve& curve, kr5axCurve& result);
   void Convert(const krCurvArray& curves, kr5axCurves& result) { result = MakeCurves(curves, joinsCurves_); }
   void Convert(const krCurvArray& curves, kr5axLines& result);  // from end to end
@@ -140,6 +141,13 @@ void Converter::Convert(const krSurfArray& surfaces, kr5axSurfaces& result) {
     surface.PolygonizeTrimLoops(params_.GetTrimLoopSurfPolygonTolerace());
     (*result)[i] = misc::MakeAutoPointer<krSurfEnt>(surface, surfaceTolerance_);
   });
+}
+
+void Converter::Convert(const krDynParamStores& stores,
+                        kr5axList<misc::krAutoPointer<krDynParamStore>>& result) {
+  result = misc::MakeAutoPointer<krDynParamStore::Stores>();
+  for (const krDynParamStore& store : stores)
+    result->push_back(misc::MakeAutoPointer<krDynParamStore>(store));
 }
 
 void Converter::Convert(const krCurve& curve, kr5axCurve& result) {

@@ -4,7 +4,10 @@
 #include "cadcam/mesh/krmesharray.h"
 #include "nurbs/curves/krcurvarray.h"
 #include "nurbs/surfaces/krsurfarray.h"
+#include "platform/tpengine/job/krdynparamstore.h"
 #include "shapedepot/krgeometryrole.h"
+
+using krDynParamStores = std::vector<krDynParamStore>;  // see krParametricSurfaceLib
 
 // Each row: the role, what stands in it, and the question whether anything does.
 // clang-format off
@@ -30,6 +33,7 @@
   X(CheckSurfaces, krSurfArray, AreCheckSurfacesPresent)                                               \
   X(MainPointGrid, krPointList, IsMainPointGridPresent)                                                \
   X(CompensationPointGrid, krPointList, IsCompensationPointGridPresent)                                \
+  X(ParametricSurfaces, krDynParamStores, AreParametricSurfacesPresent)                                \
   X(RotationalProfileCurves, krCurvArray, AreRotationalProfileCurvesPresent)                           \
   X(GuideCurves, krCurvArray, AreGuideCurvesPresent)                                                   \
   X(MorphCurves, krCurvArray, AreMorphCurvesPresent)

@@ -4,6 +4,7 @@
 #include "platform/tpengine/job/kr5axgeoset.h"
 #include "platform/tpengine/job/krtpengineif.h"
 #include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/multiblade/tpcreatormultiblade.h"
 #include "toolpathstrategies/rotary/tpcreatorrotary.h"
 #include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 
@@ -25,7 +26,8 @@ struct krShapeDepotValues {
   krOnTheFly5axDataHandler defaultOnTheFly5axDataHandler;
   bool fpeFlag = false;
   // In the order in which they are asked.
-  krtpengineIf::Factories strategies{GetTPCreatorFactoryRotary(), GetTPCreatorFactoryTurnMill()};
+  krtpengineIf::Factories strategies{GetTPCreatorFactoryRotary(), GetTPCreatorFactoryTurnMill(),
+                                     GetTPCreatorFactoryMultiblade()};
 
   krOnTheFly5axData onTheFlyData;
   krCachingInfo cachingInfoOut, cachingInfoIn;

@@ -46,6 +46,7 @@ TEST(EngineGeometry, EverythingKeepsItsPlace) {
   additive.CleanWorkpiece(0);
   additive.SetMeshInfillPatterns({{}, misc::MakeAutoPointer<krAdditiveMeshInfillPattern>()});
   job.geoSet.AdditiveGeos = additive;
+  job.geoSet.OpticGeos.SetParametricSurfaces({krDynParamStore(krDynParamDescriptor(L"Lens"))});
   job.originalTPOrthoList = misc::MakeAutoPointer<krShapeDepot::krOrthoList>();
 
   const kr5axGeoSet geoSet = job.Get5axGeoSet();
@@ -59,6 +60,7 @@ TEST(EngineGeometry, EverythingKeepsItsPlace) {
   EXPECT_FALSE(geoSet.AdditiveGeos.Workpieces[0]);
   EXPECT_FALSE(geoSet.AdditiveGeos.MeshInfillPatterns->at(0));
   EXPECT_TRUE(geoSet.AdditiveGeos.MeshInfillPatterns->at(1));
+  EXPECT_EQ(L"Lens", geoSet.OpticGeos.ParametricSurfaces->at(0)->GetDescriptor()->GetName());
   EXPECT_FALSE(geoSet.OriginalTPOrthoList);
 }
 

@@ -22,6 +22,10 @@ void Make(int number, krPointList& points) {
   points.resize(number);
 }
 
+void Make(int number, krDynParamStores& stores) {
+  stores.assign(number, krDynParamStore(krDynParamDescriptor(L"Lens")));
+}
+
 template <class Geometry>
 Geometry Make(int number) {
   Geometry geometry;
@@ -38,6 +42,9 @@ int GetNumber(const krCurve& curve) {
 }
 int GetNumber(const krPointList& points) {
   return int(points.size());
+}
+int GetNumber(const krDynParamStores& stores) {
+  return int(stores.size());
 }
 template <class Geometry>
 int GetNumber(const Geometry& geometry) {

@@ -5,7 +5,6 @@
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krtpengineex.h"
 
 namespace RotConfSpace {
 
@@ -47,6 +46,7 @@ krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffs
                                  krTPContactInfoStash& contacts)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
+      roughingCutCreator_(params, offsetter, converter_),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
       isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
@@ -76,12 +76,17 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
-    if (!layer->GetRoughAreas().empty())
-      throw krTpengineEx(0, L"This calculation can't clear channels yet: choose a finishing pattern");
     pass layerPass;
+    const bool isIncomplete = !layer->GetRoughAreas().empty() &&
+                              roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), layerPass);
+    if (avoidsIncompleteLayers && isIncomplete) break;
     AddChannels(*layer, static_cast<int>(i), layerPass);
     AddBlades(*layer, static_cast<int>(i), layerPass, cuts);
     AddPass(layerPass, cuts);
+  }
+  if (!cuts.GetPassList().empty()) {
+    CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
   }
   progress.SetFraction(1);
 }

@@ -5,6 +5,7 @@
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/krcutconverter.h"
+#include "toolpathstrategies/multiblade/krroughingcutcreator.h"
 
 namespace RotConfSpace {
 
@@ -13,6 +14,8 @@ class krRawCutCreator {
   // All must outlive the creator.
   krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
                   krTPContactInfoStash& contacts);
+  krRawCutCreator(const krRawCutCreator&) = delete;
+  krRawCutCreator& operator=(const krRawCutCreator&) = delete;
 
   // One pass for all, and one slice for each path.
   void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
@@ -27,6 +30,7 @@ class krRawCutCreator {
 
   const kr5axParams& params_;
   krCutConverter converter_;
+  krRoughingCutCreator roughingCutCreator_;
   krCutConverter::Options options_;
   double maxAngleChange_;
   bool isHelical_;

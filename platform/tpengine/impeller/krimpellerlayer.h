@@ -17,12 +17,12 @@ namespace RotConfSpace {
 
 class krCachedContour;
 class krContactAndNormalFinder;
-class krCutInterpolator;
 class krForEachSliceAndCut;
 class krImpellerToolRetractor;
 class krNewTilterInterface;
 class krRetractToLayer;
 class krStaticPosCreator;
+class krToolPositionCreator;
 
 class krImpellerLayer {
  public:
@@ -57,7 +57,7 @@ class krImpellerLayer {
   misc::krAutoPointer<krCachedContour> contour;
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder;
   misc::krAutoPointer<krForEachSliceAndCut> cutDirection;
-  misc::krAutoPointer<krCutInterpolator> cutInterpolator;
+  misc::krAutoPointer<krToolPositionCreator> positionCreator;
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;
   misc::krAutoPointer<krRetractToLayer> retractToLayer;
   misc::krAutoPointer<krNewTilterInterface> tilter;

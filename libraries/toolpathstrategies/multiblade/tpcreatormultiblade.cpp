@@ -1,0 +1,125 @@
+#include "toolpathstrategies/multiblade/tpcreatormultiblade.h"
+
+#include "mathdef/krangles.h"
+#include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/link/krcartesianlinker.h"
+#include "platform/tpengine/params/kr5axparamshelper.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/adaptlinkparams.h"
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/krrawcutcreator.h"
+
+using RotConfSpace::krImpellerParamsHelper;
+
+namespace {
+
+constexpr int kCreateLinks = 28;  // an operation of this strategy
+
+// A job that asks for a spiral gets it, whatever its cut direction.
+void MakeSpiral(kr5axParams& params) {
+  using Direction = krImpellerCutParams::CutDirection;
+  krImpellerCutParams& cuts = params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  const bool startsFromLeadingEdge = cuts.GetCutDirection() == Direction::CdZigStartFromLeadEdge ||
+                                     cuts.GetCutDirection() == Direction::CdZigZagStartFromLeadEdge;
+  cuts.SetCutDirection(startsFromLeadingEdge ? Direction::CdHelicalStartFromLeadingEdge
+                                             : Direction::CdHelicalStartFromTrailingEdge);
+}
+
+}  // namespace
+
+TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
+  progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
+                               {krTpOperationsProgressData::Tilt, 0.83},
+                               {krTpOperationsProgressData::CollCtrl, 0.9},
+                               {kCreateLinks, 0.97},
+                               {krTpOperationsProgressData::CreateRealTP, 0.98},
+                               {krTpOperationsProgressData::Write, 0.99},
+                               {krTpOperationsProgressData::PostWrite, 1}});
+}
+
+void TPCreatorMultiblade::CreateToolPath() {
+  if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
+  TPCuts cuts;
+  CreateRawCuts(cuts);
+  if (!krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false))
+    RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
+
+  // The layers have tilted the tool already.
+  krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
+  toolAxisControl.SetTiltStrategy(kr5axParams::tiltStrategy::NoTilt);
+  toolAxisControl.SetLimitsFlg(toolAxisControl.GetWOrtAngleLimitFlg());
+  Tilt(toolAxisControl);
+  CollCtrl(cuts);
+  CreateLinks(cuts);
+  Write(CreateRealTP(cuts));
+  PostWrite();
+  SetDetailedCollisionInfo();
+  AttachContactInfo();
+}
+
+void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
+  const auto progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
+                                                               L"TPCreator::CreateRawCuts");
+  RotConfSpace::krImpellerMultiLayerCreator layerCreator(
+      params_, arguments_.geoSet, tool_,
+      progress->CreateChild(L"RotConfSpace::krImpellerMultiLayerCreator::Create", 0, 0, 0.8),
+      arguments_.onTheFlyDataHandler, arguments_.onTheFlyData);
+  const auto space = layerCreator.Create();
+  axis_ = layerCreator.GetCylCoordSpace();
+  if (!space) return;
+
+  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
+  cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
+  cutCreator.AddLayers(
+      space->GetRcs(),
+      *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.8, 1),
+      cuts);
+  const double minLeadAngle =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
+  RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
+  progress->SetFraction(1);
+}
+
+void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
+  const auto progress =
+      progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
+  const auto meshes = RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
+  krLinkCollisionUtils collisions(arguments_.tool, params_.GetCutTolerance());
+  // Cuts touch the surfaces.
+  collisions.AddMeshes(meshes, -2.5 * params_.GetCutTolerance());
+  const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
+  // The layer above was machined before.
+  const double materialHeight =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetMachLayerDefParams().GetDistBetwLayers();
+  krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight).AddRealLinks(cuts);
+  progress->SetFraction(1);
+}
+
+void TPCreatorMultiblade::AttachContactInfo() {
+  if (krResearchProject::GetIntParam(params_, L"ContactInfo", 0) >= 2)
+    contacts_.AttachContacts(*arguments_.toolPath);
+}
+
+bool TPCreatorFactoryMultiblade::IsApplicable(const kr5axParams& params) const {
+  constexpr int kImpellerProject = 6;
+  if (params.GetResearchProjectFlg() && params.GetResearchProjectID() != 0)
+    return params.GetResearchProjectID() == kImpellerProject;
+  return kr5axParamsHelper::IsImpellerBased(params);
+}
+
+std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
+    const krTPCreatorArguments& arguments) const {
+  return std::make_unique<TPCreatorMultiblade>(arguments);
+}
+
+misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {
+  return misc::MakeAutoPointer<TPCreatorFactoryMultiblade>();
+}
