@@ -7,10 +7,19 @@
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/givenblades.h"
+#include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/planblendfinish.h"
 
 namespace RotConfSpace {
+
+namespace {
+
+bool IsCorner(const krBlendCut& cut) {
+  return !cut.filletShare && std::abs(cut.offset) <= 1e-12;
+}
+
+}  // namespace
 
 void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto probe = [&](double offset, bool isCoarse) {
@@ -48,9 +57,16 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
   std::optional<krLongestCut> beside, inMiddle;
-  bool isSecondCut = false;
-  for (const krBlendCut& cut : PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input)) {
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
+  int cutsOnBlade = 0, cutsOnHub = 0;  // without a break, the corner included
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    const krBlendCut& cut = cuts[i];
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
+    info.SetSecondCut(i % 2 == 1);
+    info.isHelixStart = isHelical && i == 0;
+    info.isHelixEnd = isHelical && i + 1 == cuts.size();
+    info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
     if (cut.filletShare) {
       if (!beside) {
         beside = FindLongestCut(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
@@ -59,10 +75,29 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       }
       info.givenBlade = MorphLongestCuts(*beside, *inMiddle, *cut.filletShare);
     }
-    info.SetSecondCut(isSecondCut);
-    isSecondCut = !isSecondCut;
-    layers.push_back(CreateLayer(info));
+    const Layer layer = CreateLayer(info);
+    cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
+    cutsOnHub = !cut.filletShare && (cut.offset < 0 || IsCorner(cut)) ? cutsOnHub + 1 : 0;
+    if (isHelical && i > 0) {
+      const Layer transition =
+          cutsOnBlade >= 2
+              ? CreateTransitionLayer(describer_.DescribeBlendLayer((cuts[i - 1].offset + cut.offset) / 2),
+                                      *layers.back(), *layer)
+              : CreateHelicalTransitionLayer(*layers.back(), *layer, cutsOnHub < 2);
+      if (transition) layers.push_back(transition);
+    }
+    layers.push_back(layer);
   }
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateHelicalTransitionLayer(
+    krImpellerLayer& from, krImpellerLayer& to, bool isCrossing) {
+  krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  info.givenBlade = CreateHelicalTransition(from, to);
+  if (!info.givenBlade) return {};
+  SetReferences(from, to, info);
+  info.hasReferences = !isCrossing;
+  return CreateLayer(info);
 }
 
 }  // namespace RotConfSpace

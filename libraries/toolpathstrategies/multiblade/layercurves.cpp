@@ -42,6 +42,15 @@ krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) 
       cuts, {}, [&](const krLongestCut& cut) { return cadcam::Distance(GetCenter(*cut.cut), center); });
 }
 
+std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer) {
+  krBlades& blades = layer.GetBlades();
+  blades.Filter();
+  blades.SetHeights();
+  const auto longest =
+      std::ranges::max_element(blades, {}, [](const auto& blade) { return blade->GetLength(); });
+  return longest == blades.end() ? nullptr : *longest;
+}
+
 PolyLine GetLongestCutCurve(const krLongestCut& longest) {
   PolyLine curve;
   if (!longest.cut) return curve;

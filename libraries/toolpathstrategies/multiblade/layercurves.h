@@ -18,6 +18,9 @@ struct krLongestCut {
 // without cuts. What is empty is taken out of the layer's blades.
 krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo = {});
 
+// The first of equally long ones; empty in a layer without cuts.
+std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer);
+
 // The ball's centres.
 cadcam::kr3dPolyLine<double> GetLongestCutCurve(const krLongestCut& longest);
 // Where the ball touches the blade. Places where it touches nothing are left out.
