@@ -1,4 +1,4 @@
-# make run    builds and runs the example host program
+# make run    builds and runs the example host programs
 # make test   builds and runs all tests
 # make bench  builds and runs the benchmarks (ONLY=part of a name)
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
@@ -11,8 +11,8 @@
 
 run: packages
 	cmake --preset release
-	cmake --build --preset release --target host
-	cd build/release && ./host
+	cmake --build --preset release --target host job
+	cd build/release && ./host && ./job part.stl
 
 test: packages
 	cmake --preset release
