@@ -9,6 +9,7 @@
 #include "toolpathstrategies/multiblade/givenblades.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/planblendfinish.h"
 
 namespace RotConfSpace {
@@ -88,6 +89,51 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     }
     layers.push_back(layer);
   }
+}
+
+void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+  krNewBlendFinishCreator::Input input;
+  krLongestCut first;
+  const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
+    const krLongestCut longest = FindLongestCut(*CreateLayer(info, true, tool), first);
+    if (!first.cut) first = longest;
+    return longest;
+  };
+  const auto getReferenceCut = [&](krReferenceTool tool) {
+    return getCut(describer_.DescribeReferenceToolLayer(tool), tool);
+  };
+  input.getCut = [&](double offset) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    return getCut(info, krReferenceTool::None);
+  };
+  input.referenceOnHub =
+      GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
+                         krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
+  input.referenceOnBlade =
+      GetBladeContactCurve(getReferenceCut(krReferenceTool::OnBlade), *contactAndNormalFinder_);
+  input.finder = contactAndNormalFinder_;
+  input.space = cylCoordSpace_;
+  input.hubContour = geo_->GetFloorContour();
+  input.hub = geo_->GetFloorSurface();
+  input.surfaces = geo_->GetBladeSurfaces();
+  for (const meshtools::krMeshes& meshes : {geo_->fillets, input.hub})
+    input.surfaces.insert(input.surfaces.end(), meshes.begin(), meshes.end());
+  input.toolRadius = tool_.GetDiameter() / 2;
+
+  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
+  const auto blades = krNewBlendFinishCreator(params_, input).Create();
+  for (size_t i = 0; i < blades.size(); ++i) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+    info.givenBlade = blades[i];
+    info.projectsOnHubOnly = true;
+    layers.push_back(CreateLayer(info));
+    if (krImpellerParamsHelper::IsCounterClockwise(params_, i % 2 == 1) == isCounterClockwise) continue;
+    for (const auto& blade : layers.back()->GetBlades()) {
+      for (auto& slice : *blade) slice = slice->Reverse();
+    }
+  }
+  krNewBlendFinishCreator::SetBlendHeights(params_, layers);
 }
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateHelicalTransitionLayer(

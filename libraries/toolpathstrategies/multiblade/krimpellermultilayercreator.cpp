@@ -33,7 +33,6 @@ void CheckSupport(const kr5axParams& params) {
   const krImpellerParams& impeller = Helper::GetImpellerParams(params);
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params)) RaiseUnsupported(L"Contact-based slicing");
-  if (Helper::IsNewBlendFinish(params)) RaiseUnsupported(L"Blend finishing along geodesic lines");
   if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
     RaiseUnsupported(L"Tilting all layers at once");
   if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
@@ -73,7 +72,9 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
-  if (Helper::IsBlendFinish(params_)) {
+  if (Helper::IsNewBlendFinish(params_)) {
+    CreateNewBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsBlendFinish(params_)) {
     CreateBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
     CreateHubLayers(space->GetRcs());

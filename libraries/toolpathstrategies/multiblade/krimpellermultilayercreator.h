@@ -67,6 +67,7 @@ class krImpellerMultiLayerCreator {
   void CreateBlendBetweenLayers(Layers& layers);
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
+  void CreateNewBlendFinishLayers(Layers& layers);
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
 

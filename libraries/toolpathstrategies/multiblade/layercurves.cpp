@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/layercurves.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace RotConfSpace {
 
@@ -73,6 +74,28 @@ PolyLine GetHubContactCurve(const krLongestCut& longest, double ballRadius) {
   for (const auto& position : *longest.cut)
     AddPoint(curve, position->GetSphereCenter() - position->GetHubDir() * ballRadius);
   return curve;
+}
+
+double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNormalFinder& finder,
+                              double ballRadius, const cadcam::kr3dDistCalcPolyLineOpt& line,
+                              bool isOnBlade) {
+  double smallest = 1e308;
+  if (!longest.cut) return smallest;
+  for (const auto& position : *longest.cut) {
+    if (!position->HasSphereTriangle()) continue;
+    const Point center = position->GetSphereCenter();
+    const Point onHub = center - position->GetHubDir() * ballRadius;
+    const Point onBlade = finder.GetBladeContactPoint(*position);
+    const auto nearest = line.Calculate(isOnBlade ? onBlade : onHub);
+    // Beyond the line means up the blade, or away from it.
+    const Point beyond = isOnBlade ? center - onHub : center - onBlade;
+    const Point way = (isOnBlade ? onBlade : onHub) - nearest.closest;
+    const double cosine = beyond.Dot(way) / std::max(beyond.Length() * way.Length(), 1e-300);
+    // Near the ends of a blade the line may lie beside the cut.
+    if (isOnBlade && nearest.distance > 1e-12 && std::abs(cosine) < std::sqrt(0.5)) continue;
+    smallest = std::min(smallest, cosine > 0 ? nearest.distance : -nearest.distance);
+  }
+  return smallest;
 }
 
 void StartClosedPolylineAtLowestT(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
