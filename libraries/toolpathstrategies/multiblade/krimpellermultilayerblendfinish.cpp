@@ -2,6 +2,8 @@
 #include <cmath>
 #include <optional>
 
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/krvirtualcontour.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -91,6 +93,20 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   }
 }
 
+// As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
+meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
+                                                              double offset) const {
+  const double tolerance = 0.25 * params_.GetCutTolerance();
+  const auto contour =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(onHub.contour->GetContour()), offset)
+          ->GetContour(tolerance);
+  cadcam::kr2dPolyLine<double> profile;
+  for (const krContourElement& element : contour->GetElements()) profile.AddPoint(element.GetPoint());
+  return meshtools::RevolveProfileAroundAxis(profile, cylCoordSpace_->GetRotationAxis(),
+                                             cylCoordSpace_->GetOrigin(), tolerance, params_.GetUnits(),
+                                             true);
+}
+
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   krNewBlendFinishCreator::Input input;
   krLongestCut first;
@@ -115,11 +131,12 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.finder = contactAndNormalFinder_;
   input.space = cylCoordSpace_;
   input.hubContour = geo_->GetFloorContour();
-  input.hub = geo_->GetFloorSurface();
-  input.surfaces = geo_->GetBladeSurfaces();
-  for (const meshtools::krMeshes& meshes : {geo_->fillets, input.hub})
-    input.surfaces.insert(input.surfaces.end(), meshes.begin(), meshes.end());
   input.toolRadius = tool_.GetDiameter() / 2;
+  const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  input.ballRadius = input.toolRadius + bladeOffset;
+  input.hub = MakeHub(*CreateLayer(describer_.DescribeBlendLayer(0), true), -bladeOffset);
+  input.surfaces = geo_->GetBladeSurfaces();
+  input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 
   const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
   const auto blades = krNewBlendFinishCreator(params_, input).Create();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "collision/collmap/krvirtualrotator.h"
+#include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/impeller/krimpellerlayerinfo.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
@@ -68,6 +69,7 @@ class krImpellerMultiLayerCreator {
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);
+  meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
 

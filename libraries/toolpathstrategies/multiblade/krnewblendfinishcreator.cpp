@@ -9,7 +9,6 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
-#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "platform/tpengine/params/krresearchproject.h"
@@ -84,6 +83,32 @@ std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& e
   return blade;
 }
 
+// Both curves run counter-clockwise. Partners start at the edge; flank lies beside flank, and round end
+// beside round end.
+std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine onBlade,
+                                                       const Point& reference, int edge) {
+  const auto split = [&](PolyLine& curve) {
+    const std::vector<Point> points = FindEdgePoints(curve, reference, true);
+    StartAt(points[edge], curve);
+    std::vector<PolyLine> pieces;
+    for (int i = 1; i < 4; ++i) {
+      auto [piece, rest] =
+          Utils::SplitAtParameter(curve, Utils::GetClosestParameter(curve, points[(edge + i) % 4]));
+      pieces.push_back(piece);
+      curve = rest;
+    }
+    pieces.push_back(curve);
+    return pieces;
+  };
+  const std::vector<PolyLine> hubPieces = split(onHub), bladePieces = split(onBlade);
+  std::vector<krGeodesicInterface::Partners> partners;
+  for (int i = 0; i < 4; ++i) {
+    const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
+    partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
+  }
+  return partners;
+}
+
 }  // namespace
 
 krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, const Input& input)
@@ -137,16 +162,12 @@ PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(double offset) const {
 }
 
 void krNewBlendFinishCreator::ProjectOnHub(PolyLine& curve) const {
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  for (const auto& mesh : input_.hub) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
-  const distTool::krDistToolMeshPoint hub(meshes);
-  const double height =
-      input_.toolRadius + Helper::GetImpellerParams(params_).GetOffsetAndClearanceParams().GetHubOffset();
+  const distTool::krDistToolMeshPoint hub({{0, input_.hub.Get()}});
   PolyLine projected;
   for (const Point& point : curve.GetPoints()) {
     const auto nearest = hub.FindClosest(point);
     if (!(nearest.distance > 0)) throw misc::krException(30636, L"Projection on hub failed");
-    projected.AddPoint(nearest.closest + (point - nearest.closest) * (height / nearest.distance));
+    projected.AddPoint(nearest.closest + (point - nearest.closest) * (input_.ballRadius / nearest.distance));
   }
   curve = projected;
 }
@@ -159,22 +180,16 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
       CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnHub, blend.GetHubOverlap(), false));
   ProjectOnHub(onHub);
 
-  // Both start at the same edge of the blade.
   const Point reference = onHub.GetPoints().front();
   const int edge = Helper::GetStartPoint(params_);
-  for (PolyLine* curve : {&onHub, &onBlade}) StartAt(FindEdgePoints(*curve, reference, true)[edge], *curve);
   const bool isCounterClockwise = Helper::IsCounterClockwise(params_, false);
-  if (!isCounterClockwise) {
-    onHub.Reverse();
-    onBlade.Reverse();
-  }
-
-  const double bladeOffset =
-      Helper::GetImpellerParams(params_).GetOffsetAndClearanceParams().GetBladeOffset();
-  const krGeodesicInterface geodesics(input_.surfaces, input_.toolRadius + bladeOffset);
-  const bool isSteepLast = IsSteepLast(params_);
-  const krGeodesicInterface::Paths found = geodesics.CalculateGeodesicPathsByMorph(
-      isSteepLast ? onHub : onBlade, isSteepLast ? onBlade : onHub, blend.GetStepover());
+  std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
+  if (!isCounterClockwise) std::ranges::reverse(partners);
+  meshtools::krMeshes surfaces = input_.surfaces;
+  surfaces.push_back(input_.hub);
+  const krGeodesicInterface geodesics(surfaces, input_.ballRadius);
+  const krGeodesicInterface::Paths found =
+      geodesics.CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), !IsSteepLast(params_));
 
   std::vector<std::vector<Point>> edgePoints;
   for (const Path& path : found.paths)

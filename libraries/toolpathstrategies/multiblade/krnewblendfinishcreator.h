@@ -26,8 +26,10 @@ class krNewBlendFinishCreator {
     misc::krAutoPointer<krContactAndNormalFinder> finder;
     misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
     misc::krAutoPointer<krContour> hubContour;
-    meshtools::krMeshes surfaces, hub;  // the surfaces with the hub
+    meshtools::krMeshes surfaces;  // of the blades
+    meshtools::krMeshPointer hub;  // runs on under the whole way round the blade
     double toolRadius = 0;
+    double ballRadius = 0;  // how far the centre keeps from the surfaces
   };
 
   // Raises for jobs that aren't supported. The parameters must outlive the creator.

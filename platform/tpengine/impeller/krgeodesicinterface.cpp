@@ -15,7 +15,8 @@ using Point = krGeodesicInterface::Point;
 using Path = krGeodesicInterface::Path;
 using PathPoint = krGeodesicInterface::PathPoint;
 
-constexpr double kStep = 0.05, kTouch = 1e-6;  // of the ball's radius
+constexpr double kLongestStep = 0.05, kShortestStep = 0.001, kTouch = 1e-6;  // of the ball's radius
+constexpr double kLongestTurn = 0.1;                                         // with one step
 
 std::map<int, const cadcam::krTMesh<double>*> Number(const krGeodesicInterface::Meshes& meshes) {
   std::map<int, const cadcam::krTMesh<double>*> numbered;
@@ -84,68 +85,93 @@ PathPoint krGeodesicInterface::MakePathPoint(const Point& center) const {
 }
 
 // Each step takes the first free direction, coming from the material, so that the ball keeps touching it.
+// Into corners steps are short.
 Path krGeodesicInterface::Roll(const Point& from, const Point& to) const {
   Path path = {MakePathPoint(from)};
-  const double step = kStep * ballRadius_;
+  const double longest = kLongestStep * ballRadius_, shortest = kShortestStep * ballRadius_;
   const Point away = path.front().direction.Normalized();
   Point forward = to - from;
   forward -= away * forward.Dot(away);
-  if (cadcam::Distance(from, to) <= step || forward.Length() <= kTouch * ballRadius_) {
+  if (cadcam::Distance(from, to) <= longest || forward.Length() <= kTouch * ballRadius_) {
     path.push_back(MakePathPoint(to));
     return path;
   }
   forward.Normalize();
-  // Angles run from the material over the way forward to the way back.
-  double angle = mathdef::kPi / 2;
-  const auto go = [&](const Point& center, double a) {
-    return center + (forward * std::sin(a) - away * std::cos(a)) * step;
+  const auto go = [&](const Point& center, double angle, double step) {
+    return center + (forward * std::sin(angle) - away * std::cos(angle)) * step;
   };
-  const double limit = 4 * (cadcam::Distance(from, to) + mathdef::kPi * ballRadius_) / step;
-  for (Point center = from; cadcam::Distance(center, to) > step;) {
+  // Angles run from the material over the way forward to the way back. A colliding ball stays so while it
+  // turns by less than its depth.
+  const auto findFreeAngle = [&](const Point& center, double angle, double step) {
+    const double last = angle + 2 * mathdef::kPi;
+    for (double gap; (gap = GetGap(go(center, angle, step))) < -kTouch * ballRadius_;) {
+      angle -= gap / step;
+      if (angle >= last) throw misc::krException(0, L"The ball has no free way to the other curve");
+    }
+    return angle;
+  };
+  const double limit = 4 * (cadcam::Distance(from, to) + mathdef::kPi * ballRadius_) / longest + 100;
+  double angle = mathdef::kPi / 2;
+  for (Point center = from; cadcam::Distance(center, to) > longest;) {
     if (path.size() > limit) throw misc::krException(0, L"The ball doesn't arrive at the other curve");
-    double next = angle - mathdef::kPi / 2;
-    const double last = next + 2 * mathdef::kPi;
-    // A colliding ball stays so while it turns by less than its depth.
-    for (double gap; next < last && (gap = GetGap(go(center, next))) < -kTouch * ballRadius_;)
-      next += -gap / step;
-    if (next >= last) throw misc::krException(0, L"The ball has no free way to the other curve");
+    double step = longest, next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+    while (std::abs(next - angle) > kLongestTurn && step > shortest) {
+      step /= 2;
+      next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+    }
     angle = next;
-    center = go(center, angle);
+    center = go(center, angle, step);
     path.push_back(MakePathPoint(center));
   }
   path.push_back(MakePathPoint(to));
   return path;
 }
 
-krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(const PolyLine& from,
-                                                                              const PolyLine& to,
-                                                                              double stepover) const {
-  const std::vector<Point>&starts = from.GetPoints(), &ends = to.GetPoints();
-  if (starts.size() < 2 || ends.size() < 2) throw misc::krException(0, L"A curve of the paths has no points");
-  const std::vector<double> startShares = GetShares(starts), endShares = GetShares(ends);
-  std::vector<double> shares;
-  std::ranges::merge(startShares, endShares, std::back_inserter(shares));
-  shares.erase(std::unique(shares.begin(), shares.end(), [](double a, double b) { return b - a < 1e-9; }),
-               shares.end());
+std::vector<krGeodesicInterface::Partners> krGeodesicInterface::PairByLength(const PolyLine& onFloor,
+                                                                             const PolyLine& onWall) {
+  if (onFloor.GetPoints().size() < 2 || onWall.GetPoints().size() < 2)
+    throw misc::krException(0, L"A curve of the paths has no points");
+  const std::vector<double> floorShares = GetShares(onFloor.GetPoints());
+  const std::vector<double> wallShares = GetShares(onWall.GetPoints());
   const auto getPoint = [](const std::vector<Point>& points, const std::vector<double>& at, double share) {
     const auto [i, part] = Locate(at, share);
     return points[i] * (1 - part) + points[i + 1] * part;
   };
-  std::vector<Section> sections(shares.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(shares.size()), [&](int32_t i) {
-    sections[i] =
-        Section(Roll(getPoint(starts, startShares, shares[i]), getPoint(ends, endShares, shares[i])));
+  std::vector<double> shares;
+  std::ranges::merge(floorShares, wallShares, std::back_inserter(shares));
+  std::vector<Partners> partners;
+  double last = -1;
+  for (const double share : shares) {
+    if (share - last < 1e-9) continue;
+    partners.push_back(
+        {getPoint(onFloor.GetPoints(), floorShares, share), getPoint(onWall.GetPoints(), wallShares, share)});
+    last = share;
+  }
+  return partners;
+}
+
+krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
+    const std::vector<Partners>& partners, double stepover, bool startsOnWall) const {
+  std::vector<Section> sections(partners.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(partners.size()), [&](int32_t i) {
+    sections[i] = Section(Roll(partners[i].onFloor, partners[i].onWall));
   });
+  std::vector<Point> starts;
+  for (const Partners& pair : partners) starts.push_back(pair.onFloor);
+  const std::vector<double> shares = GetShares(starts);
 
   double width = 0;
   for (const Section& section : sections) width = std::max(width, section.GetLength());
   const int count = std::max(1, static_cast<int>(std::ceil(width / stepover - 1e-9)));
+  const auto getPoint = [&](size_t section, double way) {
+    return sections[section].Get((startsOnWall ? count - way : way) / count);
+  };
   Paths result;
   for (int k = 0; k <= count; ++k) {
     Path& path = result.paths.emplace_back();
     for (size_t i = 0; i < sections.size(); ++i) {
-      path.push_back(sections[i].Get(static_cast<double>(k) / count));
-      if (k < count) result.helicalPath.push_back(sections[i].Get((k + shares[i]) / count));
+      path.push_back(getPoint(i, k));
+      if (k < count) result.helicalPath.push_back(getPoint(i, k + shares[i]));
     }
   }
   return result;

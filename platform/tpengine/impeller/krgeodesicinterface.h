@@ -22,15 +22,21 @@ class krGeodesicInterface {
 
   krGeodesicInterface(const Meshes& surfaces, double ballRadius);
 
-  // The ball's centre stands on both curves, which run side by side; points with the same share of their
-  // curve's length are partners. From each point of the first curve the ball rolls to its partner, touching
-  // the surfaces all the way.
   struct Paths {
-    std::vector<Path> paths;  // from the first curve to the second one, at most a stepover apart
+    std::vector<Path> paths;  // at most a stepover apart
     Path helicalPath;         // goes over from each path to the next one, round by round
   };
-  // Raises where the ball doesn't arrive.
-  Paths CalculateGeodesicPathsByMorph(const PolyLine& from, const PolyLine& to, double stepover) const;
+  // Places of the ball's centre beside each other on two curves, at shares of their lengths. All points of
+  // both curves get a partner.
+  struct Partners {
+    Point onFloor, onWall;
+  };
+  static std::vector<Partners> PairByLength(const PolyLine& onFloor, const PolyLine& onWall);
+
+  // From each place on the floor the ball rolls to its partner on the wall, touching the surfaces all the
+  // way. Paths come from the floor to the wall, or the other way round. Raises where the ball doesn't arrive.
+  Paths CalculateGeodesicPathsByMorph(const std::vector<Partners>& partners, double stepover,
+                                      bool startsOnWall = false) const;
 
   // The ball's way between two places in the plane of the two and the surface's normal.
   Path Roll(const Point& from, const Point& to) const;

@@ -46,7 +46,8 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   const Geodesics geodesics(MakeColumn(), kBallRadius);
   const double up = 12, width = 15 - (kColumnRadius + kBallRadius) + up - kBallRadius;
   const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
-      MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90), 1.5);
+      Geodesics::PairByLength(MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90)),
+      1.5);
   ASSERT_EQ(paths.size(), std::ceil(width / 1.5) + 1);
   for (size_t k = 0; k < paths.size(); ++k) {
     for (const auto& [center, direction] : paths[k]) {
@@ -69,8 +70,7 @@ TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
   const Geodesics geodesics(MakeColumn(), kBallRadius);
   // The partner floats in the air.
   EXPECT_THROW(geodesics.Roll(At(15, 0, kBallRadius), At(25, 0, 20)), misc::krException);
-  EXPECT_THROW(geodesics.CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 9), {}, 1),
-               misc::krException);
+  EXPECT_THROW(Geodesics::PairByLength(MakeRing(15, kBallRadius, 9), {}), misc::krException);
 }
 
 }  // namespace
