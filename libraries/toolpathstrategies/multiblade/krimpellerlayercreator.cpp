@@ -6,6 +6,7 @@
 #include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+#include "platform/tpengine/impeller/krretracttolayer.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krcollctrlparams.h"
@@ -84,8 +85,9 @@ void krImpellerLayerCreator::SetUpPositions() {
   staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
   if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
   if (IsBarrel() || checksFullTool_) {
-    staticPosCreator_->retractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
+    toolRetractor_ = misc::MakeAutoPointer<krImpellerToolRetractor>(
         info_, contours_, *GetCylCoordSpace(), GetBullMajor(), GetBullMinor(), GetCalcTol());
+    staticPosCreator_->retractor = toolRetractor_;
   }
 
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
@@ -187,6 +189,10 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);
+  layer->toolRetractor = toolRetractor_;
+  layer->positionCreator = positionCreator_;
+  layer->retractToLayer =
+      misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(), GetCalcTol());
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();

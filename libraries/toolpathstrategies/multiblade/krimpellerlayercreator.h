@@ -102,6 +102,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   bool reversesFinishedCuts_ = false;
   misc::krAutoPointer<krContourCreator> contours_;
   misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
+  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
   misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
   misc::krAutoPointer<krToolPositionCreator> positionCreator_;
 };

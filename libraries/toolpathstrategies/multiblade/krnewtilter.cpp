@@ -44,6 +44,7 @@ class CutTilting {
         checkFirst_(run.checkFirst || params_.swarfTilt),
         infos_(slice.IsClockwise()),
         checker_(tilter) {
+    if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
     closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
   }
 
@@ -107,25 +108,58 @@ class CutTilting {
     ChooseSamples(piece);
     ComputeSampleMaps(piece);
     if (!MarkEmptyMaps(piece)) {
-      SplitAtUnusablePositions(at);
+      ChangeMethodOrSplit(at);
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
-    TiltWindowBand(tilter_, piece, infos_, isClosed);
-    const std::optional<double> slopeBound = FindSlopeBound(tilter_, piece, infos_, isClosed);
-    if (!slopeBound) {
-      SplitAtUnusablePositions(at);
+    bool hasDirections = true;
+    if (method_ == kTiltSingleDirection) {
+      hasDirections = TiltSingleDirection(tilter_, piece, infos_);
+    } else if (method_ == kTiltCommonPolar) {
+      hasDirections = TiltCommonPolar(piece, infos_);
+    } else {
+      TiltWindowBand(tilter_, piece, infos_, isClosed);
+    }
+    if (!hasDirections) {
+      if (!ChooseNextMethod()) piece.clear();
       return false;
     }
-    SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound);
+    if (method_ != kTiltSingleDirection) {
+      const std::optional<double> slopeBound = FindSlopeBound(tilter_, piece, infos_, isClosed);
+      if (!slopeBound) {
+        ChangeMethodOrSplit(at);
+        return false;
+      }
+      SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound);
+    }
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
         !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    SplitAtUnusablePositions(at);
+    ChangeMethodOrSplit(at);
     return isDone;
+  }
+
+  // False without another one.
+  bool ChooseNextMethod() {
+    for (const uint32_t method : {kTiltSingleDirection, kTiltCommonPolar, kTiltWindowBand}) {
+      if (method >= method_ || !(params_.tiltMethods & method)) continue;
+      method_ = method;
+      return true;
+    }
+    return false;
+  }
+
+  // Where this method would have to split the piece, another one may do without.
+  void ChangeMethodOrSplit(Pieces::iterator at) {
+    const auto isMarked = [&](const std::shared_ptr<krToolPosition>& position) {
+      return infos_[position].noFreeDirection || infos_[position].splitBefore;
+    };
+    if (!std::any_of((*at)->begin(), (*at)->end(), isMarked)) return;
+    if (!ChooseNextMethod()) return SplitAtUnusablePositions(at);
+    for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
   }
 
   // The ends, about every step, and where extensions begin.
@@ -266,6 +300,7 @@ class CutTilting {
   krSlice& slice_;
   const krNewTilter::krRun& run_;
   bool checkFirst_, closedCutsAllowed_;
+  uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;
@@ -276,6 +311,9 @@ class CutTilting {
 krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   if (!(params.impellerSize > 0)) {
     throw misc::krException(0, L"Tilting needs the size of the wheel");
+  }
+  if (params.smoothing == krTiltSmoothing::Corridors) {
+    throw misc::krException(0, L"Tilt paths can't be smoothed in corridors yet");
   }
   params_.minAxisAngle = std::max(0.0, params.minAxisAngle);
   params_.maxAxisAngle = std::min(kPi, params.maxAxisAngle);

@@ -10,6 +10,17 @@
 
 namespace RotConfSpace {
 
+// How the directions of a cut are chosen. Of several, the first one of this order is tried first, and the
+// others only where it fails.
+enum krTiltMethods : uint32_t {
+  kTiltSingleDirection = 4,  // one direction for the whole cut, 45 degrees off the rotator's axis
+  kTiltCommonPolar = 2,      // one angle to that axis, 45 degrees or the next larger one
+  kTiltWindowBand = 1,       // each position near its own best direction
+};
+
+// How the path between these directions is rounded off. Others leave the directions as they are.
+enum class krTiltSmoothing { None = 0, Spline = 1, Monotone = 2, Corridors = 3 };
+
 // Lengths are in the units of the part, angles in radians.
 struct krNewTilterParams {
   misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // may be empty
@@ -22,7 +33,7 @@ struct krNewTilterParams {
   misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
 
   double minLeadAngle = 0, maxLeadAngle = 0;
-  double maxSideTiltAngle = 0;  // where nothing is in the way, the tool leans by this much
+  double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way
   // Between the tool and the rotator's axis.
   double minAxisAngle = 0, maxAxisAngle = 3.141592653589793;
 
@@ -31,8 +42,10 @@ struct krNewTilterParams {
   double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
   double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
 
-  bool keepCutEnds = false;  // the ends of all cuts have their directions already
-  bool swarfTilt = false;    // cuts that are free as they stand aren't touched
+  uint32_t tiltMethods = kTiltWindowBand;
+  krTiltSmoothing smoothing = krTiltSmoothing::None;  // Corridors aren't supported yet, and raise
+  bool keepCutEnds = false;                           // the ends of all cuts have their directions already
+  bool swarfTilt = false;                             // cuts that are free as they stand aren't touched
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
 };

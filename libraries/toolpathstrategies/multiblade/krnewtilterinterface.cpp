@@ -9,6 +9,8 @@
 namespace RotConfSpace {
 namespace {
 
+constexpr int kRefinements = 4;
+
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
  public:
@@ -22,14 +24,62 @@ class SliceCollector : public krForEachSlice {
   std::set<krSlice*> seen_;
 };
 
+void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& tilter) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
+                      [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
+}
+
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
   collector.Do(layer);
-  const std::vector<krSlice*>& slices = collector.slices;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
-                      [&](int32_t i) { (*this)(*slices[static_cast<size_t>(i)]); });
+  ForEach(collector.slices, *this);
+  for (const auto& area : layer.GetRoughAreas()) {
+    for (const auto& part : {area->first, area->second}) {
+      if (part) RefineArea(*part);
+    }
+  }
+}
+
+void krNewTilterInterface::Do(krDirRoughingArea& area) const {
+  SliceCollector collector;
+  collector.krForEachSlice::Do(area);
+  ForEach(collector.slices, *this);
+  RefineArea(area);
+}
+
+// Halves the distances between slices until those in the middle are free as they are interpolated.
+void krNewTilterInterface::RefineArea(krDirRoughingArea& area) const {
+  struct Middle {
+    double place;
+    std::shared_ptr<krSlice> slice;
+    bool isFree = false;
+  };
+  std::set<double> places, refined;
+  for (const auto& [place, slice] : area) places.insert(place);
+  refined = places;
+  for (int pass = 0; pass < kRefinements && !refined.empty(); ++pass) {
+    std::vector<Middle> middles;
+    for (auto before = places.begin(), after = before; before != places.end(); before = after) {
+      if (++after == places.end()) break;
+      if (!refined.contains(*before) && !refined.contains(*after)) continue;
+      const double middle = (*before + *after) / 2;
+      if (!area.contains(middle)) middles.push_back({middle, {}});
+    }
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()), [&](int32_t i) {
+      Middle& middle = middles[static_cast<size_t>(i)];
+      middle.slice = sliceCreator_.CreateOneSidedSlice(area, middle.place);
+      middle.isFree = TestSlice(*middle.slice);
+    });
+    refined.clear();
+    for (const Middle& middle : middles) {
+      if (middle.isFree) continue;
+      area.emplace(middle.place, middle.slice);
+      places.insert(middle.place);
+      refined.insert(middle.place);
+    }
+  }
 }
 
 void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
@@ -43,6 +93,12 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 void krNewTilterInterface::SetProgress(const Progress& progress) {
   krNewTilterParams params = tilter_.GetParams();
   params.progress = progress;
+  tilter_ = krNewTilter(params);
+}
+
+void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.tiltMethods = methods;
   tilter_ = krNewTilter(params);
 }
 

@@ -3,6 +3,7 @@
 
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/krnewtilter.h"
+#include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
 
 namespace RotConfSpace {
 
@@ -10,10 +11,16 @@ class krNewTilterInterface {
  public:
   using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
-  explicit krNewTilterInterface(const krNewTilterParams& params) : tilter_(params) {}
+  // Channels need the creator of the layer's positions, to interpolate slices.
+  explicit krNewTilterInterface(const krNewTilterParams& params,
+                                const misc::krAutoPointer<krToolPositionCreator>& creator = {})
+      : tilter_(params), sliceCreator_(creator) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
+  // Those of a channel. Where the tool couldn't just lean from one slice to the next, others are put between
+  // them, up to 15.
+  void Do(krDirRoughingArea& area) const;
 
   void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
@@ -28,11 +35,16 @@ class krNewTilterInterface {
   }
 
   void SetProgress(const Progress& progress);
+  // Of krTiltMethods.
+  void SetTiltMethods(uint32_t methods);
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
 
+  void RefineArea(krDirRoughingArea& area) const;
+
   krNewTilter tilter_;
+  krRoughAreaSliceCreator sliceCreator_;
 };
 
 }  // namespace RotConfSpace

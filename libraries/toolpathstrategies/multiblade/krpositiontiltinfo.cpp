@@ -43,7 +43,8 @@ krPositionTiltInfo::krPositionTiltInfo(const krToolPosition& position, bool isCl
     sideDir = GetPerpendicular(cutDir);
   }
   upDir = sideDir.Cross(cutDir);
-  if (!isClockwise) sideDir = -sideDir;
+  // Away from the blade.
+  if (isClockwise) sideDir = -sideDir;
 }
 
 Point krPositionTiltInfo::GetDirection(double lead, double side) const {

@@ -30,7 +30,6 @@ struct krPositionTiltInfo {
   bool noFreeDirection = false;
   bool splitBefore = false;  // the cut ends in front of this position, and another one begins here
   bool mapComputed = false;
-  bool positionCollides = false;  // found at a position without map
   bool hasTarget = false;
   bool targetFilled = false;  // the target comes from other positions
   bool leadTiltGiven = false;
@@ -52,7 +51,7 @@ struct krPositionTiltInfo {
   Point GetDirection(double lead, double side) const;
   double GetLead(const Point& direction) const;
   double GetSide(const Point& direction) const;
-  // Unit vectors: forward, away from the hub, and to the side that counts as positive.
+  // Unit vectors: forward, away from the hub, and away from the blade that the cut runs round.
   Point cutDir, upDir, sideDir;
 };
 

@@ -5,7 +5,9 @@
 #include <tuple>
 
 #include "mathdef/krangles.h"
+#include "mathdef/krexactspline.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/krmonotoneprofile.h"
 #include "toolpathstrategies/multiblade/tiltpath.h"
 
 namespace RotConfSpace {
@@ -191,23 +193,35 @@ class AnchorThinning {
   std::vector<Entry> queue_;
 };
 
-// The straight path from anchor to anchor, also round the end of the cut.
-void ApplyAnchorPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, Anchors anchors) {
-  const double length = cut.GetLength();
+// The angles at all positions, straight from anchor to anchor and round the end of the cut. Azimuths go on
+// beyond pi.
+std::vector<krAnglePair> FollowAnchors(const std::vector<Stop>& stops, Anchors anchors) {
+  const double length = stops.back().height;
   const Anchor first = anchors.front(), last = anchors.back();
   if (first.height != 0) anchors.push_front({last.height - length, last.angles});
   if (last.height != length) anchors.push_back({first.height + length, first.angles});
-  auto from = anchors.begin(), to = std::next(from);
-  for (const auto& position : cut) {
-    const double height = position->GetHeight();
-    while (height >= to->height && std::next(to) != anchors.end()) from = to++;
-    if (infos[position].keepDirection) continue;
-    const double span = to->height - from->height;
-    const double share = span > 0 ? (height - from->height) / span : 0;
-    position->SetToolDir(
-        DirectionFromAngles(tilter.GetFrame(), from->angles + GetTurn(from->angles, to->angles) * share));
-    krToolPositionCreator::UpdateToolDirReverse(*position);
+  for (auto from = anchors.begin(), to = std::next(from); to != anchors.end(); from = to++) {
+    to->angles = from->angles + GetTurn(from->angles, to->angles);
   }
+  std::vector<krAnglePair> path;
+  auto from = anchors.begin(), to = std::next(from);
+  for (const Stop& stop : stops) {
+    while (stop.height >= to->height && std::next(to) != anchors.end()) from = to++;
+    const double span = to->height - from->height;
+    const double share = span > 0 ? (stop.height - from->height) / span : 0;
+    path.push_back(from->angles + (to->angles - from->angles) * share);
+  }
+  return path;
+}
+
+// A spline through the samples.
+void SmoothBySpline(const std::vector<Stop>& stops, std::vector<krAnglePair>& path) {
+  mathdef::krExactSpline<double, krAnglePair> spline;
+  for (size_t i = 0; i < stops.size(); ++i) {
+    if (stops[i].map) spline.Insert(stops[i].height, path[i], true);
+  }
+  spline.Flush();
+  for (size_t i = 0; i < stops.size(); ++i) path[i] = spline.Eval(stops[i].height);
 }
 
 }  // namespace
@@ -222,7 +236,24 @@ void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& 
   }
   Anchors anchors = AnchorWalk(samples, slopeBound, isClosed).Run();
   AnchorThinning(stops, isClosed, anchors).Run();
-  ApplyAnchorPath(tilter, cut, infos, std::move(anchors));
+  std::vector<krAnglePair> path = FollowAnchors(stops, std::move(anchors));
+  if (tilter.GetParams().smoothing == krTiltSmoothing::Spline) SmoothBySpline(stops, path);
+  if (tilter.GetParams().smoothing == krTiltSmoothing::Monotone) {
+    std::vector<krMonotoneProfile::krSample> knots;
+    for (size_t i = 0; i < stops.size(); ++i) {
+      if (stops[i].map) knots.push_back({stops[i].height, path[i]});
+    }
+    const krMonotoneProfile profile(knots, isClosed ? stops.back().height : 0);
+    for (size_t i = 0; i < stops.size(); ++i) path[i] = profile.GetValue(stops[i].height);
+  }
+  auto angles = path.begin();
+  for (const auto& position : cut) {
+    if (!infos[position].keepDirection) {
+      position->SetToolDir(DirectionFromAngles(tilter.GetFrame(), *angles));
+      krToolPositionCreator::UpdateToolDirReverse(*position);
+    }
+    ++angles;
+  }
 }
 
 }  // namespace RotConfSpace

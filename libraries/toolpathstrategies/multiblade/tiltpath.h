@@ -10,6 +10,10 @@
 
 namespace RotConfSpace {
 
+// One direction for all positions. False, and nothing changed, when there is none.
+bool TiltSingleDirection(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos);
+// Narrows the maps down to one angle to the rotator's axis. False when there is none.
+bool TiltCommonPolar(krCut& cut, krPositionTiltInfos& infos);
 // Narrows the maps down to what the targets near each position span.
 void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed);
 

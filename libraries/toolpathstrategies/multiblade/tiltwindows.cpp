@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/krparameterintervals.h"
 #include "mathdef/krangles.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tiltpath.h"
 
 namespace RotConfSpace {
@@ -11,8 +13,10 @@ namespace {
 using collMap::krSweepPolySet;
 using mathdef::kDegToRad;
 using mathdef::kPi;
+using Point = krToolPosition::Point;
 
 constexpr double kSlack = 1e-12;
+constexpr double kPreferredPolar = kPi / 4;
 // As parts of the wheel's size: what is levelled out in any case.
 constexpr double kWindow = 0.02;
 // Targets that turn faster than this over the wheel's size are a jump; their windows are widened.
@@ -149,7 +153,36 @@ bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isCl
   return true;
 }
 
+// All directions at these angles to the axis.
+krSweepPolySet MakePolarBand(double polar) {
+  return MakeBox({{-kPi, polar}, {kPi, polar}});
+}
+
 }  // namespace
+
+bool TiltSingleDirection(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos) {
+  krSweepPolySet common = MakePolarBand(kPreferredPolar);
+  for (const Sample& sample : CollectSamples(cut, infos)) common = Intersect(common, sample.info->rawMap);
+  if (common.IsEmpty()) return false;
+  const Point direction = DirectionFromAngles(tilter.GetFrame(), GetCenterPoint(common));
+  for (const auto& position : cut) {
+    position->SetToolDir(direction);
+    krToolPositionCreator::UpdateToolDirReverse(*position);
+  }
+  return true;
+}
+
+bool TiltCommonPolar(krCut& cut, krPositionTiltInfos& infos) {
+  const std::vector<Sample> samples = CollectSamples(cut, infos);
+  std::vector<double> polars{kPreferredPolar, kPi};
+  for (const Sample& sample : samples) {
+    cadcam::krContourArcFitterInternal::IntersectIntervals(polars, GetYProjection(sample.info->rawMap));
+  }
+  if (polars.empty()) return false;
+  const krSweepPolySet band = MakePolarBand(polars.front());
+  for (const Sample& sample : samples) sample.info->reducedMap = Intersect(band, sample.info->rawMap);
+  return true;
+}
 
 void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
   const double size = tilter.GetParams().impellerSize, length = cut.GetLength();

@@ -1,0 +1,26 @@
+// Splits the cuts round the blades of a layer as the job's finishing mode wants them.
+#pragma once
+
+#include "mathdef/krpiecewisequadraticmap.h"
+#include "platform/tpengine/impeller/krblade.h"
+
+namespace RotConfSpace {
+
+struct krBladePartition {
+  bool opensLeadingEdge = false, opensTrailingEdge = false;
+  double toolRadius = 0;
+  // Finds the edges by the way that the channels take: its angle to the meridian by t. Without, by t alone.
+  const krPiecewiseQuadraticMap* twist = nullptr;
+
+  // What is finished. In a pocket the blades are its walls: the first one's left side and the last one's
+  // right side lie outside, and very small blades are left out.
+  bool isPocket = false;
+  bool keepsLeft = true, keepsRight = true;
+  // The longest slice that runs this way comes first.
+  enum class First { AsTheyAre, LeadingToTrailing, TrailingToLeading };
+  First first = First::AsTheyAre;
+  bool reversesBlades = false;
+};
+void DoPartitionBlades(krBlades& blades, const krBladePartition& partition);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,290 @@
+// Tilts the loops round the blades of a wheel and measures how far shank and holder stay away.
+#include "toolpathstrategies/multiblade/krnewtilter.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "mathdef/krangles.h"
+#include "meshtools/smoothcontour.h"
+#include "misc/krparallelfor.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/samplepoints.h"
+#include "toolpathstrategies/multiblade/tests/channel.h"
+#include "toolpathstrategies/multiblade/tests/wheelloops.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using mathdef::kDegToRad;
+using test::Wheel;
+using test::WheelLoops;
+using Point = krToolPosition::Point;
+
+constexpr double kBall = WheelLoops::kBallRadius, kTolerance = WheelLoops::kTolerance;
+constexpr double kHolderRadius = 15, kHolderLength = 40;
+
+// A ball mill with a shank as thick as its ball, and what it has to keep clear of.
+struct MillSetup {
+  MillSetup(const Point& axis, double ballRadius, double holderStart)
+      : ballRadius(ballRadius), rotator(axis), maps(new collMap::krTiltRotaryMapCreator(rotator, 180)) {
+    const double arborLength = holderStart / 5;
+    tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krSpherMill::Dimensions{
+        WheelLoops::kMetric, 2 * ballRadius, 1.5 * ballRadius, ballRadius + holderStart - arborLength,
+        cadcam::CreateCylindricalHolder(2 * kHolderRadius, kHolderLength, WheelLoops::kMetric),
+        cadcam::CreateCylindricalArbor(2 * ballRadius, arborLength, WheelLoops::kMetric)});
+    parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
+    checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(tool, parts);
+    const auto positions = misc::MakeAutoPointer<krStaticPosCreator>();
+    positions->toolCenterToTipDist = ballRadius;
+    params.mapCreator = maps;
+    params.collisionChecker = checker;
+    params.staticPosCreator = positions;
+    params.maxSideTiltAngle = 20 * kDegToRad;
+    params.calcTolerance = kTolerance;
+    params.impellerSize = 100;
+    params.swellDistance = 4 * ballRadius;
+  }
+
+  // What the ball rests on may be touched by the cutting part.
+  void AddMeshes(uint32_t id, const meshtools::krMeshes& meshes, bool isFloor) {
+    params.mapMeshes.AddMesh(id, maps->GetToolCount());
+    maps->AddTool(
+        SamplePoints(1, rotator, meshes), tool,
+        {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
+    params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
+    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance);
+    if (!isFloor) return;
+    cc::krCollOpPartsParams upper = parts;
+    upper.checkCuttingPart = upper.checkTip = false;
+    cc::krCollOpMeshSet::Entry& entry = checker->GetEntries().back();
+    entry.manager.SetParams(upper);
+    entry.tool = entry.manager.GetCollTool(entry.offsets);
+  }
+
+  double ballRadius;
+  collMap::krVirtualRotator rotator;
+  misc::krAutoPointer<collMap::krTiltRotaryMapCreator> maps;
+  misc::krAutoPointer<cadcam::krTool> tool;
+  cc::krCollOpPartsParams parts;
+  misc::krAutoPointer<cc::krCollOpMeshSet> checker;
+  krNewTilterParams params;
+};
+
+struct WheelSetup : MillSetup {
+  explicit WheelSetup(const Wheel& wheel = {}, double holderStart = 50)
+      : MillSetup({0, 0, 1}, kBall, holderStart), loops(wheel), holderStart(holderStart) {
+    const krContour& floor = *loops.geo.GetFloorContour();
+    hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        CreateRevolvedMesh(*loops.space, floor, {0, floor.GetLength()}, kTolerance, WheelLoops::kMetric));
+    AddMeshes(0, loops.blades, false);
+    AddMeshes(5, {hub}, true);
+  }
+
+  krImpellerLayer MakeLayer(double offset) const {
+    krImpellerLayer layer = loops.MakeLayer(offset);
+    for (const auto& blade : layer.GetBlades()) {
+      krCut& cut = *blade->front()->front();
+      for (auto position = cut.begin(); position != cut.end(); ++position) {
+        // The last position of a loop stands for the first one.
+        const auto before = position != cut.begin() ? std::prev(position) : std::prev(cut.end(), 2);
+        const auto after = std::next(position) != cut.end() ? std::next(position) : std::next(cut.begin());
+        (*position)->SetCutDir(((*after)->GetSphereCenter() - (*before)->GetSphereCenter()).Normalized());
+      }
+    }
+    return layer;
+  }
+
+  // How deep corners of the meshes lie in shank and holder.
+  double GetDepth(const Point& center, const Point& axis) const {
+    double depth = 0;
+    const auto check = [&](const cadcam::krTMesh<double>& mesh, double start) {
+      for (const Point& corner : mesh.GetPoints()) {
+        const Point way = corner - center;
+        const double height = way.Dot(axis);
+        if (height < start || height > holderStart + kHolderLength) continue;
+        const bool isHolder = height > holderStart;
+        const double inside = (isHolder ? kHolderRadius : kBall) - (way - axis * height).Length();
+        depth = std::max(depth, isHolder ? std::min(inside, height - holderStart) : inside);
+      }
+    };
+    for (const auto& blade : loops.blades) check(*blade, 0);
+    check(*hub, kBall);
+    return depth;
+  }
+
+  WheelLoops loops;
+  meshtools::krMeshPointer hub;
+  double holderStart;
+};
+
+TEST(NewTilter, ShankAndHolderPassBetweenTheBlades) {
+  struct Case {
+    double twist, holderStart, offset;
+    bool losesPositions;
+  };
+  for (const Case& c : {Case{1, 50, 3, false}, {-1, 50, 12, false}, {1.6, 15, 3, true}}) {
+    const WheelSetup setup({.twist = c.twist}, c.holderStart);
+    krImpellerLayer layer = setup.MakeLayer(c.offset);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const krCut before = *slice.front();
+    const double lead = setup.params.maxLeadAngle;
+    krNewTilterInterface{setup.params}(slice);
+
+    std::set<const krToolPosition*> kept;
+    for (const auto& cut : slice) {
+      const krToolPosition* last = nullptr;
+      for (const auto& position : *cut) {
+        kept.insert(position.get());
+        const Point& direction = position->GetToolDir();
+        if (kept.size() % 7 == 0) {
+          ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), direction), 2 * kTolerance);
+          // Half-way from the one before.
+          if (last) {
+            ASSERT_LT(setup.GetDepth((position->GetSphereCenter() + last->GetSphereCenter()) * 0.5,
+                                     (direction + last->GetToolDir()).Normalized()),
+                      2 * kTolerance);
+          }
+        }
+        EXPECT_NEAR(position->GetLeadTilt(), lead, 45 * kDegToRad);
+        last = position.get();
+      }
+    }
+    EXPECT_EQ(slice.IsIncomplete(), c.losesPositions);
+    EXPECT_EQ(before.size() > kept.size(), c.losesPositions);
+
+    // Where a position was taken out, no side tilt has a free degree around it.
+    int checked = 0;
+    for (const auto& position : before) {
+      if (kept.contains(position.get()) || ++checked % 10 != 0) continue;
+      const Point side = position->GetCutDir().Cross(position->GetHubDir()).Normalized();
+      const Point up = side.Cross(position->GetCutDir());
+      int freeInARow = 0;
+      for (int tilt = -85; tilt <= 85 && freeInARow < 3; ++tilt) {
+        const Point direction = up * std::cos(tilt * kDegToRad) + side * std::sin(tilt * kDegToRad);
+        freeInARow = setup.GetDepth(position->GetSphereCenter(), direction) > 0 ? 0 : freeInARow + 1;
+      }
+      EXPECT_LT(freeInARow, 3);
+    }
+  }
+}
+
+std::vector<Point> GetDirections(krImpellerLayer& layer) {
+  std::vector<Point> directions;
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& cut : *blade->front()) {
+      for (const auto& position : *cut) directions.push_back(position->GetToolDir());
+    }
+  }
+  return directions;
+}
+
+TEST(NewTilter, TiltedCutsAreFreeAndStayAsTheyAre) {
+  const WheelSetup setup;
+  const krNewTilterInterface tilter(setup.params);
+  krImpellerLayer layer = setup.MakeLayer(15), serial = setup.MakeLayer(15);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  EXPECT_FALSE(tilter.TestSlice(slice));
+  tilter.Do(layer);
+  const std::vector<Point> directions = GetDirections(layer);
+  EXPECT_TRUE(tilter.TestSlice(slice));
+  EXPECT_EQ(GetDirections(layer), directions);
+
+  // Loops within a loop run on one thread.
+  misc::krParallelFor({}, 0, 2, [&](int32_t i) {
+    if (i == 0) tilter.Do(serial);
+  });
+  EXPECT_EQ(GetDirections(serial), directions);
+
+  // Marked directions stay, and the others come to meet them.
+  const auto marked = *std::next(slice.front()->begin(), 20);
+  for (const auto& position : *slice.front()) position->keepsDirection = position == marked;
+  marked->SetToolDir((marked->GetToolDir() + marked->GetCutDir() * 0.1).Normalized());
+  const Point direction = marked->GetToolDir();
+  tilter.TiltSliceKeepingEnds(slice, true, 0);
+  EXPECT_EQ(marked->GetToolDir(), direction);
+  EXPECT_GT((*std::next(slice.front()->begin(), 21))->GetToolDir().Dot(direction), std::cos(10 * kDegToRad));
+}
+
+TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
+  for (const bool hasPost : {false, true}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    // A post that hangs over the middle of the channel.
+    const double angle = hasPost ? 0.5 : 3;
+    const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(out * 16 + up * 45, out * 16 + up * 55, out * 40 + up * 50);
+    const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    post->Assign(triangles);
+    setup.AddMeshes(0, {post}, false);
+
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    krDirRoughingArea area;
+    for (const double place : {0.0, 1.0}) {
+      area[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+      for (const auto& position : *area[place]->front()) position->SetCutDir(up);
+    }
+    krNewTilterInterface(setup.params, channel.creator).Do(area);
+    EXPECT_EQ(area.size() > 2, hasPost);
+    EXPECT_EQ(area.contains(0.5), hasPost);
+    const cc::krCollOpMeshSet& checker = *setup.checker;
+    for (const auto& [place, slice] : area) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          EXPECT_FALSE(checker.CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+        }
+      }
+    }
+  }
+}
+
+// Along a cylinder, where the tool stands at 90 degrees to the axis without a lead.
+TEST(NewTilter, MethodsStandInForEachOther) {
+  struct Case {
+    uint32_t methods;
+    double maxLead;
+    double polar;  // 0: no direction is found
+  };
+  for (const Case& c : {Case{kTiltSingleDirection, 60, 45},
+                        {kTiltSingleDirection, 20, 0},
+                        {kTiltSingleDirection | kTiltCommonPolar, 20, 68},
+                        {kTiltCommonPolar, 60, 45},
+                        {kTiltSingleDirection | kTiltWindowBand, 20, 90}}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.maxLeadAngle = c.maxLead * kDegToRad;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    krNewTilterInterface tilter(setup.params);
+    tilter.SetTiltMethods(c.methods);
+    tilter(*slice);
+    EXPECT_EQ(slice->front()->size(), c.polar > 0 ? ts.size() : 0);
+    for (const auto& position : *slice->front()) {
+      EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
+    }
+  }
+}
+
+TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
+  WheelSetup setup;
+  for (const krTiltSmoothing smoothing : {krTiltSmoothing::Spline, krTiltSmoothing::Monotone}) {
+    setup.params.smoothing = smoothing;
+    krImpellerLayer layer = setup.MakeLayer(15);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    krNewTilterInterface{setup.params}(slice);
+    ASSERT_EQ(slice.size(), 1);
+    const krCut& cut = *slice.front();
+    EXPECT_GT(cut.front()->GetToolDir().Dot(cut.back()->GetToolDir()), 1 - 1e-9);
+    for (const auto& position : cut) {
+      ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
+    }
+  }
+}
+
+}  // namespace
