@@ -8,11 +8,11 @@ namespace {
 using Point = krAllRails::Point;
 using Rail = mathdef::krSplineSampleSet;
 
-Point GetPoint(const Rail& rail, double height) {
-  return Rail::InterpolateClamped(rail.GetGeometry(), height);
+Point GetPoint(const Rail& rail, double u) {
+  return Rail::InterpolateClamped(rail.GetGeometry(), u);
 }
-Point GetDirection(const Rail& rail, double height) {
-  return Rail::InterpolateClamped(rail.GetValues(), height);
+Point GetDirection(const Rail& rail, double u) {
+  return Rail::InterpolateClamped(rail.GetValues(), u);
 }
 
 // The nearer one weighs more.
@@ -34,30 +34,29 @@ bool IsPassed(const krAllRails& rails, const Point& point) {
 
 }  // namespace
 
-double krSideParameterInterpolator::Interpolate(const krAllRails& rails, const Point& point, double height) {
-  double previousPlace = 0, previousDistance = 0;
+double krSideParameterInterpolator::Interpolate(const krAllRails& rails, const Point& point, double u) {
+  double previousHeight = 0, previousDistance = 0;
   for (auto rail = rails.rails.begin(); rail != rails.rails.end(); ++rail) {
-    const Point onRail = GetPoint(rail->second, height);
+    const Point onRail = GetPoint(rail->second, u);
     const double distance = cadcam::Distance(onRail, point);
     if (IsPassed(rails, onRail)) {
       if (rail == rails.rails.begin()) return rail->first;
-      return MixByDistance(previousPlace, previousDistance, rail->first, distance);
+      return MixByDistance(previousHeight, previousDistance, rail->first, distance);
     }
-    previousPlace = rail->first;
+    previousHeight = rail->first;
     previousDistance = distance;
   }
-  return previousPlace;
+  return previousHeight;
 }
 
-Point InterpolateTiltDirection(const krAllRails& rails, const Point& point, double height) {
+Point InterpolateTiltDirection(const krAllRails& rails, const Point& point, double u) {
   if (rails.rails.empty()) return {};
-  const auto next = rails.rails.lower_bound(krSideParameterInterpolator::Interpolate(rails, point, height));
-  if (next == rails.rails.begin()) return GetDirection(next->second, height);
+  const auto next = rails.rails.lower_bound(krSideParameterInterpolator::Interpolate(rails, point, u));
+  if (next == rails.rails.begin()) return GetDirection(next->second, u);
   const Rail& previous = std::prev(next)->second;
-  if (next == rails.rails.end()) return GetDirection(previous, height);
-  return MixByDistance(GetDirection(previous, height), cadcam::Distance(GetPoint(previous, height), point),
-                       GetDirection(next->second, height),
-                       cadcam::Distance(GetPoint(next->second, height), point));
+  if (next == rails.rails.end()) return GetDirection(previous, u);
+  return MixByDistance(GetDirection(previous, u), cadcam::Distance(GetPoint(previous, u), point),
+                       GetDirection(next->second, u), cadcam::Distance(GetPoint(next->second, u), point));
 }
 
 void krBladeTopRailIntersectionInfo::FillMapFromRail(const std::vector<RailEntry>& rail,

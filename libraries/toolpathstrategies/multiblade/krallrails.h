@@ -13,21 +13,22 @@ namespace RotConfSpace {
 struct krAllRails {
   using Point = cadcam::krTPoint3d<double>;
 
-  // By their place along the blade: directions (values) and points (geometry), by relative height.
+  // Round the blade, by their height between hub and shroud: directions (values) and points (geometry) by U,
+  // which runs over the left side from 0 to 1 and back over the right one to 2.
   std::map<double, mathdef::krSplineSampleSet> rails;
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace;
   misc::krAutoPointer<krCachedContour> contour;  // of the layer
-  bool keepsOldParameterDirection = false;       // places count from the other side
+  bool keepsOldParameterDirection = false;       // heights count from the shroud
 };
 
 struct krSideParameterInterpolator {
-  // The place of a point along the blade, between the rails to both sides of the layer.
-  static double Interpolate(const krAllRails& rails, const krAllRails::Point& point, double height);
+  // The height of a point, between the rails to both sides of the layer.
+  static double Interpolate(const krAllRails& rails, const krAllRails::Point& point, double u);
 };
 
-// The direction at a point, between those of the two rails beside it. Not of unit length; zero without rails.
-krAllRails::Point InterpolateTiltDirection(const krAllRails& rails, const krAllRails::Point& point,
-                                           double height);
+// The direction at a point, between those of the rails below and above it. Not of unit length; zero without
+// rails.
+krAllRails::Point InterpolateTiltDirection(const krAllRails& rails, const krAllRails::Point& point, double u);
 
 // Where the rail along a blade's top meets a profile.
 struct krBladeTopRailIntersectionInfo {

@@ -171,7 +171,6 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *GetParams();
-  if (info_.givenBlade) throw krTpengineEx(0, L"Impeller layers along given curves aren't supported yet");
   const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
   if (!isSlicedOnly && !NeedsRaysOnly()) RequireSupportedJob();
 
@@ -186,6 +185,13 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(0.02 * GetSize());
+
+  if (info_.givenBlade) {
+    TakeGivenBlade(*layer);
+    DoSetTiltInfo(*layer);
+    FinishCuts(*layer);
+    return layer;
+  }
 
   krRotaryConfigurationSpace space, offsetSpace;
   DoCreateConfigurationSpace(space);
@@ -211,31 +217,33 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   DoSetTiltInfo(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);
-  if (info_.GetFindUntiltedCutsOnly()) return layer;
+  if (!info_.GetFindUntiltedCutsOnly()) FinishCuts(*layer);
+  return layer;
+}
 
-  DoDistributePoints(*layer, true);
+void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
+  const kr5axParams& job = *GetParams();
+  DoDistributePoints(layer, true);
   AdvanceProgress(0.75);
-  if (Helper::NeedRoughAreas(job)) layer->GetBlades().clear();
-  DoExtendSlices(*layer);
-  layer->cutDirection->Do(*layer);
-  DoDistributePoints(*layer, false);
-  Show(*layer, "04_BeforeTilting");
+  if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
+  DoExtendSlices(layer);
+  layer.cutDirection->Do(layer);
+  DoDistributePoints(layer, false);
+  Show(layer, "04_BeforeTilting");
 
-  DoTilt(*layer);
+  DoTilt(layer);
   AdvanceProgress(0.85);
-  DoCheckCollisions(*layer);
+  DoCheckCollisions(layer);
   if (reversesFinishedCuts_) {
-    for (const auto& area : layer->GetRoughAreas()) {
+    for (const auto& area : layer.GetRoughAreas()) {
       if (area->first) area->second = area->first->Reverse();
     }
   }
-  layer->GetRoughAreas().Filter();
-  layer->GetBlades().Filter();
-  DoCheckHubCutsOnly(*layer);
-  if (!Helper::IsTiltLater(job))
-    krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
-  Show(*layer, "05_AfterTilting");
-  return layer;
+  layer.GetRoughAreas().Filter();
+  layer.GetBlades().Filter();
+  DoCheckHubCutsOnly(layer);
+  if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
+  Show(layer, "05_AfterTilting");
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {

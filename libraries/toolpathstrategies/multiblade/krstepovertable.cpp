@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krstepovertable.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace RotConfSpace {
 
@@ -52,12 +53,24 @@ double krStepoverTable::GetParameterAtDistance(double distance) const {
                      distance);
 }
 
+bool krStepoverTable::IsEven(Records::const_iterator record) const {
+  const auto getSlope = [](Records::const_iterator r) {
+    return r->second.step / (r->first - std::prev(r)->first);
+  };
+  const auto isLike = [&](Records::const_iterator other) {
+    return std::abs(getSlope(other) - getSlope(record)) < 0.05 * getSlope(record);
+  };
+  const bool hasBefore = std::prev(record) != records_.begin(), hasNext = std::next(record) != records_.end();
+  return (hasBefore || hasNext) && (!hasBefore || isLike(std::prev(record))) &&
+         (!hasNext || isLike(std::next(record)));
+}
+
 void krStepoverTable::Refine(double distance, double gap, const GetCut& getCut) {
   if (records_.empty()) return;
   for (auto record = std::next(records_.begin()); record != records_.end();) {
     const double before = std::prev(record)->first;
     const double middle = (before + record->first) / 2;
-    if (record->second.step > distance && record->first - before >= gap) {
+    if (record->second.step > distance && record->first - before >= gap && !IsEven(record)) {
       Add(middle, getCut(middle));
       if (std::prev(record)->first == middle) {
         --record;  // both halves are looked at again

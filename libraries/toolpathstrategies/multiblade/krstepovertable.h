@@ -24,7 +24,8 @@ class krStepoverTable {
   double GetParameterAtDistance(double distance) const;
 
   // Adds layers midway between neighbours whose cuts are further apart than the distance, but none closer in
-  // offset than half the gap.
+  // offset than half the gap, and none where distances grow evenly: each layer takes as long as one that is
+  // machined.
   using GetCut = std::function<cadcam::kr3dPolyLine<double>(double offset)>;
   void Refine(double distance, double gap, const GetCut& getCut);
 
@@ -34,7 +35,12 @@ class krStepoverTable {
     double step = 0;      // from the record before
     double distance = 0;  // from the first one
   };
-  std::map<double, Record> records_;
+  using Records = std::map<double, Record>;
+
+  // Whether distances grow with the offset as they do on both sides.
+  bool IsEven(Records::const_iterator record) const;
+
+  Records records_;
 };
 
 }  // namespace RotConfSpace
