@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <functional>
 #include <iterator>
 #include <optional>
@@ -179,6 +180,108 @@ class ParabolicSmoother {
   double value_ = 0, slope_ = 0;  // of the curve at the anchor
 };
 
+// Draws one straight piece after the other. What the samples behind the anchor leave of its slope is kept as
+// two chains, so that none is looked at again after a corner: the lower bounds seen from above, and the upper
+// ones seen from below. The first link of each is the one that limits the slope.
+class LinearSmoother {
+ public:
+  LinearSmoother(krBand& band, double maxLength, bool prefersLower)
+      : band_(band), maxLength_(maxLength), prefersLower_(prefersLower) {}
+
+  void Run() {
+    while (anchor_ + 1 < band_.size()) {
+      if (band_[anchor_ + 1].x <= band_[anchor_].x) {  // no room for a slope
+        MoveTo(anchor_ + 1, band_[anchor_].value);
+        Restart();
+      } else if (next_ == band_.size()) {
+        Finish();
+      } else {
+        Step();
+      }
+    }
+  }
+
+ private:
+  struct Chain {
+    double krBandSample::*bound;
+    double sign;  // 1 for the lower bounds
+    std::deque<size_t> links = {};
+  };
+
+  double GetSlope(size_t from, double value, size_t to, const Chain& chain) const {
+    return (band_[to].*chain.bound - value) / (band_[to].x - band_[from].x);
+  }
+  double GetSlope(size_t to, const Chain& chain) const {
+    return GetSlope(anchor_, band_[anchor_].value, to, chain);
+  }
+
+  void Step() {
+    const bool isTooLong = band_[next_].x - band_[anchor_].x > maxLength_ && next_ > anchor_ + 1;
+    if (isTooLong) {
+      TurnAtFirst(prefersLower_ ? lower_ : upper_);
+      Restart();
+    } else if (!upper_.links.empty() && GetSlope(next_, lower_) > GetSlope(upper_.links.front(), upper_)) {
+      TurnAtFirst(upper_);
+      lower_.links.clear();
+    } else if (!lower_.links.empty() && GetSlope(lower_.links.front(), lower_) > GetSlope(next_, upper_)) {
+      TurnAtFirst(lower_);
+      upper_.links.clear();
+    } else {
+      Add(lower_);
+      Add(upper_);
+      ++next_;
+    }
+  }
+
+  void Add(Chain& chain) {
+    std::deque<size_t>& links = chain.links;
+    while (!links.empty()) {
+      const size_t last = links.back(), before = links.size() > 1 ? links[links.size() - 2] : anchor_;
+      const double value = links.size() > 1 ? band_[before].*chain.bound : band_[anchor_].value;
+      if (!(chain.sign * GetSlope(before, value, next_, chain) >
+            chain.sign * GetSlope(before, value, last, chain)))
+        break;
+      links.pop_back();
+    }
+    links.push_back(next_);
+  }
+
+  void TurnAtFirst(Chain& chain) {
+    const size_t corner = chain.links.front();
+    chain.links.pop_front();
+    MoveTo(corner, band_[corner].*chain.bound);
+  }
+
+  void MoveTo(size_t end, double value) {
+    const krBandSample from = band_[anchor_];
+    band_[end].value = value;
+    for (size_t k = anchor_ + 1; k < end; ++k) {
+      band_[k].value = from.value + (value - from.value) * (band_[k].x - from.x) / (band_[end].x - from.x);
+    }
+    anchor_ = end;
+  }
+
+  void Restart() {
+    lower_.links.clear();
+    upper_.links.clear();
+    next_ = anchor_ + 1;
+  }
+
+  void Finish() {
+    const double lowest = GetSlope(lower_.links.front(), lower_);
+    const double highest = GetSlope(upper_.links.front(), upper_);
+    const double slope = maxLength_ == kUnlimited ? (lowest + highest) / 2 : prefersLower_ ? lowest : highest;
+    const size_t last = band_.size() - 1;
+    MoveTo(last, band_[anchor_].value + slope * (band_[last].x - band_[anchor_].x));
+  }
+
+  krBand& band_;
+  const double maxLength_;
+  const bool prefersLower_;
+  size_t anchor_ = 0, next_ = 1;  // the first sample that isn't in the chains
+  Chain lower_{&krBandSample::lower, 1}, upper_{&krBandSample::upper, -1};
+};
+
 // Where the choice between two curves changes, in ascending order.
 struct Switches {
   bool startsForward;
@@ -273,40 +376,7 @@ void SmoothBandBothWays(krBand& band, double length) {
 }
 
 void SmoothBandLinear(krBand& band, double maxLength, bool prefersLower) {
-  size_t anchor = 0;
-  while (anchor + 1 < band.size()) {
-    const krBandSample from = band[anchor];
-    if (band[anchor + 1].x <= from.x) {  // no room for a slope
-      band[++anchor].value = from.value;
-      continue;
-    }
-    double lowest = -kUnlimited, highest = kUnlimited;  // slopes that pass through the band so far
-    size_t lowestAt = anchor + 1, highestAt = anchor + 1, next = 0;
-    bool endsLow = prefersLower;
-    for (size_t j = anchor + 1; j < band.size(); ++j) {
-      const double distance = band[j].x - from.x;
-      const double low = (band[j].lower - from.value) / distance;
-      const double high = (band[j].upper - from.value) / distance;
-      const bool isTooLong = distance > maxLength && j > anchor + 1;
-      if (isTooLong || low > highest || lowest > high) {
-        if (!isTooLong) endsLow = low <= highest;
-        next = endsLow ? lowestAt : highestAt;
-        break;
-      }
-      if (low > lowest) lowest = low, lowestAt = j;
-      if (high < highest) highest = high, highestAt = j;
-    }
-    if (next > 0) {
-      band[next].value = endsLow ? band[next].lower : band[next].upper;
-    } else {
-      next = band.size() - 1;
-      const double slope = maxLength == kUnlimited ? (lowest + highest) / 2 : prefersLower ? lowest : highest;
-      band[next].value = from.value + slope * (band[next].x - from.x);
-    }
-    const double slope = (band[next].value - from.value) / (band[next].x - from.x);
-    for (size_t k = anchor + 1; k < next; ++k) band[k].value = from.value + slope * (band[k].x - from.x);
-    anchor = next;
-  }
+  LinearSmoother(band, maxLength, prefersLower).Run();
 }
 
 void DensifyBand(krBand& band, double spacing) {

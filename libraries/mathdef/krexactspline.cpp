@@ -1,8 +1,9 @@
 #include "mathdef/krexactspline.h"
 
 #include <algorithm>
-#include <bit>
 #include <type_traits>
+
+#include "mathdef/krworstsample.h"
 
 namespace mathdef {
 namespace {
@@ -25,38 +26,6 @@ constexpr const wchar_t* kEvalName<cadcam::krTPoint2d<double>> =
 template <>
 constexpr const wchar_t* kEvalName<cadcam::krTPoint3d<double>> =
     L"mathdef::krExactSpline<double,struct cadcam::krTPoint3d<double> >::Eval";
-
-// Knows which sample deviates most, the first one on a tie: a tree in which each node holds the winner of its
-// two children.
-class Tournament {
- public:
-  explicit Tournament(size_t count)
-      : leafCount_(std::bit_ceil(count)), deviations_(leafCount_, -1), winners_(2 * leafCount_) {
-    for (size_t i = 0; i < leafCount_; ++i) winners_[leafCount_ + i] = i;
-  }
-  size_t GetWorst() const { return winners_[1]; }
-  double GetWorstDeviation() const { return deviations_[GetWorst()]; }
-
-  // Measures the samples [from, to) anew.
-  template <class Measure>
-  void Update(size_t from, size_t to, Measure measure) {
-    if (from >= to) return;
-    for (size_t i = from; i < to; ++i) deviations_[i] = measure(i);
-    size_t first = leafCount_ + from, last = leafCount_ + to - 1;
-    while (first > 1) {
-      first /= 2, last /= 2;
-      for (size_t node = first; node <= last; ++node) {
-        const size_t a = winners_[2 * node], b = winners_[2 * node + 1];
-        winners_[node] = deviations_[b] > deviations_[a] ? b : a;
-      }
-    }
-  }
-
- private:
-  size_t leafCount_;
-  std::vector<double> deviations_;
-  std::vector<size_t> winners_;
-};
 
 }  // namespace
 
@@ -258,7 +227,7 @@ void krExactSpline<Parameter, Value>::Build(std::span<const Parameter> parameter
   const auto deviation = [&](size_t i) {
     return taken[i] ? 0.0 : GetSquaredSize(Eval(parameters[i]) - values[i]);
   };
-  Tournament tournament(parameters.size());
+  krWorstSample tournament(parameters.size());
   tournament.Update(0, parameters.size(), deviation);
   while (tournament.GetWorstDeviation() > tolerance * tolerance) {
     const size_t worst = tournament.GetWorst();

@@ -31,6 +31,8 @@ class KR_EXPORT krSplineSampleSet {
   // that is there already are ignored.
   void AddValue(double parameter, const Point& value) { values_.emplace(parameter, value); }
   void AddGeometry(double parameter, const Point& point) { geometry_.emplace(parameter, point); }
+  const PointMap& GetValues() const { return values_; }
+  const PointMap& GetGeometry() const { return geometry_; }
 
   // Smooths by a periodic spline through all vectors, or by straight pieces in the middle of both halves of
   // the range with blends between them. Equal geometry points make the periodic spline fail.

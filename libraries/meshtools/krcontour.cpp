@@ -154,4 +154,11 @@ void krContour::SetBoundaryPoints(double t1, double t2) {
   hasBoundaryPoints_ = true;
 }
 
+cadcam::krTPoint3d<double> TurnAboutAxis(const cadcam::krTCylCoordSpace<double>& space,
+                                         const cadcam::krTPoint2d<double>& direction, double angle) {
+  return (space.GetZeroDegreeVector() * std::cos(angle) + space.Get90DegreeVector() * std::sin(angle)) *
+             direction.x +
+         space.GetRotationAxis() * direction.y;
+}
+
 }  // namespace RotConfSpace

@@ -86,6 +86,10 @@ class KR_EXPORT krContour {
   Point boundaryPoints_[2];
 };
 
+// A direction in the plane of radius and height, at this angle about the axis.
+cadcam::krTPoint3d<double> TurnAboutAxis(const cadcam::krTCylCoordSpace<double>& space,
+                                         const cadcam::krTPoint2d<double>& direction, double angle);
+
 // A contour that several objects evaluate.
 class krCachedContour {
  public:

@@ -2,12 +2,12 @@
 
 #include <boost/property_tree/json_parser.hpp>
 #include <charconv>
-#include <cmath>
 #include <sstream>
 
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
 #include "platform/tpengine/job/krparametricsurfacelib.h"
+#include "shapedepot/parsenumber.h"
 
 namespace {
 
@@ -139,11 +139,7 @@ bool Parse(std::string_view text, T& value) {
     value = text == "true" || text == "1";
     return value || text == "false" || text == "0";
   } else {
-    if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return false;
-    if constexpr (std::is_same_v<T, double>) return std::isfinite(value);
-    return true;
+    return ParseNumber(text, value);
   }
 }
 

@@ -76,7 +76,7 @@ void OrientLikeReference(std::vector<krPointList>& lines, const std::vector<krPo
 
 }  // namespace
 
-std::vector<std::vector<uint32_t>> GetBoundaryLoops(const krOpenMesh& mesh) {
+std::vector<std::vector<uint32_t>> GetBoundaryHalfedges(const krOpenMesh& mesh) {
   std::vector<std::vector<uint32_t>> loops;
   std::vector<bool> isDone(mesh.n_edges());
   for (const auto edge : mesh.edges()) {
@@ -88,13 +88,24 @@ std::vector<std::vector<uint32_t>> GetBoundaryLoops(const krOpenMesh& mesh) {
     OpenMesh::HalfedgeHandle side = start;
     do {
       isDone[mesh.edge_handle(side).idx()] = true;
-      loop.push_back(static_cast<uint32_t>(mesh.to_vertex_handle(side).idx()));
+      loop.push_back(static_cast<uint32_t>(side.idx()));
       // Around the vertex, from triangle to triangle, up to the next border.
       side = mesh.next_halfedge_handle(side);
       while (!mesh.is_boundary(mesh.edge_handle(side))) {
         side = mesh.next_halfedge_handle(mesh.opposite_halfedge_handle(side));
       }
     } while (side != start);
+  }
+  return loops;
+}
+
+std::vector<std::vector<uint32_t>> GetBoundaryLoops(const krOpenMesh& mesh) {
+  std::vector<std::vector<uint32_t>> loops = GetBoundaryHalfedges(mesh);
+  for (std::vector<uint32_t>& loop : loops) {
+    for (uint32_t& item : loop) {
+      const OpenMesh::HalfedgeHandle side(static_cast<int>(item));
+      item = static_cast<uint32_t>(mesh.to_vertex_handle(side).idx());
+    }
   }
   return loops;
 }

@@ -6,6 +6,8 @@
 
 namespace cadcam {
 
+// The half-edges along each border, on the side of the triangles.
+std::vector<std::vector<uint32_t>> GetBoundaryHalfedges(const krOpenMesh& mesh);
 // The vertices along each border, with the triangles to their left seen from where the normals point. The
 // first vertex is not repeated.
 std::vector<std::vector<uint32_t>> GetBoundaryLoops(const krOpenMesh& mesh);

@@ -48,6 +48,47 @@ TEST(krBandSmoother, CurvesStayInTheBand) {
   }
 }
 
+// The rule itself: from each corner, the slopes that pass through the band are looked at sample by sample.
+void SmoothLinearPlainly(krBand& band, double maxLength, bool prefersLower) {
+  for (size_t anchor = 0, next; anchor + 1 < band.size(); anchor = next) {
+    const krBandSample from = band[anchor];
+    double lowest = -1e308, highest = 1e308;
+    size_t lowestAt = 0, highestAt = 0, j = anchor + 1;
+    bool endsLow = prefersLower;
+    for (; j < band.size(); ++j) {
+      const double distance = band[j].x - from.x;
+      const double low = (band[j].lower - from.value) / distance,
+                   high = (band[j].upper - from.value) / distance;
+      if (distance > maxLength && j > anchor + 1) break;
+      if (low > highest || lowest > high) {
+        endsLow = low <= highest;
+        break;
+      }
+      if (low > lowest) lowest = low, lowestAt = j;
+      if (high < highest) highest = high, highestAt = j;
+    }
+    next = j == band.size() ? j - 1 : endsLow ? lowestAt : highestAt;
+    const double slope = j < band.size()                     ? (endsLow ? lowest : highest)
+                         : maxLength == kUnlimitedBandLength ? (lowest + highest) / 2
+                         : prefersLower                      ? lowest
+                                                             : highest;
+    for (size_t k = anchor + 1; k <= next; ++k) band[k].value = from.value + slope * (band[k].x - from.x);
+  }
+}
+
+TEST(krBandSmoother, LinesTurnWhereTheyHaveTo) {
+  std::mt19937 random(7);
+  for (int i = 0; i < 2000; ++i) {
+    const krBand band = MakeRandomBand(random, false);
+    for (const double length : {kUnlimitedBandLength, 6.0}) {
+      krBand line = band, expected = band;
+      SmoothBandLinear(line, length, i % 2 == 0);
+      SmoothLinearPlainly(expected, length, i % 2 == 0);
+      for (size_t k = 0; k < band.size(); ++k) ASSERT_NEAR(line[k].value, expected[k].value, 1e-8);
+    }
+  }
+}
+
 TEST(krBandSmoother, AnyBandGivesNumbers) {
   std::mt19937 random(6);
   for (int i = 0; i < 300; ++i) {

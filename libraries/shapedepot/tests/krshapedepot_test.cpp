@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <fstream>
 #include <regex>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -13,6 +15,8 @@
 #include "platform/tpengine/params/krtpengineex.h"
 #include "shapedepot/krhostinfo.h"
 #include "shapedepot/krshapedepotint.h"
+#include "shapedepot/krtessellationutils.h"
+#include "shapedepot/krtxttranslator.h"
 
 namespace {
 
@@ -192,6 +196,45 @@ TEST(krStlTranslator, ReadsWhatItWrites) {
   EXPECT_EQ(32u, mesh->GetTriangles().size());
   EXPECT_EQ(kInch, mesh->GetUnits());
   EXPECT_EQ(Codes{2255}, GetCodes([&] { krStlTranslator::StlRead(folder.Path("none.stl"), kInch); }));
+}
+
+TEST(krTXTTranslator, ReadsPointsAndNothingElse) {
+  using Points = std::vector<cadcam::krTPoint3d<double>>;
+  const ScratchFolder folder;
+  const misc::krstring path = folder.Path("points.txt");
+  const auto read = [&](const std::string& text) {
+    std::ofstream(misc::ToNarrowString(path)) << text;
+    Points points{{9, 9, 9}};
+    try {
+      krTXTTranslator::TXTRead(path, points);
+    } catch (const misc::krException& failure) {
+      EXPECT_EQ(L"Parse error in krTTXTTranslator::Read", failure.GetMessage());
+    }
+    return points;
+  };
+  EXPECT_EQ((Points{{1, 2, 3}, {45, -2, 0.5}}),
+            read("1 2 3\r\n \t\r\n4.5e1\t-2  +.5" + std::string(5000, ' ')));
+  for (const char* wrong : {"1 2", "1 2 3 4", "1,2,3", "1 2 1e", "1 2 1.5-3", "1 2 inf", "1 2 3\n4", "\n \n"})
+    EXPECT_EQ(Points({{9, 9, 9}}), read(wrong)) << wrong;
+  Points points;
+  EXPECT_THROW(krTXTTranslator::TXTRead(folder.Path("none.txt"), points), misc::krException);
+}
+
+TEST(krTessellationUtils, ToleranceFollowsTheMethod) {
+  kr5axParams params(kMetric);
+  params.SetCutTolerance(0.01);
+  krTessellator::TessellationParams settings;
+  settings.SetMaximumEdgeLengthFlg(true);
+  const auto get = [&](int method, misc::krAutoPointer<cadcam::krTool> tool) {
+    params.GetTpCalculationMethodsParams().SetMethod(Method(method));
+    krTessellationUtils::GetOptimumTessellationSettings(tool, params, settings);
+    return settings.GetTriangulationTolerance();
+  };
+  EXPECT_DOUBLE_EQ(0.01 / 3.6, get(3, {}));
+  EXPECT_FALSE(settings.GetMaximumEdgeLengthFlg());
+  const auto mill = misc::MakeAutoPointer<cadcam::krEndMill>();
+  EXPECT_DOUBLE_EQ(std::sqrt(mill->GetToolDiameter() * 0.01 - 0.0001) * 1.6 / 3.6, get(8, mill));
+  EXPECT_EQ(Codes{0}, GetCodes([&] { get(15, mill); }));
 }
 
 TEST(krShapeDepot, TellsWhatItRunsOn) {

@@ -20,6 +20,7 @@ class krSliceIterator {
   // Not at the end.
   krCut& GetCut() const { return **cut_; }
   krToolPosition& GetPosition() const { return **position_; }
+  krCut::iterator GetPositionIterator() const { return position_; }
   // Whether this is the first position of the cut that stands in a row.
   bool IsNewCut() const { return isNewCut_; }
   void SetReached() { isNewCut_ = false; }

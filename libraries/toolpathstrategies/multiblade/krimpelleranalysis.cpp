@@ -15,6 +15,7 @@
 #include "platform/os/debugoutput.h"
 #include "platform/tpengine/impeller/krautoreversecontourfinder.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "toolpathstrategies/multiblade/createbladeextension.h"
 #include "toolpathstrategies/multiblade/findbladeedgecurves.h"
 #include "toolpathstrategies/multiblade/grouppatchesintoblades.h"
 
@@ -45,6 +46,18 @@ krImpellerAnalysis::Range GetDistances(const krContour& contour, const std::vect
   return range;
 }
 
+// Of a vertex from the profile.
+double GetLargestDistance(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                          const cadcam::krTMesh<double>& mesh) {
+  double largest = 0;
+  for (const Point& point : mesh.GetPoints()) {
+    const auto place = space.ToCylindrical(point);
+    const PlanePoint foot = contour.FindT(contour.GetTAtPoint(place.radius, place.height)).GetPoint();
+    largest = std::max(largest, Distance(foot, {place.radius, place.height}));
+  }
+  return largest;
+}
+
 bool IsStlFile(const misc::krFileName& file) {
   misc::krstring extension = file.GetExtension();
   extension.ToLower();
@@ -58,16 +71,22 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
                                        const krMultibladeDebugVisualizer& visualizer) {
   DetectRotaryAxis(params, input.hub);
   ExtractHubContour(input, options);
-  if (options.detectFillets || options.withFillets || isHubFromSecondAttempt_) {
-    throw misc::krException(0, L"Impeller blades with fillets are not supported yet");
-  }
+  const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
+  const bool hasFillets = detectFillets || options.withFillets;
   ExtractShroudContour(input.shroud);
 
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
   ExtractBladeContours(bladesAndFillets, input.toolRadius);
 
-  if (options.splitBlades || options.adaptive) SplitBlades(input.blades, input.toolRadius);
+  if (detectFillets) {
+    fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
+  }
+  if (hasFillets || options.splitBlades || options.adaptive) {
+    const Meshes& bare = fillets_.bladesWithoutFillets;
+    SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+  }
+  if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
   if (options.adaptive) {
     bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
   }
@@ -148,6 +167,28 @@ void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }
 
+void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
+  const double size = silhouette_.rootLength;
+  for (const Meshes& blade : separatedBlades_) {
+    Meshes selected;
+    std::ranges::copy_if(blade, std::back_inserter(selected), [&](const auto& mesh) {
+      return GetLargestDistance(*space_, *silhouette_.topContour, *mesh) > 0.05 * size;
+    });
+    if (selected.empty()) {
+      throw misc::krException(0,
+                              L"RotConfSpace::krImpellerAnalysis::FindBladeExtensionsToHub: "
+                              L"Multi Blade geometry detection failed");
+    }
+    const krBladeExtension extension =
+        CreateBladeExtension(selected, *space_, *hubContour_, *silhouette_.topContour,
+                             {0.001 * size, 0.01 * size}, contactBasedSlicing);
+    if (extension.mesh->GetNumberOfTriangles() > 0) bladeExtensionsToHub_.push_back(extension.mesh);
+    if (bladeEdgeCurves_.empty()) continue;
+    for (const auto& edge : extension.sideEdges)
+      bladeEdgeCurves_.emplace_back(std::vector<Point>{edge.GetStartPoint(), edge.GetEndPoint()});
+  }
+}
+
 void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {
   const misc::krFileName file(input.stockFileName);
   const double tolerance = input.stockMeshTolerance / 2;
@@ -173,6 +214,9 @@ void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
   visualizer.ShowMeshes(input.shroud, "Shroud", InputGeometry);
   visualizer.ShowMeshes(input.blades, "Blades", InputGeometry);
   visualizer.ShowMeshes(input.fillets, "Fillets", InputGeometry);
+  visualizer.ShowMeshes(fillets_.bladesWithoutFillets, "BladesWithoutFillets", ProcessedGeometry);
+  visualizer.ShowMeshes(fillets_.fillets, "Fillets", ProcessedGeometry);
+  visualizer.ShowMeshes(bladeExtensionsToHub_, "BladeExtensionsToHub", ProcessedGeometry);
   for (size_t i = 0; i < separatedBlades_.size(); ++i) {
     visualizer.ShowMeshes(separatedBlades_[i], "SeprarateBlades/" + std::to_string(i), ProcessedGeometry);
   }

@@ -5,6 +5,7 @@
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/partitionbladesilhouette.h"
+#include "platform/tpengine/impeller/krfilletdetector.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/findmeridianedges.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
@@ -15,7 +16,8 @@ namespace RotConfSpace {
 struct krImpellerAnalysisOptions {
   bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
   bool adaptive = false;     // find the edges of the blades
-  // There are fillets, given or to be told from the blades. This is not supported yet and raises.
+  // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
+  // hub.
   bool withFillets = false, detectFillets = false;
   // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
   // it from the other side, unless it shall be plain. Parts that need it have fillets.
@@ -28,8 +30,9 @@ struct krImpellerAnalysisInput {
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
   double toolRadius = 0;
-  bool autoReverse = true;  // the hub's profile has the blades to its right; reversed doesn't matter
-  bool reversed = false;    // it runs from the upper end of the hub to the lower one
+  bool autoReverse = true;           // the hub's profile has the blades to its right; reversed doesn't matter
+  bool reversed = false;             // it runs from the upper end of the hub to the lower one
+  bool contactBasedSlicing = false;  // blades are continued only where they end above the hub, and to it
   // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
   double stockMeshTolerance = 0;
   misc::krstring stockFileName;
@@ -72,6 +75,11 @@ class krImpellerAnalysis {
 
   // The surfaces of each blade, in their order about the axis. Only where blades are split.
   const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
+  // Both only where fillets are told from the blades.
+  const Meshes& GetFillets() const { return fillets_.fillets; }
+  const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
+  // What continues blades without their fillets down to the hub.
+  const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
   // Only for adaptive jobs.
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
@@ -81,6 +89,7 @@ class krImpellerAnalysis {
   void ExtractShroudContour(const Meshes& shroud);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
   void SplitBlades(const Meshes& blades, double radius);
+  void FindBladeExtensionsToHub(bool contactBasedSlicing);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 
@@ -93,7 +102,9 @@ class krImpellerAnalysis {
   Range hubDistance_, shroudDistance_;
   std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
+  krFilletDetector::Result fillets_;
   std::vector<Meshes> separatedBlades_;
+  Meshes bladeExtensionsToHub_;
   std::vector<krMeridianEdge> bladeEdges_;
 };
 

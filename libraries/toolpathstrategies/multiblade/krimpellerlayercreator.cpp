@@ -5,6 +5,8 @@
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+#include "platform/tpengine/impeller/krretracttolayer.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krcollctrlparams.h"
@@ -12,11 +14,16 @@
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellersmoothparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/kranglechangeensurer.h"
+#include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/krprogressstep.h"
+#include "toolpathstrategies/multiblade/krsetcutdir.h"
 
 namespace RotConfSpace {
 
@@ -33,7 +40,8 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
       isClockwise_(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
       checksFullTool_(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
   if (info_.isAdaptivePreFinish) SetUpPreFinish();
-  contours_.emplace(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(), GetToolRadius(), GetCalcTol());
+  contours_ = misc::MakeAutoPointer<krContourCreator>(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(),
+                                                      GetToolRadius(), GetCalcTol());
   SetUpPositions();
 }
 
@@ -76,6 +84,11 @@ void krImpellerLayerCreator::SetUpPositions() {
   staticPosCreator_ = misc::MakeAutoPointer<krStaticPosCreator>();
   staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
   if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
+  if (IsBarrel() || checksFullTool_) {
+    toolRetractor_ = misc::MakeAutoPointer<krImpellerToolRetractor>(
+        info_, contours_, *GetCylCoordSpace(), GetBullMajor(), GetBullMinor(), GetCalcTol());
+    staticPosCreator_->retractor = toolRetractor_;
+  }
 
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   bladeChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
@@ -83,6 +96,15 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (geo.GetBladeExtensionSurfacesCollOpt())
     bladeChecker_->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), GetBladeOffset());
   if (geo.filletMesh && !checksFullTool_) bladeChecker_->AddMesh(geo.filletMesh, GetBladeOffset());
+  if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
+    const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+    checkSurfaceChecker_ =
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+    if (geo.GetCheckSurfacesCollOpt())
+      checkSurfaceChecker_->AddMesh(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+    if (geo.GetCheck2SurfacesMesh())
+      checkSurfaceChecker_->AddMesh(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  }
 
   krToolPositionCreator::Layer layer;
   layer.cylCoordSpace = GetCylCoordSpace();
@@ -130,16 +152,59 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
                                                                  : fraction);
 }
 
+void krImpellerLayerCreator::RequireSupportedJob() const {
+  const kr5axParams& job = *GetParams();
+  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
+  using Finishing = krImpellerCutParams::BladeFinishingMode;
+  using Tilt = krImpellerTiltParams::TiltStrategy;
+  const auto refuse = [](bool isNeeded, const wchar_t* what) {
+    if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
+  };
+  const bool needsChannels = Helper::NeedRoughAreas(job);
+  const Trim trim = impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
+  const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
+  refuse(info_.isAdaptive || info_.isAdaptivePreFinish, L"Adaptive impeller paths");
+  refuse(helicalMode_ != krHelicalMode::None, L"Helical impeller layers");
+  refuse(!needsChannels && impellerParams_.GetCutParams().GetBladeFinishingMode() != Finishing::BfmFull,
+         L"Impeller blades that aren't finished all round");
+  refuse((trim != Trim::TsNoTrim && trim != Trim::TsTrimLeadTrailEdge) ||
+             krResearchProject::GetBoolParam(job, L"SmartEdgeRoll", false),
+         L"Trimmed impeller cuts");
+  refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
+             info_.railMode != 0,
+         L"Tilt lines and swarf cutting of impellers");
+  refuse(needsChannels && impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg(),
+         L"Impeller tools tilted around the toolpath");
+  refuse(needsChannels && impellerParams_.GetSmoothParams().GetCutSmoothPercentage() > 1e-12,
+         L"Smoothed impeller channels");
+  refuse(!Helper::IsNewTilt(job), L"Impeller cuts with the old tilt");
+  refuse(GetApplyNormalChecking(), L"Impeller cuts that are chosen by the normals of surfaces");
+  refuse(krResearchProject::GetBoolParam(job, L"RotatePattern", false), L"Rotated impeller patterns");
+}
+
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *GetParams();
-  if (info_.givenBlade) throw krTpengineEx(0, L"Impeller layers along given curves aren't supported yet");
-  if (checksFullTool_ || IsBarrel())
-    throw krTpengineEx(0, L"Impeller layers support only tools with a round tip so far");
+  const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
+  if (!isSlicedOnly && !NeedsRaysOnly()) RequireSupportedJob();
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);
+  layer->toolRetractor = toolRetractor_;
+  layer->positionCreator = positionCreator_;
+  layer->retractToLayer =
+      misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(), GetCalcTol());
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
+  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(0.02 * GetSize());
+
+  if (info_.givenBlade) {
+    TakeGivenBlade(*layer);
+    DoSetTiltInfo(*layer);
+    FinishCuts(*layer);
+    return layer;
+  }
 
   krRotaryConfigurationSpace space, offsetSpace;
   DoCreateConfigurationSpace(space);
@@ -150,15 +215,48 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (NeedsRaysOnly()) return layer;
 
   AdvanceProgress(0.25);
-  if (Helper::NeedRoughAreas(job)) DoConvertRoughingFlows(chosen, *layer);
+  if (Helper::NeedRoughAreas(job)) {
+    DoConvertRoughingFlows(chosen, *layer);
+    DoFindMaxSectionWidth(*layer, true);
+  }
   if (Helper::NeedBlades(job)) {
     DoConvertBladeFlows(chosen, *layer);
     Show(*layer, "01_AfterConversion");
   }
   DoCreateTiltRailsFromCuts(*layer);
-  if (krResearchProject::GetBoolParam(job, L"GenericSlicing", false)) return layer;
+  if (isSlicedOnly) return layer;
 
-  throw krTpengineEx(0, L"Impeller layers can only be sliced so far: set GenericSlicing=true");
+  ArrangeCuts(*layer);
+  DoSetTiltInfo(*layer);
+  DoTrimSlices(*layer);
+  AdvanceProgress(0.5);
+  if (!info_.GetFindUntiltedCutsOnly()) FinishCuts(*layer);
+  return layer;
+}
+
+void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
+  const kr5axParams& job = *GetParams();
+  DoDistributePoints(layer, true);
+  AdvanceProgress(0.75);
+  if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
+  DoExtendSlices(layer);
+  layer.cutDirection->Do(layer);
+  DoDistributePoints(layer, false);
+  Show(layer, "04_BeforeTilting");
+
+  DoTilt(layer);
+  AdvanceProgress(0.85);
+  DoCheckCollisions(layer);
+  if (reversesFinishedCuts_) {
+    for (const auto& area : layer.GetRoughAreas()) {
+      if (area->first) area->second = area->first->Reverse();
+    }
+  }
+  layer.GetRoughAreas().Filter();
+  layer.GetBlades().Filter();
+  DoCheckHubCutsOnly(layer);
+  if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
+  Show(layer, "05_AfterTilting");
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {

@@ -14,6 +14,7 @@
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/krnewtilter.h"
 
 class krOnTheFly5axData;
 class krProgressStep;
@@ -58,7 +59,22 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
                                         krRotaryConfigurationSpace& offsetSpace) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
+  void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
+  void ArrangeCuts(krImpellerLayer& layer);
+  void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
+  void DoSetTiltInfo(krImpellerLayer& layer) const;
+  void DoTrimSlices(krImpellerLayer& layer) const;
+  void FinishCuts(krImpellerLayer& layer);  // the steps from here on
+  void DoExtendSlices(krImpellerLayer& layer) const;
+  void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
+  void DoTilt(krImpellerLayer& layer) const;
+  void DoCheckCollisions(krImpellerLayer& layer) const;
+  void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
+
+  // What these jobs need isn't there yet.
+  void RequireSupportedJob() const;
 
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
              krRotaryConfigurationSpace& space) const;
@@ -71,6 +87,9 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
 
   // The distance of a ball from the blades.
   double GetBladeOffset() const;
+  // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
+  double GetSize() const;
+  krNewTilterParams MakeTilterParams() const;
 
   krImpellerParams impellerParams_;
   krImpellerLayerInfo info_;
@@ -79,9 +98,12 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   bool isClockwise_;
   // The whole tool is checked against the hub and its fillets, not only its ball.
   bool checksFullTool_;
-  std::optional<krContourCreator> contours_;
+  // The way back along channels is made from the finished cuts.
+  bool reversesFinishedCuts_ = false;
+  misc::krAutoPointer<krContourCreator> contours_;
   misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
-  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_;
+  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
+  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
   misc::krAutoPointer<krToolPositionCreator> positionCreator_;
 };
 

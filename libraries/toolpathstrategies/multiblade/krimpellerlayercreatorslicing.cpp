@@ -14,7 +14,6 @@
 #include "platform/tpengine/params/krimpellerrotationparams.h"
 #include "platform/tpengine/params/krimpellersplittersimpellerparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krtpengineex.h"
 #include "platform/tpengine/slicer/createflows.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldfromcut.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
@@ -36,6 +35,12 @@ cc::krCollOpMeshSet MakeBall(measures::krUnitsFactory::Units units, double radiu
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
   return {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts};
+}
+
+void SetFlank(krSlice& slice, krFlank flank) {
+  for (const auto& cut : slice) {
+    for (const auto& position : *cut) position->flank = flank;
+  }
 }
 
 }  // namespace
@@ -72,8 +77,7 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   params.collCheck = manifold;
   params.toolRadius = GetToolRadius();
   params.calcTol = GetCalcTol();
-  params.partSize = GetGeo()->GetImpellerSize();
-  if (!(params.partSize > 0)) params.partSize = contours_->GetContour()->GetContour()->GetLength();
+  params.partSize = GetSize();
   const auto& heights = contours_->GetSpecialVList();
   if (info_.hasReferences && !heights.empty()) {
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
@@ -136,6 +140,8 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
       }
       last = area.lastRay;
     }
+    SetFlank(*left, krFlank::Right);
+    SetFlank(*right, krFlank::Left);
     channel->first = std::make_shared<krDirRoughingArea>();
     channel->first->emplace(0.0, left);
     channel->first->emplace(1.0, right);
@@ -151,8 +157,6 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.isClockwise = isClockwise_;
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
-  if (options.keepsCompleteSlices && !layer.cutDirection)
-    throw krTpengineEx(0, L"Helical impeller layers aren't supported yet");
   krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
 
   krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),

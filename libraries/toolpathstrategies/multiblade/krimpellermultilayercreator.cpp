@@ -8,6 +8,7 @@
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 
 namespace RotConfSpace {
@@ -32,8 +33,6 @@ void CheckSupport(const kr5axParams& params) {
   const krImpellerParams& impeller = Helper::GetImpellerParams(params);
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params)) RaiseUnsupported(L"Contact-based slicing");
-  if (Helper::IsBlendFinish(params)) RaiseUnsupported(L"Blend finishing");
-  if (Helper::IsHelical(params)) RaiseUnsupported(L"Helical finishing");
   if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
     RaiseUnsupported(L"Tilting all layers at once");
   if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
@@ -73,7 +72,11 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
-  if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
+  if (Helper::IsNewBlendFinish(params_)) {
+    CreateNewBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsBlendFinish(params_)) {
+    CreateBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
     CreateHubLayers(space->GetRcs());
   } else if (Helper::IsBlendBetweenHubAndShroud(params_)) {
     CreateBlendBetweenLayers(space->GetRcs());
@@ -136,7 +139,22 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   return creator.Create();
 }
 
-// Layers from the hub and between hub and shroud are machined from the top down: each goes to the front.
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
+    krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
+  if (!SetReferences(from, to, info)) return {};
+  info.hasReferences = true;
+  return CreateLayer(info);
+}
+
+void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,
+                                              Layers& layers) {
+  if (Helper::IsHelical(params_) && !layers.empty()) {
+    if (const Layer between = CreateTransitionLayer(transition, *layer, *layers.front()))
+      layers.insert(layers.begin(), between);
+  }
+  layers.insert(layers.begin(), layer);
+}
+
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
   const int count = progression_.layerCount;
   // Levels between the layers, for final cuts along the walls.
@@ -145,16 +163,27 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
                          : 0;
   const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
   SetLayerCount(count * (levels + 1), 4);
+  Layers below;  // without the last layer
   for (int i = 0; i < count; ++i) {
+    const krImpellerLayerInfo transition = describer_.DescribeHubOffsetTransition(i, count);
     const Layer layer = CreateLayer(describer_.DescribeHubOffsetLayer(i, count));
-    if (!layer->HasIntersections()) break;
+    if (!layer->HasIntersections()) {
+      if (!Helper::IsHelical(params_) || i == 0) break;
+      // The helix begins on the layer below then.
+      layers = below;
+      krImpellerLayerInfo info = describer_.DescribeHubOffsetLayer(i - 1, count);
+      info.isHelixStart = true;
+      InsertLayer(CreateLayer(info), describer_.DescribeHubOffsetTransition(i - 1, count), layers);
+      break;
+    }
+    below = layers;
     for (int level = 0; level < levels; ++level) {
       const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
       const Layer shifted = CreateLayer(describer_.DescribeHubOffsetLayer(i, count, extra));
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
-    layers.insert(layers.begin(), layer);
+    InsertLayer(layer, transition, layers);
   }
 }
 
@@ -171,7 +200,8 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
-    layers.insert(layers.begin(), CreateLayer(describer_.DescribeBlendBetweenLayer(i, count)));
+    InsertLayer(CreateLayer(describer_.DescribeBlendBetweenLayer(i, count)),
+                describer_.DescribeBlendBetweenTransition(i, count), layers);
   }
 }
 
@@ -179,13 +209,21 @@ void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
   const int count = progression_.layerCount;
   SetLayerCount(count, 4);
   for (int i = 0; i < count; ++i) {
-    layers.push_back(CreateLayer(describer_.DescribeShroudOffsetLayer(i)));
-    if (layers.back()->HasHubCutsOnly()) break;
+    const Layer layer = CreateLayer(describer_.DescribeShroudOffsetLayer(i));
+    if (Helper::IsHelical(params_) && !layers.empty()) {
+      const krImpellerLayerInfo transition = describer_.DescribeShroudOffsetTransition(i);
+      if (const Layer between = CreateTransitionLayer(transition, *layers.back(), *layer))
+        layers.push_back(between);
+    }
+    layers.push_back(layer);
+    if (layer->HasHubCutsOnly()) break;
   }
 }
 
 void krImpellerMultiLayerCreator::SetLayerCount(int count, int stepsPerLayer) {
-  const uint64_t steps = std::max(0, count) * (Helper::IsAdaptivePreFinish(params_) ? 2 : 1);
+  uint64_t steps = std::max(0, count);
+  if (Helper::IsHelical(params_) && steps > 0) steps = 2 * steps - 1;
+  if (Helper::IsAdaptivePreFinish(params_)) steps *= 2;
   progress_.SetSteps(steps);
   progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer));
 }

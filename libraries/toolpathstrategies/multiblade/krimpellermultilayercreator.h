@@ -2,6 +2,7 @@
 #pragma once
 
 #include "collision/collmap/krvirtualrotator.h"
+#include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/impeller/krimpellerlayerinfo.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
@@ -55,9 +56,20 @@ class krImpellerMultiLayerCreator {
                     krReferenceTool referenceTool = krReferenceTool::None);
   Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
 
+  // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
+  // blades.
+  Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
+  // The same where no layer lies midway: over the hub, or crossing from there to the blade.
+  Layer CreateHelicalTransitionLayer(krImpellerLayer& from, krImpellerLayer& to, bool isCrossing);
+  // A layer from the hub or between hub and shroud is machined before those that are there already.
+  void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
+
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);
   void CreateShroudLayers(Layers& layers);
+  void CreateBlendFinishLayers(Layers& layers);
+  void CreateNewBlendFinishLayers(Layers& layers);
+  meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
 

@@ -45,8 +45,11 @@ class krBlade : public std::list<std::shared_ptr<krSlice>> {
   std::set<std::pair<uint64_t, bool>> areas;
   // From the position with the lowest t to the one with the highest.
   cadcam::kr3dLine<double> chord;
-  // Where a helical path goes over from one layer to the next.
+  // Of helical paths: where they come from the layer before and go over to the next one, the places of these
+  // points on the blade, and the tool's directions there.
   Point startReference, middleReference, endReference;
+  double startBladePosition = -1, middleBladePosition = -1, endBladePosition = -1;
+  Point startToolDir, endToolDir;
   // The tool's way along the blade when it cuts with its side, and the distance to it; both may be empty.
   std::vector<cc::krStaticPos> swarfCurve;
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> swarfDistance;

@@ -7,13 +7,6 @@
 
 namespace RotConfSpace {
 
-cadcam::krTPoint3d<double> TurnAboutAxis(const cadcam::krTCylCoordSpace<double>& space,
-                                         const cadcam::krTPoint2d<double>& direction, double angle) {
-  return (space.GetZeroDegreeVector() * std::cos(angle) + space.Get90DegreeVector() * std::sin(angle)) *
-             direction.x +
-         space.GetRotationAxis() * direction.y;
-}
-
 cadcam::krTPoint3d<double> krContourLayerDefinition::GetPoint(double u, double v) const {
   const krContourElement element = contour_->FindT(v);
   return space_.ToCartesian({element.x, element.y, u});

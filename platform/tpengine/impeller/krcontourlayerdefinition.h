@@ -32,8 +32,4 @@ class krContourLayerDefinition : public krLayerDefinition {
   misc::krAutoPointer<krContour> contour_;
 };
 
-// A direction in the plane of radius and height, at this angle about the axis.
-cadcam::krTPoint3d<double> TurnAboutAxis(const cadcam::krTCylCoordSpace<double>& space,
-                                         const cadcam::krTPoint2d<double>& direction, double angle);
-
 }  // namespace RotConfSpace

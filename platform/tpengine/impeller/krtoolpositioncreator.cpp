@@ -46,6 +46,7 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionOnSu
   auto created =
       CreateAt(position.GetV(), mathdef::WrapToNearest(angleHint, position.u, kTurn), isLeadingToTrailing);
   created->SetOnSurface(true);
+  created->flank = position.opens ? krFlank::Left : krFlank::Right;
   if (usesWitness_) {
     created->SetSphereTriangle(position.witness);
   } else if (layer_.bladeChecker) {

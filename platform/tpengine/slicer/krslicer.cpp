@@ -63,6 +63,7 @@ class RayCreator {
  private:
   struct Gap {
     RayIterator lower, upper;
+    bool isStraight = false;  // as far as the middle of both halves tells
     double GetHeight() const { return upper->GetV() - lower->GetV(); }
   };
 
@@ -222,14 +223,23 @@ class RayCreator {
                       std::vector<Gap>& gaps) const {
     LinkRays(*gap.lower, middle.front());
     LinkRays(middle.front(), *gap.upper);
-    if (IsStraight(*gap.lower, middle.front(), *gap.upper)) {
+    // On a long way along the rays the middle may lie on the chord by chance, with corners on both sides.
+    const bool isStraight = IsStraight(*gap.lower, middle.front(), *gap.upper);
+    if (isStraight && (gap.isStraight || !IsLong(middle.front()))) {
       LinkRays(*gap.lower, *gap.upper);
       return;
     }
     const RayIterator inserted = middle.begin();
     rays.splice(gap.upper, middle);
-    AddGap(gaps, {gap.lower, inserted});
-    AddGap(gaps, {inserted, gap.upper});
+    AddGap(gaps, {gap.lower, inserted, isStraight});
+    AddGap(gaps, {inserted, gap.upper, isStraight});
+  }
+
+  bool IsLong(const krRay& middle) const {
+    return std::ranges::any_of(middle.GetPositions(), [&](const krPosition& position) {
+      const double from = position.below->u, way = GetWay(from, position.above->u, false);
+      return layer_.GetUDistance(from, from + way, middle.GetV()) > params_.maxRayDist;
+    });
   }
 
   // Whether all outlines run through the three rays, and close to the chords between the outer two.

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/tests/testwheel.h"
@@ -146,6 +147,60 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
     EXPECT_LT((edge.line.GetEndPoint() - wheel.tips(ends[i])).Length(), 0.3);
     const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
     EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
+  }
+}
+
+// The flanks round off towards the hub.
+meshtools::krMeshPointer MakeBladeWithFillets(const Wheel& wheel, double angle, double radius) {
+  const uint32_t rows = 40, steps = 80;
+  return meshtools::test::MakeGrid(rows + 2, 2 * steps, true, [&](uint32_t i, uint32_t j) {
+    const double round = std::numbers::pi * j / steps, along = (1 - std::cos(round)) / 2;
+    const double s = wheel.bladeStart + (wheel.bladeEnd - wheel.bladeStart) * along;
+    const PlanePoint way = wheel.tips(s) - wheel.hub(s);
+    // Half of the rows are in the fillet.
+    const double toTop = radius / way.Length();
+    const double height =
+        i < 20 ? toTop * i / 20 : std::min(1.0, toTop + (1 - toTop) * (i - 20) / (rows - 20));
+    const double inFillet = std::max(0.0, radius - height * way.Length());
+    const double wider = radius - std::sqrt(radius * radius - inFillet * inFillet);
+    const double half = std::sqrt(std::max(0.0, 1 - std::pow(2 * along - 1, 8))) * wheel.thickness / 2;
+    const PlanePoint p = wheel.hub(s) + way * height;
+    const double side = (j < steps ? 1 : -1) * (half + wider);
+    return wheel.GetPoint(p, angle + wheel.twist * along + (i > rows ? 0 : side / p.x));
+  });
+}
+
+TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
+  constexpr double kFillet = 3;
+  const Wheel wheel;
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  meshtools::krMeshes sharp;
+  std::map<int, const cadcam::krTMesh<double>*> sharpByKey;
+  for (int i = 0; i < 5; ++i) {
+    input.blades.push_back(MakeBladeWithFillets(wheel, 2 * std::numbers::pi * i / 5, kFillet));
+    sharp.push_back(MakeBladeWithFillets(wheel, 2 * std::numbers::pi * i / 5, 1e-3));
+    sharpByKey[i] = sharp.back().Get();
+  }
+  const distTool::krDistToolMeshPoint toSharp(sharpByKey);
+  for (const bool contactBasedSlicing : {false, true}) {
+    input.contactBasedSlicing = contactBasedSlicing;
+    const krImpellerAnalysis analysis(kParams, input, {.detectFillets = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+    EXPECT_EQ(analysis.GetFillets().size(), 5u);
+    EXPECT_EQ(analysis.GetBladesWithoutFillets().size(), 5u);
+    ASSERT_EQ(analysis.GetBladeExtensionsToHub().size(), 5u);
+    for (const auto& extension : analysis.GetBladeExtensionsToHub()) {
+      double low = 1e9, high = -1e9, aside = 0;
+      for (const Point& p : extension->GetPoints()) {
+        const double height = analysis.GetHubContour()->GetSignedDistance(*analysis.GetCylCoordSpace(), p);
+        low = std::min(low, height);
+        high = std::max(high, height);
+        if (height < -0.01) continue;
+        aside = std::max(aside, toSharp.GetDistance(p));
+      }
+      std::cout << low << " " << high << " " << aside << " " << extension->GetNumberOfTriangles() << std::endl;
+    }
   }
 }
 

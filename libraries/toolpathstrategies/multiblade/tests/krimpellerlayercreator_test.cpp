@@ -7,6 +7,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
@@ -15,6 +16,7 @@
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/krbladepointdistributiondata.h"
 #include "toolpathstrategies/multiblade/tests/wheel.h"
 
 namespace {
@@ -32,6 +34,9 @@ struct LayerCreator : testing::Test {
     impeller().GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
 
     blades = wheel.MakeBlades();
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+    distance.emplace(meshes);
     auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
     geo->SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
     geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
@@ -47,19 +52,19 @@ struct LayerCreator : testing::Test {
     params.SetCalcTol(kTolerance);
     params.SetToolRadius(kBallRadius);
     params.SetToolCenterToTipDist(kBallRadius);
+    info.SetPointDistributionData(
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
   }
   krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
   misc::krAutoPointer<krImpellerLayer> Create() { return krImpellerLayerCreator(params, info, {}).Create(); }
 
+  double GetDistance(const Wheel::Point& point) const { return distance->GetDistance(point); }
   // How far balls stay away from the blades: the least and the greatest distance.
   std::pair<double, double> GetGaps(const krSlice& slice) const {
-    std::map<int, const cadcam::krTMesh<double>*> meshes;
-    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
-    const distTool::krDistToolMeshPoint distance(meshes);
     std::pair<double, double> gaps{1e9, -1e9};
     for (const auto& cut : slice) {
       for (const auto& position : *cut) {
-        const double gap = distance.GetDistance(position->GetSphereCenter()) - kBallRadius;
+        const double gap = GetDistance(position->GetSphereCenter()) - kBallRadius;
         gaps = {std::min(gaps.first, gap), std::max(gaps.second, gap)};
       }
     }
@@ -68,6 +73,7 @@ struct LayerCreator : testing::Test {
 
   const Wheel wheel;
   meshtools::krMeshes blades;
+  std::optional<distTool::krDistToolMeshPoint> distance;
   kr5axParams job;
   krImpellerLayerCreatorParams params;
   krImpellerLayerInfo info;
@@ -167,8 +173,30 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
   EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
 }
 
+TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  for (const double hubOffset : {0.0, 5.0}) {
+    info.SetHubOffset(hubOffset);
+    const auto layer = Create();
+    ASSERT_EQ(layer->GetBlades().size(), 5);
+    for (const auto& blade : layer->GetBlades()) {
+      const krCut& cut = *blade->front()->front();
+      EXPECT_FALSE(cut.IsClosed());
+      EXPECT_GT(cut.size(), 50);
+      // Also between the positions.
+      double deepest = 0;
+      for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
+        const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**p, **next, 0.5);
+        deepest = std::max(deepest, kBallRadius - GetDistance(middle->GetSphereCenter()));
+      }
+      EXPECT_LT(deepest, 1.5 * kTolerance);
+    }
+  }
+}
+
 TEST_F(LayerCreator, WhatIsMissingIsSaid) {
   job.SetResearchProjectSettings(L"");
+  impeller().GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
   EXPECT_THROW(Create(), krTpengineEx);
 }
 

@@ -11,6 +11,7 @@
 #include "platform/tpengine/job/kronthefly5axdata.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
@@ -72,6 +73,12 @@ struct ImpellerJob : testing::Test {
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
 };
 
+std::map<int, const cadcam::krTMesh<double>*> NumberMeshes(const meshtools::krMeshes& meshes) {
+  std::map<int, const cadcam::krTMesh<double>*> numbered;
+  for (const auto& mesh : meshes) numbered[static_cast<int>(numbered.size())] = mesh.Get();
+  return numbered;
+}
+
 // The nearest point of the hub's profile.
 double GetHeightAboveHub(double radius, double height) {
   double distance = 1e9;
@@ -85,9 +92,7 @@ double GetHeightAboveHub(double radius, double height) {
 TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
   const auto layers = Create()->GetRcs();
   ASSERT_GT(layers.size(), 5);
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
-  const distTool::krDistToolMeshPoint distance(meshes);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
   double hubOffset = 5.0 * layers.size();
   for (const auto& layer : layers) {
     hubOffset -= 5;
@@ -109,6 +114,58 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
     EXPECT_GT(deepest, -kTolerance) << hubOffset;
     EXPECT_LT(highest, 2 * kTolerance) << hubOffset;
   }
+}
+
+// From the corner up the blade and away from it, one step apart.
+TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
+  using Blend = krImpellerBlendFinishParams;
+  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+  Blend& blend = impeller.GetBlendFinishParams();
+  blend.SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+  blend.SetHubRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+  blend.SetBladeCutCount(2);
+  blend.SetHubCutCount(2);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 5);
+  const double aboveHub[] = {2, 1, 0, 0, 0};
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_EQ(layers[i]->GetBlades().size(), 5);
+    const krCut& cut = *layers[i]->GetBlades().front()->front()->front();
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      const double radius = std::hypot(center.x, center.y);
+      if (radius > 95 || center.z > 55) continue;
+      EXPECT_NEAR(GetHeightAboveHub(radius, center.z) - kBallRadius, aboveHub[i], 0.15) << i;
+    }
+  }
+}
+
+// From the contact line of a larger ball on the blade to the one on the hub.
+TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
+  using Blend = krImpellerBlendFinishParams;
+  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+  Blend& blend = impeller.GetBlendFinishParams();
+  blend.SetReferenceToolRadius(5);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 3);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  for (const auto& layer : layers) {
+    ASSERT_EQ(layer->GetBlades().size(), 1);
+    const krCut& cut = *layer->GetBlades().front()->front()->front();
+    EXPECT_GT(cut.size(), 20);
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      const double radius = std::hypot(center.x, center.y);
+      if (radius > 95 || center.z > 55) continue;
+      const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
+      EXPECT_NEAR(gap, kBallRadius, 2 * kTolerance);
+    }
+  }
+  EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
+  EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
 }
 
 // What can't be used is told before anything is calculated.

@@ -85,6 +85,22 @@ TEST(krTurnMillSliceCreator, BallMillRollsOverThePart) {
   }
 }
 
+// The middle between two rays lies on their chord here, the corner of the flat piece far beside it.
+TEST(krTurnMillSliceCreator, FlatConesKeepTheirCorners) {
+  Job job({{0, 9.969},
+           {2.936, 9.969},
+           {2.936, 7.808},
+           {11.672, 7.808},
+           {11.672, 8.341},
+           {16.093, 8.341},
+           {16.093, 5.145},
+           {29.325, 5.035},
+           {39.598, 5.035}});
+  const std::vector<PolyLine> outlines = job.Run();
+  ASSERT_EQ(outlines.size(), 1);
+  EXPECT_LT(GetDistance({42, 5.035}, outlines[0]), 0.02);
+}
+
 TEST(krTurnMillSliceCreator, WhatIsTrimmedAwayMakesNoDifference) {
   for (const double axisOffset : {0.0, 3.0, -3.0, 8.0, -8.0})
     for (const double tilt : {0.0, 10.0}) {

@@ -1,0 +1,59 @@
+#include "cadcam/mesh/kropenmeshtraits.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krimpellersilhouetteanalyzer.h"
+#include "meshtools/removemeshesoncontoursurface.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Analyzer = krImpellerSilhouetteAnalyzer;
+
+krSilhouetteCurve FindRail(Analyzer::Curves& curves, const Analyzer::Space& space, const krContour& contour,
+                           const krRailTolerances& tolerances) {
+  for (krSilhouetteCurve& curve : curves) Analyzer::RemoveSpikes(curve, tolerances.spike);
+  SortCurvesByContourSpan(space, contour, curves);
+  if (curves.empty()) return {};
+  krSilhouetteCurve& rail = curves.front();
+  if (Distance(rail.points.front(), rail.points.back()) < tolerances.join)
+    StartClosedPolylineAtLowestT(space, contour, rail.points);
+  return std::move(rail);
+}
+
+cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& points) {
+  std::vector<Point> kept;
+  for (const Point& point : points) {
+    if (kept.empty() || Distance(kept.back(), point) > 1e-12) kept.push_back(point);
+  }
+  return cadcam::kr3dPolyLine<double>(std::move(kept));
+}
+
+}  // namespace
+
+Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space& space,
+                                    const krContour& first, const krContour& second,
+                                    const krRailTolerances& tolerances) {
+  ClassifiedCurves curves =
+      ClassifySilhouetteCurves(mesh, space, first, second, tolerances.join, 30 * mathdef::kDegToRad);
+  for (Curves* list : {&curves.first, &curves.second}) {
+    while (JoinNearestEnds(*list, curves.others, tolerances.join, tolerances.gapFactor)) continue;
+  }
+  return {FindRail(curves.first, space, first, tolerances),
+          FindRail(curves.second, space, second, tolerances)};
+}
+
+Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
+                                              const krContour& floor, const krContour& top,
+                                              const krContour& trail, const krRailTolerances& tolerances) {
+  SwarfRails result;
+  result.surfaces = RemoveMeshesOnContourSurface(blade, space, top, tolerances.join);
+  result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
+  cadcam::krOpenMesh mesh;
+  for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
+  const Rails rails = FindRails(mesh, space, floor, top, tolerances);
+  result.lower = GetWithoutRepeatedPoints(rails.first.points);
+  result.upper = GetWithoutRepeatedPoints(rails.second.points);
+  return result;
+}
+
+}  // namespace RotConfSpace

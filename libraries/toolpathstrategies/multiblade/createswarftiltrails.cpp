@@ -1,0 +1,84 @@
+#include "toolpathstrategies/multiblade/createswarftiltrails.h"
+
+#include "platform/tpengine/impeller/krtiltlinesdata.h"
+#include "platform/tpengine/job/kronthefly5axdata.h"
+
+namespace RotConfSpace {
+namespace {
+
+template <class T>
+using Columns = std::vector<krBladeBothSidesTiltInfo<T>>;
+
+// Of a channel's walls, the outermost belong to blades of which only one side is given.
+template <class T>
+Columns<T> JoinColumns(const krBladeOneSideTiltInfo<T>& left, const Columns<T>& between,
+                       const krBladeOneSideTiltInfo<T>& right) {
+  Columns<T> columns{{{}, left.GetTiltInfo(), {}}};
+  columns.insert(columns.end(), between.begin(), between.end());
+  columns.push_back({right.GetTiltInfo(), {}, {}});
+  return columns;
+}
+
+// Gives each item its height and its U.
+template <class T, class Add>
+void ForEachItem(const krBladeBothSidesTiltInfo<T>& column, const krPiecewiseQuadraticMap& kToU,
+                 const Add& add) {
+  constexpr double kTopU = 1;
+  for (const auto* side : {&column.GetTiltInfoLeft(), &column.GetTiltInfoRight()}) {
+    for (const auto& [place, item] : *side) add(place.second, kToU.Evaluate(place.first), *item);
+  }
+  for (const auto& [height, item] : column.GetTiltInfoTop()) add(height, kTopU, *item);
+}
+
+krAllRails MakeRails(const krBladeBothSidesTiltInfo<krTiltLine>& lines,
+                     const krBladeBothSidesTiltInfo<krTiltPosition>& positions,
+                     const krPiecewiseQuadraticMap& kToU, const krSwarfTiltRailOptions& options) {
+  krAllRails result = options.layer;
+  auto& rails = result.rails;
+  ForEachItem(lines, kToU,
+              [&](double height, double u, const std::pair<krTiltPosition, krTiltPosition>& line) {
+                rails[height].AddValue(u, (*line.second - *line.first).Normalized());
+              });
+  ForEachItem(positions, kToU, [&](double height, double u, const krAllRails::Point& point) {
+    rails[height].AddGeometry(u, point);
+  });
+  std::erase_if(rails, [](const auto& rail) {
+    return rail.second.GetValues().empty() || rail.second.GetGeometry().empty();
+  });
+  for (auto& [height, rail] : rails) {
+    if (options.smoothing != krSwarfTiltRailOptions::Smoothing::None)
+      rail.Smooth(options.smoothing == krSwarfTiltRailOptions::Smoothing::Blend);
+  }
+  return result;
+}
+
+}  // namespace
+
+void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRailOptions& options,
+                            krBlades& blades) {
+  Columns<krTiltLine> lines = host.GetFinishingTiltLines().GetBladesBothSideLines();
+  Columns<krTiltPosition> positions = host.GetFinishingTiltPositions().GetBladesBothSidePositions();
+  if (options.needsChannels) {
+    const auto& roughingLines = host.GetRoughingTiltLines();
+    const auto& roughingPositions = host.GetRoughingTiltPositions();
+    lines = JoinColumns(roughingLines.GetLeftBladeTiltLines(), roughingLines.GetBladesBothSideLines(),
+                        roughingLines.GetRightBladeTiltLines());
+    positions = JoinColumns(roughingPositions.GetLeftBladeTiltPositions(),
+                            roughingPositions.GetBladesBothSidePositions(),
+                            roughingPositions.GetRightBladeTiltPositions());
+  }
+  if (positions.empty()) return;
+  size_t i = 0;
+  for (const auto& blade : blades) {
+    const size_t column = blades.size() > 1 ? (positions.size() - 1) * i++ / (blades.size() - 1) : 0;
+    if (column >= lines.size()) continue;
+    if (const auto& rail = blade->GetTiltRail()) {
+      rail->allRails =
+          misc::MakeAutoPointer<krAllRails>(MakeRails(lines[column], positions[column], rail->kToU, options));
+    } else {
+      blade->clear();
+    }
+  }
+}
+
+}  // namespace RotConfSpace

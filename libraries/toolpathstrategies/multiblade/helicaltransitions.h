@@ -1,0 +1,17 @@
+// How a helical path goes over from one layer to the next.
+#pragma once
+
+#include "platform/tpengine/impeller/krimpellerlayer.h"
+#include "platform/tpengine/impeller/krimpellerlayerinfo.h"
+
+namespace RotConfSpace {
+
+// A layer between the two begins where the longest blade of the first one ends, and ends where that of the
+// second one begins. False, and nothing is changed, when one of them has no blades.
+bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info);
+
+// The way between the two that leaves the first layer smoothly and joins the second one in the same way, as a
+// blade with one cut. Empty where a layer has no such way.
+std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,273 @@
+#include "toolpathstrategies/multiblade/krimpelleradaptive.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "misc/krexception.h"
+#include "toolpathstrategies/multiblade/createlink.h"
+
+namespace RotConfSpace {
+namespace {
+
+constexpr double kPi = mathdef::kPi, kSmallest = 1e-12;
+
+// Where the function is smallest between two places, if it falls to one place and rises behind it.
+template <class Function>
+double FindLowest(const Function& function, double low, double high) {
+  constexpr double kGolden = 0.6180339887498949, kAccuracy = 1e-7;
+  const double accuracy = kAccuracy * (high - low);
+  double a = high - kGolden * (high - low), b = low + kGolden * (high - low);
+  double atA = function(a), atB = function(b);
+  while (high - low > accuracy) {
+    if (atA < atB) {
+      high = b;
+      b = a, atB = atA;
+      a = high - kGolden * (high - low), atA = function(a);
+    } else {
+      low = a;
+      a = b, atA = atB;
+      b = low + kGolden * (high - low), atB = function(b);
+    }
+  }
+  return (low + high) / 2;
+}
+
+}  // namespace
+
+void krImpellerAdaptive::Range::Extend(double t) {
+  lowest = std::min(lowest, t);
+  highest = std::max(highest, t);
+}
+
+// Between the wall's ends.
+double krImpellerAdaptive::Wall::GetAngle(double t) const {
+  const auto next = std::lower_bound(points.begin() + 1, points.end() - 1, t,
+                                     [](const Point& point, double value) { return point.x < value; });
+  const Point &a = *(next - 1), &b = *next;
+  return b.x > a.x ? a.y + (b.y - a.y) * (t - a.x) / (b.x - a.x) : a.y;
+}
+
+void krImpellerAdaptive::ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool isNewCut) {
+  constexpr double kTurn = 2 * kPi;
+  if (isNewCut) {
+    for (const krSliceIterator* side : {lower_, upper_}) {
+      const krSlice& slice = side->GetSlice();
+      if (!slice.HasUntrimmedTRange()) continue;
+      untrimmed_.Extend(slice.GetUntrimmedTStart());
+      untrimmed_.Extend(slice.GetUntrimmedTEnd());
+    }
+  }
+  double from = lower.GetAngleAroundPart();
+  if (left_.previous) from = mathdef::WrapToNearest(left_.previous->y, from, kTurn);
+  double width = mathdef::PositiveModulo(upper.GetAngleAroundPart() - from, kTurn);
+  if (width >= 0.875 * kTurn) width -= kTurn;  // the walls cross a little
+  Collect(lower, from, 1, left_);
+  Collect(upper, from + width, -1, right_);
+}
+
+void krImpellerAdaptive::Collect(const krToolPosition& position, double angle, double sign, Wall& wall) {
+  const Point place(position.GetT(), angle);
+  if (wall.previous && wall.previous->x != place.x) {
+    const Point &a = wall.previous->x < place.x ? *wall.previous : place,
+                &b = wall.previous->x < place.x ? place : *wall.previous;
+    wall.envelope.InsertSegment({a.x, sign * a.y, b.x, sign * b.y, sign * (b.y - a.y) / (b.x - a.x), 0});
+  }
+  if (position.IsOnSurface()) wall.onSurface.Extend(place.x);
+  wall.previous = place;
+}
+
+void krImpellerAdaptive::BuildWall(double sign, Wall& wall) {
+  wall.points.clear();
+  for (const auto& line : SegmentMapToPolylines(wall.envelope)) {
+    for (const Point& point : line) wall.points.push_back({point.x, sign * point.y});
+  }
+}
+
+// An arc that touches the wall from inside the channel.
+std::optional<krImpellerAdaptive::Corner> krImpellerAdaptive::FindCorner(const Wall& wall, double centerT,
+                                                                         double radius) const {
+  // Towards the right wall the centre's angle is as small as the wall makes it, towards the left one as
+  // large.
+  const double sign = &wall == &right_ ? 1 : -1;
+  const auto getCenter = [&](const Point& a, const Point& b, double t) {
+    const double h = t - centerT, width = std::sqrt(std::max(0.0, radius * radius - h * h));
+    const double angle = b.x > a.x ? a.y + (b.y - a.y) * (t - a.x) / (b.x - a.x) : a.y;
+    return sign * angle - width / profile_->FindT(t).x;
+  };
+  std::optional<Corner> corner;
+  const auto offer = [&](double center, double t) {
+    if (!corner || center < corner->center) corner = {center, t};
+  };
+  const double low = centerT - radius, high = centerT + radius;
+  auto next = std::lower_bound(wall.points.begin(), wall.points.end(), low,
+                               [](const Point& point, double value) { return point.x < value; });
+  if (next == wall.points.begin() && next != wall.points.end()) ++next;
+  for (; next != wall.points.end() && std::prev(next)->x <= high; ++next) {
+    const Point &a = *std::prev(next), &b = *next;
+    const double from = std::max(a.x, low), to = std::min(b.x, high);
+    const auto center = [&](double t) { return getCenter(a, b, t); };
+    offer(center(from), from);
+    offer(center(to), to);
+    if (!(to > from)) continue;
+    const double t = FindLowest(center, from, to);
+    offer(center(t), t);
+  }
+  if (corner) corner->center *= sign;
+  return corner;
+}
+
+// Between the wall and the level: the first one leads to the level, the last one from there.
+krImpPrimPtr krImpellerAdaptive::CreateSideArc(bool isFirst, double t, double radius) const {
+  const Wall& wall = isFirst ? GetFirstWall() : GetLastWall();
+  const bool isLeft = &wall == &left_;
+  krImpPrimArc::Data arc;
+  arc.a = options_.isReverse ? t + radius : t - radius;
+  const auto corner = FindCorner(wall, arc.a, radius);
+  if (!corner) return {};
+  const double levelAngle = options_.isReverse ? 1.5 * kPi : 0.5 * kPi;
+  double contactAngle = mathdef::SafeAsin((corner->contact - arc.a) / radius, 1e-10);
+  if (isLeft) contactAngle = kPi - contactAngle;
+  arc.profile = profile_;
+  arc.b = corner->center;
+  arc.radius = radius;
+  arc.isPositive = options_.isReverse == options_.swapsSides;
+  arc.startAngle = isFirst ? contactAngle : levelAngle;
+  const double sweep = isFirst ? levelAngle - contactAngle : contactAngle - levelAngle;
+  arc.length = radius * mathdef::PositiveModulo(arc.isPositive ? sweep : -sweep, 2 * kPi);
+  return std::make_shared<krImpPrimArc>(arc);
+}
+
+krImpellerAdaptive::Corners krImpellerAdaptive::CreateCorners(double t, double radius) const {
+  return {CreateSideArc(true, t, radius), CreateSideArc(false, t, radius)};
+}
+
+bool krImpellerAdaptive::AreCrossing(const Corners& corners) const {
+  const double first = corners.first->GetEnd().b, last = corners.last->Evaluate(0).b;
+  return options_.swapsSides ? first > last : last > first;
+}
+
+krImpPrimPtr krImpellerAdaptive::FollowWall(const Wall& wall, double from, double to) const {
+  const double low = std::max(std::min(from, to), wall.points.front().x);
+  const double high = std::min(std::max(from, to), wall.points.back().x);
+  if (!(low < high)) return {};
+  std::vector<krImpPrimPtr> lines;
+  Point previous(low, wall.GetAngle(low));
+  const auto add = [&](const Point& point) {
+    lines.push_back(krImpPrimLine::Create(*profile_, previous.x, previous.y, point.x, point.y));
+    previous = point;
+  };
+  for (const Point& point : wall.points) {
+    if (point.x > low && point.x < high) add(point);
+  }
+  add({high, wall.GetAngle(high)});
+  const krImpPrimPtr path = krImpPrimSequence::Create(lines);
+  return path && from > to ? path->Reverse() : path;
+}
+
+std::optional<krImpellerAdaptive::Level> krImpellerAdaptive::CreateLevel(const Level& previous, double t,
+                                                                         double radius) const {
+  Level level;
+  level.radius = radius;
+  Corners corners = CreateCorners(t, radius);
+  if (corners.AreMissing()) return {};
+  krImpPrimPtr bridge;
+  if (AreCrossing(corners)) {  // a narrow channel has smaller corners
+    Corners kept;
+    double low = kSmallest, high = radius;
+    while (high - low > 1e-9 * radius) {
+      const double middle = (low + high) / 2;
+      const Corners smaller = CreateCorners(t, middle);
+      if (!smaller.AreMissing() && AreCrossing(smaller)) {
+        high = middle;
+        continue;
+      }
+      low = middle;
+      if (smaller.AreMissing()) continue;
+      kept = smaller;
+      level.radius = middle;
+    }
+    if (kept.AreMissing()) return {};
+    corners = kept;
+  } else {
+    bridge = krImpPrimLine::Create(*profile_, t, corners.first->GetEnd().b, t, corners.last->Evaluate(0).b);
+  }
+  level.firstContact = corners.first->Evaluate(0).a;
+  level.lastContact = corners.last->GetEnd().a;
+  level.path = krImpPrimSequence::Create(
+      {FollowWall(GetFirstWall(), previous.firstContact, level.firstContact), corners.first, bridge,
+       corners.last, FollowWall(GetLastWall(), level.lastContact, previous.lastContact)});
+  return level;
+}
+
+// The short way, unless it leads through what isn't cleared yet.
+krImpPrimPtr krImpellerAdaptive::Link(const krImpPrim& from, const krImpPrim& to, double radius,
+                                      double clearedT, bool isToFirstWall) const {
+  constexpr int kSamples = 200;
+  krLinkOptions link;
+  link.radius = radius;
+  link.isTowardsLargerAngles = isToFirstWall != options_.swapsSides;
+  const krImpPrimPtr shortest = CreateLink(profile_, from, to, link);
+  bool isClear = true;
+  for (int i = 0; i <= kSamples && isClear; ++i) {
+    const double t = shortest->Evaluate(shortest->GetLength() * i / kSamples).a;
+    isClear = options_.isReverse ? t >= clearedT : t <= clearedT;
+  }
+  if (isClear) return shortest;
+  link.isShortest = false;
+  return CreateLink(profile_, from, to, link);
+}
+
+std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options) {
+  if (!(options.step > 0)) throw misc::krException(0, L"Adaptive impeller paths need a positive stepover");
+  options_ = options;
+  options_.cornerRadius = std::max(options.cornerRadius, kSmallest);
+  options_.linkRadius = std::max(options.linkRadius, kSmallest);
+  BuildWall(1, left_);
+  BuildWall(-1, right_);
+  std::vector<krImpPrimPtr> paths;
+  if (left_.points.size() < 2 || right_.points.size() < 2) return paths;
+
+  double low = std::max(left_.points.front().x, right_.points.front().x);
+  double high = std::min(left_.points.back().x, right_.points.back().x);
+  low = std::min(untrimmed_.lowest, low) - options.extendLow;
+  high = std::max(untrimmed_.highest, high) + options.extendHigh;
+  const bool isStopped = options.stopLevel && low < *options.stopLevel && *options.stopLevel < high;
+  if (isStopped) (options.isReverse ? low : high) = *options.stopLevel;
+  const double start = options.isReverse ? high : low, end = options.isReverse ? low : high;
+  const double count = std::ceil((high - low) / options.step);
+
+  const double before = options.isReverse ? 1e308 : -1e308;
+  Level previous{{}, before, before, options_.cornerRadius};
+  double clearedT = before;
+  const auto append = [&](const krImpPrimPtr& path, double radius, bool isAtFirstWall = true) {
+    if (!path) return;
+    if (!paths.empty()) paths.push_back(Link(*paths.back(), *path, radius, clearedT, isAtFirstWall));
+    paths.push_back(path);
+  };
+  for (double i = 1; i <= count; ++i) {
+    const double t = start + i * (end - start) / count;
+    if (const auto level = CreateLevel(previous, t, options_.cornerRadius)) {
+      append(level->path, std::min({0.75 * previous.radius, 0.75 * level->radius, options_.linkRadius}));
+      previous = *level;
+    }
+    clearedT = t;
+  }
+  if (isStopped || paths.empty()) return paths;
+
+  // What is left along both walls: out along the first one, and back along the last one.
+  const auto getEnd = [&](const Wall& wall) {
+    return options.isReverse ? wall.onSurface.lowest : wall.onSurface.highest;
+  };
+  const auto isBeyond = [&](double t, double contact) {
+    return std::abs(t) < 1e300 && (options.isReverse ? t < contact : t > contact);
+  };
+  if (const double t = getEnd(GetFirstWall()); isBeyond(t, previous.firstContact))
+    append(FollowWall(GetFirstWall(), previous.firstContact, t), options_.linkRadius);
+  clearedT = -before;  // round the channel's end
+  if (const double t = getEnd(GetLastWall()); isBeyond(t, previous.lastContact))
+    append(FollowWall(GetLastWall(), t, previous.lastContact), options_.linkRadius, false);
+  return paths;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,190 @@
+// The middle steps of a layer: order, ends and positions of its cuts.
+#include <algorithm>
+#include <cmath>
+
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellersmoothparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krfindmaxsectionwidth.h"
+#include "toolpathstrategies/multiblade/krforeachslicecutandpos.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krmovefinishingpositionsintoreservoir.h"
+#include "toolpathstrategies/multiblade/krmoveroughingpairsintoreservoir.h"
+#include "toolpathstrategies/multiblade/kroffsettedtoolsmoother.h"
+#include "toolpathstrategies/multiblade/krsliceextender.h"
+#include "toolpathstrategies/multiblade/krsmoothhubnormals.h"
+#include "toolpathstrategies/multiblade/krsplittercutshifter.h"
+#include "toolpathstrategies/multiblade/openhelicalcuts.h"
+#include "toolpathstrategies/multiblade/orderblades.h"
+#include "toolpathstrategies/multiblade/setroughingdirections.h"
+#include "toolpathstrategies/multiblade/settiltaround.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Takes out positions beyond a profile, on its right.
+class krTrimSlicesByShroud : public krForEachSliceCutAndPos {
+ public:
+  explicit krTrimSlicesByShroud(const krContour& shroud) : shroud_(shroud) {}
+
+  using krForEachSliceCutAndPos::operator();
+  // Slices and cuts that end at the shroud are as complete as before.
+  void operator()(krSlice& slice) override {
+    const bool wasIncomplete = slice.IsIncomplete();
+    krForEachSliceCutAndPos::operator()(slice);
+    slice.SetIncomplete(wasIncomplete);
+  }
+  void operator()(krSlice& slice, krCut& cut) override {
+    const bool isStartComplete = cut.isStartComplete, isEndComplete = cut.isEndComplete;
+    krForEachSliceCutAndPos::operator()(slice, cut);
+    cut.isStartComplete = isStartComplete;
+    cut.isEndComplete = isEndComplete;
+  }
+  void operator()(krSlice&, krCut&, krToolPosition& position) override {
+    const krContourElement nearest = shroud_.FindT(shroud_.GetTAtPoint(position.GetR(), position.GetH()));
+    const krContour::Point way(position.GetR() - nearest.x, position.GetH() - nearest.y);
+    removesPosition_ = way.Dot(nearest.GetUnitNormal()) > 0;
+  }
+
+ private:
+  const krContour& shroud_;
+};
+
+}  // namespace
+
+double krImpellerLayerCreator::GetSize() const {
+  const double size = GetGeo()->GetImpellerSize();
+  return size > 1e-12 ? size : contours_->GetContour()->GetContour()->GetLength();
+}
+
+void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const {
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  krFindMaxSectionWidth::Options options;
+  options.definition = contours_->GetLayerDefinition();
+  if (withOffset) options.endMargin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.stepover = cut.GetStepover();
+  options.finalCutWidth = Helper::GetFinalCutWidth(*GetParams());
+  options.finalCutSides = Helper::GetFinalCutSide(*GetParams()) == 0 ? 2 : 1;
+  if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
+    options.fixedCutCount = cut.GetNoCutsPerSection();
+  krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
+}
+
+void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
+  const kr5axParams& job = *GetParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  DoSortBladesByAngle(layer.GetBlades());
+  DoSmoothOffsettedTool(layer);
+  Show(layer, "02_AfterSmoothing");
+
+  krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.GetFindUntiltedCutsOnly())
+    DoOpenHelicalCuts(info_, layer);
+  const double smoothing = 0.001 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage();
+  if (smoothing > 0) krSmoothHubNormals(positionCreator_, smoothing).Do(layer.GetBlades());
+  DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+
+  krClosedCutStart start;
+  start.isAtLeadingEdge = Helper::IsStartFromLeadingEdge(job);
+  start.hasLargestAngle =
+      start.isAtLeadingEdge == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
+  start.tolerance = 0.001 * GetSize();
+  DoRotateClosedCuts(layer.GetBlades(), start);
+  Show(layer, "03_AfterRotatingAndSorting");
+}
+
+// A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
+void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
+  if (std::abs(info_.GetHubOffset() - info_.GetBladeOffset()) >= 0.25 * GetToolRadius() ||
+      info_.GetBlendValue() >= 0.01 ||
+      krResearchProject::GetBoolParam(*GetParams(), L"SkipOffsettedToolSmoothing", false))
+    return;
+  krOffsettedToolSmoother::Options options;
+  options.minStep = 0.25 * GetCalcTol();
+  options.angleTolerance = 0.5 * GetCalcTol();
+  options.longestWave = 0.04 * GetSize();
+  options.maxLift = 100 * GetCalcTol();
+  krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);
+}
+
+void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
+  struct : krForEachSlice {
+    void operator()(krSlice& slice) override {
+      slice.Filter();
+      double lowest, highest;
+      if (slice.GetExtremeTs(lowest, highest)) slice.SetUntrimmedTRange(lowest, highest);
+    }
+  } record;
+  record.Do(layer);
+  if (GetGeo()->GetShroudSurface().empty() || !contours_->GetShroudContour() ||
+      impellerParams_.GetPatternParams().GetSubPattern() !=
+          krImpellerPatternParams::SubPattern::IspOffsetFromHub)
+    return;
+  krTrimSlicesByShroud(*contours_->GetShroudContour()).Do(layer);
+}
+
+// Only open edges leave room for longer cuts.
+void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
+  const krImpellerTrimAndExtendParams& lengths = impellerParams_.GetTrimAndExtendParams();
+  const auto getLengths = [](double tangential, double radial) {
+    return krSliceExtender::Lengths{tangential, std::min(radial, 0.2 * (radial + tangential)), radial};
+  };
+  krSliceExtender::Options options;
+  if (Helper::IsOpenAtLeadingEdge(*GetParams())) {
+    options.atLeadingEdge =
+        getLengths(lengths.GetLeadTangentialExtensionLen(), lengths.GetLeadRadialExtensionLen());
+  }
+  if (Helper::IsOpenAtTrailingEdge(*GetParams())) {
+    options.atTrailingEdge =
+        getLengths(lengths.GetTrailTangentialExtensionLen(), lengths.GetTrailRadialExtensionLen());
+  }
+  options.stepLength = GetCalcTol();
+  options.samplingDistance = 0.5 * GetToolRadius();
+  options.reachesUntrimmedRange = info_.isAdaptive;
+  krSliceExtender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_, options)
+      .Do(layer);
+}
+
+void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
+  double maxSpacing = 0.1 * GetSize();
+  if (GetParams()->GetDistanceFlag()) maxSpacing = std::min(maxSpacing, GetParams()->GetDistance());
+  std::optional<double> tolerance;
+  if (krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true)) tolerance = 0.5 * GetCalcTol();
+  layer.GetRoughAreas().SetHeights();
+  layer.GetBlades().SetHeights();
+  if (Helper::NeedRoughAreas(*GetParams())) {
+    krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
+  } else {
+    krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, GetToolRadius(), createsPositions},
+                                          info_.GetPointDistributionData())
+        .Do(layer.GetBlades());
+  }
+}
+
+void krImpellerLayerCreator::DoCheckHubCutsOnly(krImpellerLayer& layer) const {
+  const krContour& contour = *layer.contour->GetContour();
+  if (!contour.HasBoundaryPoints()) return layer.SetHubCutsOnly(false);
+  const auto getT = [&](const krContour::Point& point) { return contour.GetTAtPoint(point.x, point.y); };
+  struct : krForEachSlice {
+    void operator()(krSlice& slice) override {
+      double lowest, highest;
+      if (slice.GetExtremeTs(lowest, highest)) isOnHub = isOnHub && lowest >= first && highest <= last;
+    }
+    double first, last;
+    bool isOnHub = true;
+  } check;
+  check.first = getT(contour.GetFirstBoundaryPoint());
+  check.last = getT(contour.GetSecondBoundaryPoint());
+  check.Do(layer);
+  layer.SetHubCutsOnly(check.isOnHub);
+}
+
+}  // namespace RotConfSpace

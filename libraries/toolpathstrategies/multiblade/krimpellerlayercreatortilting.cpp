@@ -1,0 +1,141 @@
+// The last steps of a layer: how tools lean along its cuts.
+#include "collision/collmap/krtiltrotarymapcreator.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellersmoothparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/krsettiltinfo.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// The numbers by which collisions are traced back to their surfaces.
+enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
+
+// Takes out positions at which the ball cuts into check surfaces.
+class krCheckCutCollisions : public krForEachSliceCutAndPos {
+ public:
+  explicit krCheckCutCollisions(const krBallOnContourCollisionChecker& checker) : checker_(checker) {}
+
+  using krForEachSliceCutAndPos::operator();
+  void operator()(krSlice&, krCut&, krToolPosition& position) override {
+    removesPosition_ = checker_.Check(position.GetSphereCenter());
+  }
+
+ private:
+  const krBallOnContourCollisionChecker& checker_;
+};
+
+}  // namespace
+
+void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
+  using Strategy = krImpellerTiltParams::TiltStrategy;
+  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
+  const double up = tilt.GetLeadAngleTrailingToLeadingEdge() * mathdef::kDegToRad;
+  const double down = tilt.GetLeadAngleLeadingToTrailingEdge() * mathdef::kDegToRad;
+  krSetTiltInfo::LeadTilts trailingToLeading{{0, 0}}, leadingToTrailing{{0, 0}};
+  if (tilt.GetTiltStrategy() == Strategy::TsFixedLeadLagAngle) {
+    const double lead = tilt.GetLeadAngle() * mathdef::kDegToRad;
+    trailingToLeading = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? up : lead}};
+    leadingToTrailing = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? down : lead}};
+  } else if (tilt.GetTiltStrategy() == Strategy::TsLeadLagAngleSplitterAndTrailingEdge) {
+    double lowest, highest;
+    if (!layer.GetTBounds(lowest, highest)) return;
+    lowest = highest - GetSize();
+    leadingToTrailing = {{lowest, tilt.GetLeadAngleTrailingEdge() * mathdef::kDegToRad},
+                         {highest, tilt.GetLeadAngleLeadingEdge() * mathdef::kDegToRad}};
+    trailingToLeading = leadingToTrailing;
+    if (tilt.GetSeparateZigZagLeadAngleFlg()) trailingToLeading = {{lowest, up}, {highest, down}};
+  }
+  krSetTiltInfo(positionCreator_, trailingToLeading, leadingToTrailing).Do(layer);
+}
+
+krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
+  const double clearance = Helper::NeedRoughAreas(*GetParams()) ? 0.2 : 0;
+  const cc::krCollOpPartsParams parts = MakeToolPartsBlock(clearance, 0);
+  const cc::krCollOpPartsParams mapParts =
+      MakeToolPartsBlock(clearance, 0.25 * GetParams()->GetCutTolerance());
+
+  krNewTilterParams params;
+  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*GetVr(), 180);
+  const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(GetTool(), parts);
+  const auto add = [&](MeshId id, const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                       const std::vector<krToolPosition::Point>& points, double offset) {
+    if (!mesh) return;
+    params.mapMeshes.AddMesh(id, maps->GetToolCount());
+    const double mapOffset = info_.extraBladeOffset + offset;
+    maps->AddTool(points, GetTool(),
+                  {GetToolRadius(),
+                   GetToolCenterToTipDist(),
+                   mapParts,
+                   {0, mapOffset, mapOffset},
+                   0.25 * GetCalcTol(),
+                   GetMinConeAngle()});
+    params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
+    checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
+  };
+  add(Blades, geo.GetBladeSurfacesCollOpt(), geo.bladePoints, offsets.GetBladeOffset());
+  add(BladeExtensions, geo.GetBladeExtensionSurfacesCollOpt(), geo.bladeExtensionPoints,
+      offsets.GetBladeOffset());
+  if (!checksFullTool_) add(Fillets, geo.filletMesh, geo.filletPoints, offsets.GetBladeOffset());
+  add(CheckSurfaces, geo.GetCheckSurfacesCollOpt(), geo.checkPoints, offsets.GetCheckSurfacesClearance());
+  add(Check2Surfaces, geo.GetCheck2SurfacesMesh(), geo.check2Points, offsets.GetCheck2SurfacesClearance());
+  if (geo.hubMesh) {
+    add(Hub, geo.hubMesh, geo.hubPoints, offsets.GetHubOffset());
+    // The ball touches the hub on purpose.
+    cc::krCollOpPartsParams shank = parts;
+    shank.checkCuttingPart = shank.checkTip = false;
+    cc::krCollOpMeshSet::Entry& hub = checker->GetEntries().back();
+    hub.manager.SetParams(shank);
+    hub.tool = hub.manager.GetCollTool(hub.offsets);
+  }
+  for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
+    const double offset = entry.offsets.GetOffsetValue();
+    entry.manager.InitOffsetLadder(offset - GetToolRadius(), offset, offset + 0.5 * GetSize(), 1000);
+  }
+
+  params.progress = surroundings_.progress;
+  params.mapCreator = maps;
+  params.collisionChecker = checker;
+  params.staticPosCreator = staticPosCreator_;
+  params.minLeadAngle = info_.isAdaptive ? -mathdef::kPi / 4 : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
+  params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
+  if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
+  params.calcTolerance = GetCalcTol();
+  params.impellerSize = GetSize();
+  params.sideTiltSmoothDistance =
+      GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
+  params.swellDistance = 4 * GetToolRadius();
+  params.closedCutsAllowed = !krResearchProject::GetBoolParam(*GetParams(), L"SeparateTilting", false);
+  params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
+  return params;
+}
+
+void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
+  if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
+  if (!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) layer.tilter->Do(layer);
+}
+
+void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {
+  if (!checkSurfaceChecker_ || krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false) ||
+      krResearchProject::GetBoolParam(*GetParams(), L"SkipCollCheck", false))
+    return;
+  krCheckCutCollisions(*checkSurfaceChecker_).Do(layer);
+}
+
+}  // namespace RotConfSpace

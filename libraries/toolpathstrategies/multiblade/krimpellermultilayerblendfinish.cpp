@@ -1,0 +1,166 @@
+// The layers that finish the corner between blades and hub.
+#include <cmath>
+#include <optional>
+
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/krvirtualcontour.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/givenblades.h"
+#include "toolpathstrategies/multiblade/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
+#include "toolpathstrategies/multiblade/planblendfinish.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+bool IsCorner(const krBlendCut& cut) {
+  return !cut.filletShare && std::abs(cut.offset) <= 1e-12;
+}
+
+}  // namespace
+
+void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
+  const auto probe = [&](double offset, bool isCoarse) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    return CreateLayer(info, isCoarse);
+  };
+  // All curves are those of the same blade, and start at its trailing edge.
+  krLongestCut first;
+  const auto getCurves = [&](const Layer& layer, double ballRadius) {
+    const krLongestCut longest = FindLongestCut(*layer, first);
+    if (!first.cut) first = longest;
+    krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
+                                         GetBladeContactCurve(longest, *contactAndNormalFinder_),
+                                         GetHubContactCurve(longest, ballRadius)};
+    if (!longest.cut || !longest.cut->IsClosed()) return curves;
+    for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
+      StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
+    return curves;
+  };
+  krImpellerLayerInfo onHub;
+  onHub.SetFindUntiltedCutsOnly(true);
+
+  krBlendFinishInput input;
+  input.toolRadius = tool_.GetDiameter() / 2;
+  input.filletRadius = CreateLayer(onHub, true)->filletHubOffset.value_or(0);
+  input.impellerSize = geo_->GetImpellerSize();
+  input.cutTolerance = params_.GetCutTolerance();
+  input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
+  input.getReferenceCurves = [&] {
+    constexpr auto kTool = krReferenceTool::OnBlade;
+    return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), true, kTool),
+                     krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
+  };
+
+  // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
+  std::optional<krLongestCut> beside, inMiddle;
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
+  int cutsOnBlade = 0, cutsOnHub = 0;  // without a break, the corner included
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    const krBlendCut& cut = cuts[i];
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
+    info.SetSecondCut(i % 2 == 1);
+    info.isHelixStart = isHelical && i == 0;
+    info.isHelixEnd = isHelical && i + 1 == cuts.size();
+    info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
+    if (cut.filletShare) {
+      if (!beside) {
+        beside = FindLongestCut(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
+        const double middle = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
+        inMiddle = FindLongestCut(*probe(middle, false), *beside);
+      }
+      info.givenBlade = MorphLongestCuts(*beside, *inMiddle, *cut.filletShare);
+    }
+    const Layer layer = CreateLayer(info);
+    cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
+    cutsOnHub = !cut.filletShare && (cut.offset < 0 || IsCorner(cut)) ? cutsOnHub + 1 : 0;
+    if (isHelical && i > 0) {
+      const Layer transition =
+          cutsOnBlade >= 2
+              ? CreateTransitionLayer(describer_.DescribeBlendLayer((cuts[i - 1].offset + cut.offset) / 2),
+                                      *layers.back(), *layer)
+              : CreateHelicalTransitionLayer(*layers.back(), *layer, cutsOnHub < 2);
+      if (transition) layers.push_back(transition);
+    }
+    layers.push_back(layer);
+  }
+}
+
+// As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
+meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
+                                                              double offset) const {
+  const double tolerance = 0.25 * params_.GetCutTolerance();
+  const auto contour =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(onHub.contour->GetContour()), offset)
+          ->GetContour(tolerance);
+  cadcam::kr2dPolyLine<double> profile;
+  for (const krContourElement& element : contour->GetElements()) profile.AddPoint(element.GetPoint());
+  return meshtools::RevolveProfileAroundAxis(profile, cylCoordSpace_->GetRotationAxis(),
+                                             cylCoordSpace_->GetOrigin(), tolerance, params_.GetUnits(),
+                                             true);
+}
+
+void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+  krNewBlendFinishCreator::Input input;
+  krLongestCut first;
+  const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
+    const krLongestCut longest = FindLongestCut(*CreateLayer(info, true, tool), first);
+    if (!first.cut) first = longest;
+    return longest;
+  };
+  const auto getReferenceCut = [&](krReferenceTool tool) {
+    return getCut(describer_.DescribeReferenceToolLayer(tool), tool);
+  };
+  input.getCut = [&](double offset) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    return getCut(info, krReferenceTool::None);
+  };
+  input.referenceOnHub =
+      GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
+                         krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
+  input.referenceOnBlade =
+      GetBladeContactCurve(getReferenceCut(krReferenceTool::OnBlade), *contactAndNormalFinder_);
+  input.finder = contactAndNormalFinder_;
+  input.space = cylCoordSpace_;
+  input.hubContour = geo_->GetFloorContour();
+  input.toolRadius = tool_.GetDiameter() / 2;
+  const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  input.ballRadius = input.toolRadius + bladeOffset;
+  input.hub = MakeHub(*CreateLayer(describer_.DescribeBlendLayer(0), true), -bladeOffset);
+  input.surfaces = geo_->GetBladeSurfaces();
+  input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+
+  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
+  const auto blades = krNewBlendFinishCreator(params_, input).Create();
+  for (size_t i = 0; i < blades.size(); ++i) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+    info.givenBlade = blades[i];
+    info.projectsOnHubOnly = true;
+    layers.push_back(CreateLayer(info));
+    if (krImpellerParamsHelper::IsCounterClockwise(params_, i % 2 == 1) == isCounterClockwise) continue;
+    for (const auto& blade : layers.back()->GetBlades()) {
+      for (auto& slice : *blade) slice = slice->Reverse();
+    }
+  }
+  krNewBlendFinishCreator::SetBlendHeights(params_, layers);
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateHelicalTransitionLayer(
+    krImpellerLayer& from, krImpellerLayer& to, bool isCrossing) {
+  krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  info.givenBlade = CreateHelicalTransition(from, to);
+  if (!info.givenBlade) return {};
+  SetReferences(from, to, info);
+  info.hasReferences = !isCrossing;
+  return CreateLayer(info);
+}
+
+}  // namespace RotConfSpace

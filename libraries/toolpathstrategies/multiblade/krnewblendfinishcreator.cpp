@@ -1,0 +1,241 @@
+#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/planar/kr3dpolylineutils.h"
+#include "misc/krexception.h"
+#include "platform/tpengine/impeller/krgeodesicinterface.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerparamshelper.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/assignbladepositions.h"
+#include "toolpathstrategies/multiblade/detectbladeedges.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+using Params = krImpellerBlendFinishParams;
+using Path = krGeodesicInterface::Path;
+using Point = krToolPosition::Point;
+using PolyLine = krNewBlendFinishCreator::PolyLine;
+namespace Utils = cadcam::kr3dPolyLineUtils;
+
+bool IsSteepLast(const kr5axParams& params) {
+  return Helper::GetBlendFinishParams(params).GetSequencingMode() == Params::SequencingMode::SeqSteepLast;
+}
+
+PolyLine GetCenters(const Path& path) {
+  PolyLine centers;
+  for (const auto& point : path) centers.AddPoint(point.center);
+  return centers;
+}
+
+// Starts a closed curve at its point nearest to the given one.
+void StartAt(const Point& point, PolyLine& curve) {
+  Utils::SetBeginAtParameter(Utils::GetClosestParameter(curve, point), curve);
+}
+
+// The points between flanks and edges. A closed path may start anywhere.
+std::vector<Point> FindEdgePoints(PolyLine centers, const Point& reference, bool isCounterClockwise) {
+  StartAt(reference, centers);
+  std::vector<Point> points;
+  for (const double t : FindBladeSystemPoints(centers, isCounterClockwise))
+    points.push_back(Utils::GetPointAtParameter(centers, t));
+  if (points.size() != 4)
+    throw misc::krException(0, L"The edges of a blade were not found on a path round it");
+  return points;
+}
+
+// The path starts and ends at its point nearest to the given one.
+Path StartAt(const Point& point, const Path& path) {
+  const auto nearest = std::min_element(path.begin(), path.end() - 1, [&](const auto& a, const auto& b) {
+    return cadcam::Distance(a.center, point) < cadcam::Distance(b.center, point);
+  });
+  Path result(nearest, path.end() - 1);
+  result.insert(result.end(), path.begin(), nearest + 1);
+  return result;
+}
+
+std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& edgePoints,
+                                   bool isCounterClockwise) {
+  const auto cut = std::make_shared<krCut>();
+  for (const auto& point : path) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter(point.center);
+    position->referencePoint = point.center - point.direction;
+    position->referenceNormal = point.direction;
+    cut->push_back(position);
+  }
+  cut->SetClosed(path.front().center == path.back().center);
+  AssignBladePositions(edgePoints, *cut);
+  const auto slice = std::make_shared<krSlice>();
+  slice->SetType(isCounterClockwise ? krSliceType::AllAroundCounterClockwise
+                                    : krSliceType::AllAroundClockwise);
+  slice->push_back(cut);
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(slice);
+  return blade;
+}
+
+// Both curves run counter-clockwise. Partners start at the edge; flank lies beside flank, and round end
+// beside round end.
+std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine onBlade,
+                                                       const Point& reference, int edge) {
+  const auto split = [&](PolyLine& curve) {
+    const std::vector<Point> points = FindEdgePoints(curve, reference, true);
+    StartAt(points[edge], curve);
+    std::vector<PolyLine> pieces;
+    for (int i = 1; i < 4; ++i) {
+      auto [piece, rest] =
+          Utils::SplitAtParameter(curve, Utils::GetClosestParameter(curve, points[(edge + i) % 4]));
+      pieces.push_back(piece);
+      curve = rest;
+    }
+    pieces.push_back(curve);
+    return pieces;
+  };
+  const std::vector<PolyLine> hubPieces = split(onHub), bladePieces = split(onBlade);
+  std::vector<krGeodesicInterface::Partners> partners;
+  for (int i = 0; i < 4; ++i) {
+    const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
+    partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
+  }
+  return partners;
+}
+
+}  // namespace
+
+krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, const Input& input)
+    : params_(params), input_(input) {
+  const Params& blend = Helper::GetBlendFinishParams(params);
+  constexpr auto kReference = Params::RangeDeterminationMode::RdmReferenceTool;
+  if (Helper::GetImpellerParams(params).GetCutParams().GetBladeFinishingMode() !=
+      krImpellerCutParams::BladeFinishingMode::BfmFull)
+    throw misc::krException(0, L"New blend finish only supports full contour.");
+  if (blend.GetHubRangeDeterminationMode() != kReference ||
+      blend.GetBladeRangeDeterminationMode() != kReference)
+    throw misc::krException(0, L"New blend finish only supports reference tool.");
+  if (blend.GetSequencingMode() != Params::SequencingMode::SeqSteepFirst && !IsSteepLast(params))
+    throw misc::krException(0, L"New blend finish only supports steep first or steep last sequencing.");
+}
+
+// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left.
+double krNewBlendFinishCreator::FindOffsetForOverlap(const PolyLine& reference, double overlap,
+                                                     bool isOnBlade) const {
+  const cadcam::kr3dDistCalcPolyLineOpt line(reference);
+  const auto isReached = [&](double offset) {
+    return GetLongestCutClearance(input_.getCut(offset), *input_.finder, input_.toolRadius, line,
+                                  isOnBlade) >= overlap;
+  };
+  const double step = Helper::GetBlendFinishParams(params_).GetStepover() * (isOnBlade ? 1 : -1);
+  double before = 0, offset = 0;
+  while (!isReached(offset)) {
+    before = offset;
+    offset += step;
+  }
+  while (std::abs(offset - before) > 0.1 * params_.GetCutTolerance()) {
+    const double middle = (before + offset) / 2;
+    (isReached(middle) ? offset : before) = middle;
+  }
+  return offset;
+}
+
+// Counter-clockwise, from the trailing edge or from the point farthest from there.
+PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(double offset) const {
+  const krLongestCut longest = input_.getCut(offset);
+  PolyLine curve = GetLongestCutCurve(longest);
+  if (curve.GetPoints().size() < 3) throw krcadcamException(2230);
+  if (longest.slice->IsClockwise()) curve.Reverse();
+  StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
+  if (Helper::IsStartFromTrailingEdge(params_)) return curve;
+  const Point start = curve.GetPoints().front();
+  StartAt(*std::ranges::max_element(curve.GetPoints(), {},
+                                    [&](const Point& point) { return cadcam::Distance(point, start); }),
+          curve);
+  return curve;
+}
+
+void krNewBlendFinishCreator::ProjectOnHub(PolyLine& curve) const {
+  const distTool::krDistToolMeshPoint hub({{0, input_.hub.Get()}});
+  PolyLine projected;
+  for (const Point& point : curve.GetPoints()) {
+    const auto nearest = hub.FindClosest(point);
+    if (!(nearest.distance > 0)) throw misc::krException(30636, L"Projection on hub failed");
+    projected.AddPoint(nearest.closest + (point - nearest.closest) * (input_.ballRadius / nearest.distance));
+  }
+  curve = projected;
+}
+
+std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
+  const Params& blend = Helper::GetBlendFinishParams(params_);
+  PolyLine onBlade =
+      CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnBlade, blend.GetBladeOverlap(), true));
+  PolyLine onHub =
+      CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnHub, blend.GetHubOverlap(), false));
+  ProjectOnHub(onHub);
+
+  const Point reference = onHub.GetPoints().front();
+  const int edge = Helper::GetStartPoint(params_);
+  const bool isCounterClockwise = Helper::IsCounterClockwise(params_, false);
+  std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
+  if (!isCounterClockwise) std::ranges::reverse(partners);
+  meshtools::krMeshes surfaces = input_.surfaces;
+  surfaces.push_back(input_.hub);
+  const krGeodesicInterface geodesics(surfaces, input_.ballRadius);
+  const krGeodesicInterface::Paths found =
+      geodesics.CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), !IsSteepLast(params_));
+
+  std::vector<std::vector<Point>> edgePoints;
+  for (const Path& path : found.paths)
+    edgePoints.push_back(FindEdgePoints(GetCenters(path), reference, isCounterClockwise));
+  std::vector<std::shared_ptr<krBlade>> blades;
+  const size_t round = found.paths.front().size();
+  for (size_t i = 0; i < found.paths.size(); ++i) {
+    if (Helper::IsHelical(params_) && i > 0) {
+      // One round of the helix, whose edges lie midway.
+      const auto first = found.helicalPath.begin() + (i - 1) * round;
+      std::vector<Point> points;
+      for (int k = 0; k < 4; ++k) points.push_back((edgePoints[i - 1][k] + edgePoints[i][k]) / 2);
+      blades.push_back(MakeBlade(Path(first, first + round), points, isCounterClockwise));
+    }
+    blades.push_back(
+        MakeBlade(StartAt(edgePoints[i][edge], found.paths[i]), edgePoints[i], isCounterClockwise));
+  }
+  return blades;
+}
+
+void krNewBlendFinishCreator::SetBlendHeights(const kr5axParams& params,
+                                              krMultiLayerRotConfSpace::Layers& layers) {
+  const bool isHelical = Helper::IsHelical(params);
+  const size_t count = isHelical ? layers.size() / 2 + 1 : layers.size();
+  const bool isRising =
+      IsSteepLast(params) == krResearchProject::GetBoolParam(params, L"KeepOldParameterDirection", false);
+  const auto getHeight = [&](size_t i) {
+    const double share = count > 1 ? static_cast<double>(i) / static_cast<double>(count - 1) : 0;
+    return isRising || count < 2 ? share : 1 - share;
+  };
+  for (size_t i = 0; i < layers.size(); ++i) {
+    // Transitions run from the height of the layer before to that of the next one.
+    const double start = getHeight(isHelical ? i / 2 : i), end = getHeight(isHelical ? (i + 1) / 2 : i);
+    for (const auto& blade : layers[i]->GetBlades()) {
+      for (const auto& slice : *blade) {
+        for (const auto& cut : *slice) {
+          cut->SetHeights();
+          const double length = cut->GetLength();
+          for (const auto& position : *cut) {
+            const double share = length > 0 ? position->GetHeight() / length : 0;
+            position->v = start * (1 - share) + end * share;
+          }
+        }
+      }
+    }
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,179 @@
+#include "toolpathstrategies/multiblade/krpointdistvectools.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace RotConfSpace {
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PolyLine = cadcam::kr3dPolyLine<double>;
+using krPointDistVecTools::Curve;
+using krPointDistVecTools::PointAndDist;
+
+constexpr double kSamePoint = 1e-12;
+
+void AddPoint(PolyLine& curve, const Point& point) {
+  if (curve.GetPoints().empty() || cadcam::Distance(curve.GetPoints().back(), point) > kSamePoint)
+    curve.AddPoint(point);
+}
+
+PointAndDist Interpolate(const PointAndDist& a, const PointAndDist& b, double share) {
+  return {a.point * (1 - share) + b.point * share, a.distance * (1 - share) + b.distance * share};
+}
+
+// Goes along a curve, from point to point or to places between them.
+class Walker {
+ public:
+  static constexpr size_t kBetween = ~size_t{0};
+
+  explicit Walker(const Curve& curve) : curve_(curve), current_(curve.front()) { SkipSamePoints(); }
+
+  const PointAndDist& Get() const { return current_; }
+  size_t GetIndex() const { return index_; }  // kBetween where no point of the curve is
+  bool IsAtEnd() const { return next_ == curve_.size(); }
+  const Point& GetNext() const { return curve_[next_].point; }
+  void Advance() {
+    index_ = next_;
+    current_ = curve_[next_++];
+    SkipSamePoints();
+  }
+  void GoTowardsNext(double share) {
+    current_ = Interpolate(current_, curve_[next_], share);
+    index_ = kBetween;
+    SkipSamePoints();
+  }
+
+ private:
+  void SkipSamePoints() {
+    while (!IsAtEnd() && cadcam::Distance(GetNext(), current_.point) <= kSamePoint) ++next_;
+  }
+
+  const Curve& curve_;
+  PointAndDist current_;
+  size_t index_ = 0, next_ = 1;
+};
+
+// Takes the next point of the first walker, and moves the other one beside it if that lies ahead of it.
+void AdvanceBeside(Walker& first, Walker& other, const Point& way) {
+  const double level = way.Dot(first.GetNext()), from = way.Dot(other.Get().point);
+  if (level > from) other.GoTowardsNext((level - from) / (way.Dot(other.GetNext()) - from));
+  first.Advance();
+}
+
+void AdvanceTogether(Walker& a, Walker& b) {
+  if (a.IsAtEnd()) return b.Advance();
+  if (b.IsAtEnd()) return a.Advance();
+  const Point alongA = a.GetNext() - a.Get().point, alongB = b.GetNext() - b.Get().point;
+  if (alongA.Dot(alongB) <= kSamePoint) {
+    const bool isBNearer =
+        cadcam::Distance(a.Get().point, b.GetNext()) <= cadcam::Distance(a.GetNext(), b.Get().point);
+    return (isBNearer ? b : a).Advance();
+  }
+  const Point way = alongA.Normalized() + alongB.Normalized();
+  if (way.Dot(b.GetNext()) <= way.Dot(a.GetNext())) {
+    AdvanceBeside(b, a, way);
+  } else {
+    AdvanceBeside(a, b, way);
+  }
+}
+
+void VisitPartners(const Curve& a, const Curve& b,
+                   const std::function<void(const Walker& atA, const Walker& atB)>& visit) {
+  if (a.empty() || b.empty()) return;
+  Walker atA(a), atB(b);
+  while (!atA.IsAtEnd() || !atB.IsAtEnd()) {
+    visit(atA, atB);
+    AdvanceTogether(atA, atB);
+  }
+  visit(atA, atB);
+}
+
+// Goes along a curve by shares of its length.
+class LengthWalker {
+ public:
+  explicit LengthWalker(const std::vector<Point>& points) : points_(points), shares_(points.size()) {
+    for (size_t i = 1; i < points.size(); ++i)
+      shares_[i] = shares_[i - 1] + cadcam::Distance(points[i - 1], points[i]);
+    const double length = shares_.back();
+    if (length > 0) {
+      for (double& share : shares_) share /= length;
+    }
+  }
+  const std::vector<double>& GetShares() const { return shares_; }
+  // Shares must not fall from call to call.
+  Point GoTo(double share) {
+    while (next_ < points_.size() && shares_[next_] < share) ++next_;
+    if (next_ == points_.size()) return points_.back();
+    const double length = shares_[next_] - shares_[next_ - 1];
+    const double part = length > 0 ? (share - shares_[next_ - 1]) / length : 0;
+    return points_[next_ - 1] * (1 - part) + points_[next_] * part;
+  }
+
+ private:
+  const std::vector<Point>& points_;
+  std::vector<double> shares_;
+  size_t next_ = 1;
+};
+
+}  // namespace
+
+PolyLine MorphPolylines(const PolyLine& a, const PolyLine& b, double weight) {
+  PolyLine result;
+  VisitPartners(krPointDistVecTools::CreatePointDistVector(a), krPointDistVecTools::CreatePointDistVector(b),
+                [&](const Walker& atA, const Walker& atB) {
+                  AddPoint(result, Interpolate(atA.Get(), atB.Get(), weight).point);
+                });
+  return result;
+}
+
+PolyLine MorphPolylinesByLength(const PolyLine& a, const PolyLine& b,
+                                const mathdef::krPolynomial<double>& weight) {
+  PolyLine result;
+  if (a.GetPoints().empty() || b.GetPoints().empty()) return result;
+  LengthWalker alongA(a.GetPoints()), alongB(b.GetPoints());
+  std::vector<double> shares;
+  std::ranges::merge(alongA.GetShares(), alongB.GetShares(), std::back_inserter(shares));
+  for (const double share : shares) {
+    const double w = weight.Evaluate(share);
+    AddPoint(result, alongA.GoTo(share) * (1 - w) + alongB.GoTo(share) * w);
+  }
+  return result;
+}
+
+Curve krPointDistVecTools::CreatePointDistVector(const PolyLine& curve) {
+  Curve result;
+  for (const Point& point : curve.GetPoints()) result.push_back({point});
+  return result;
+}
+
+std::vector<double> krPointDistVecTools::GetDistances(const Curve& a, const Curve& b) {
+  std::vector<double> distances;
+  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
+    distances.push_back(cadcam::Distance(atA.Get().point, atB.Get().point));
+  });
+  return distances;
+}
+
+void krPointDistVecTools::StoreDistances(Curve& a, Curve& b) {
+  Curve measuredA = a, measuredB = b;
+  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
+    const double distance = cadcam::Distance(atA.Get().point, atB.Get().point);
+    if (atA.GetIndex() != Walker::kBetween) measuredA[atA.GetIndex()].distance = distance;
+    if (atB.GetIndex() != Walker::kBetween) measuredB[atB.GetIndex()].distance = distance;
+  });
+  a = std::move(measuredA);
+  b = std::move(measuredB);
+}
+
+bool krPointDistVecTools::IsDistanceKept(const Curve& a, const Curve& b) {
+  bool isKept = true;
+  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
+    const double distance = cadcam::Distance(atA.Get().point, atB.Get().point);
+    if (atA.Get().distance > distance || atB.Get().distance > distance) isKept = false;
+  });
+  return isKept;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,42 @@
+// Curves along the longest cut of a layer.
+#pragma once
+
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+#include "platform/tpengine/impeller/krimpellerlayer.h"
+
+namespace RotConfSpace {
+
+struct krLongestCut {
+  std::shared_ptr<krBlade> blade;
+  std::shared_ptr<krSlice> slice;
+  std::shared_ptr<krCut> cut;
+};
+
+// The first of equally long ones. Blades are often alike: with a cut of another layer given, cuts shorter by
+// up to a hundredth count as equally long, and the one nearest to that cut wins. All is empty in a layer
+// without cuts. What is empty is taken out of the layer's blades.
+krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo = {});
+
+// The first of equally long ones; empty in a layer without cuts.
+std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer);
+
+// The ball's centres.
+cadcam::kr3dPolyLine<double> GetLongestCutCurve(const krLongestCut& longest);
+// Where the ball touches the blade. Places where it touches nothing are left out.
+cadcam::kr3dPolyLine<double> GetBladeContactCurve(const krLongestCut& longest,
+                                                  const krContactAndNormalFinder& finder);
+// The points of the ball that are the nearest to the hub.
+cadcam::kr3dPolyLine<double> GetHubContactCurve(const krLongestCut& longest, double ballRadius);
+
+// How far a cut lies beyond a line where a larger ball touched the blade, or the hub: the smallest distance
+// of its own contacts, negative where they lie on the corner's side of the line. 1e308 without contacts.
+double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNormalFinder& finder,
+                              double ballRadius, const cadcam::kr3dDistCalcPolyLineOpt& line, bool isOnBlade);
+
+// Makes the point with the lowest t on the contour the first and the last one. Points that are no closed
+// curve become one.
+void StartClosedPolylineAtLowestT(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                  cadcam::kr3dPolyLine<double>& curve);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,317 @@
+#include "toolpathstrategies/multiblade/planblendfinish.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <deque>
+#include <map>
+
+#include "mathdef/krangles.h"
+#include "misc/krexception.h"
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "toolpathstrategies/multiblade/krstepovertable.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Params = krImpellerBlendFinishParams;
+using Range = Params::RangeDeterminationMode;
+using Sequencing = Params::SequencingMode;
+using Spreading = Params::SpreadingDeterminationMode;
+using Curves = krBlendFinishInput::Curves;
+using krPointDistVecTools::CreatePointDistVector;
+
+constexpr double kNoLimit = 1e308;
+constexpr int kManyCuts = 9999;
+const double kHalfSquareRoot = std::sqrt(0.5);
+
+struct Side {
+  int count;
+  double overlap;
+  Range range;
+  Spreading spreading;
+  double maxOffset;
+  // Cuts end at the first of these: a way over the surface from the corner, and an offset.
+  double length = kNoLimit, limit = kNoLimit;
+  krStepoverTable table = {};
+
+  void CopyRange(const Side& other) {
+    count = other.count;
+    overlap = other.overlap;
+    range = other.range;
+    spreading = other.spreading;
+  }
+  // Between cuts.
+  double GetStep(double stepover) const {
+    if (range == Range::RdmCutCount || spreading != Spreading::SdmCutCount) return stepover;
+    return count == 0 ? kManyCuts : length / count;
+  }
+};
+
+class Planner {
+ public:
+  Planner(const Params& params, const krBlendFinishInput& input) : params_(params), input_(input) {
+    blade_ = {params.GetBladeCutCount(), params.GetBladeOverlap(), params.GetBladeRangeDeterminationMode(),
+              params.GetBladeSpreadingDeterminationMode(), params.GetBladeMaxOffset()};
+    hub_ = {params.GetHubCutCount(), params.GetHubOverlap(), params.GetHubRangeDeterminationMode(),
+            params.GetHubSpreadingDeterminationMode(), params.GetHubMaxOffset()};
+    hasLargeFillet_ = input.filletRadius > input.toolRadius + 1e-12;
+    fillet_ = hasLargeFillet_ ? input.filletRadius - input.toolRadius : 0;
+  }
+
+  std::vector<krBlendCut> Plan() {
+    SetRanges();
+    if (!SetReferenceCurves()) return {};
+    FillBladeTable();
+    if (!hasLargeFillet_) FillHubTable();
+    ResolveRanges();
+    AddBladeCuts();
+    AddHubCuts();
+    return GetSequence();
+  }
+
+ private:
+  void SetRanges();
+  bool SetReferenceCurves();
+  void FillBladeTable();
+  void FillHubTable();
+  void Refine(krStepoverTable& table, double sign);
+  void ResolveRanges();
+  void AddBladeCuts();
+  void AddHubCuts();
+  std::optional<krBlendCut> GetCutInFillet(double distance) const;
+  std::vector<krBlendCut> GetSequence() const;
+
+  // Each layer is made once: those of both sides begin with the same one.
+  const Curves& GetCurves(double offset) {
+    const auto [entry, isNew] = curves_.try_emplace(offset);
+    if (isNew) entry->second = input_.getCurves(offset);
+    return entry->second;
+  }
+  // The first cut up the blade: in the corner, or where the ball touches the fillet's middle.
+  double GetFirstOffset() const { return (1 - kHalfSquareRoot) * fillet_; }
+  bool IsSpreadOverRange() const {
+    return std::ranges::none_of(std::array{&blade_, &hub_}, [](const Side* side) {
+      return side->range == Range::RdmCutCount || side->spreading == Spreading::SdmStepover;
+    });
+  }
+
+  const Params& params_;
+  const krBlendFinishInput& input_;
+  Side blade_, hub_;
+  bool hasLargeFillet_;
+  double fillet_;  // by how much the fillet is larger than the ball
+  double stepover_ = 0;
+  // Where the reference tool touches hub and blade.
+  krPointDistVecTools::Curve referenceOnHub_, referenceOnBlade_;
+  std::map<double, Curves> curves_;
+  std::deque<krBlendCut> cuts_;  // from the top of the blade to the hub
+};
+
+void Planner::SetRanges() {
+  for (Side* side : {&blade_, &hub_}) {
+    if (side->range != Range::RdmCutCount && side->spreading != Spreading::SdmCutCount)
+      side->count = kManyCuts;
+  }
+  // The other side's largest offset follows the side that takes over the range.
+  const bool isHubLikeBlade = hub_.range == Range::RdmSameAsOtherSide;
+  if (blade_.range == Range::RdmSameAsOtherSide) {
+    blade_.CopyRange(hub_);
+    hub_.maxOffset = blade_.maxOffset;
+  }
+  if (isHubLikeBlade) {
+    hub_.CopyRange(blade_);
+    blade_.maxOffset = hub_.maxOffset;
+  }
+  stepover_ = IsSpreadOverRange() ? input_.toolRadius : params_.GetStepover();
+  for (Side* side : {&blade_, &hub_}) {
+    if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
+    if (side->range == Range::RdmMaxOffset) side->limit = side->maxOffset;
+  }
+}
+
+// False when the reference tool fits into the fillet: it left nothing to cut.
+bool Planner::SetReferenceCurves() {
+  const bool isForBlade = blade_.range == Range::RdmReferenceTool;
+  const bool isForHub = hub_.range == Range::RdmReferenceTool;
+  if (!isForBlade && !isForHub) return true;
+  if (input_.filletRadius > params_.GetReferenceToolRadius()) {
+    if (isForBlade && isForHub) return false;
+    (isForBlade ? blade_ : hub_).count = 0;
+  }
+  const Curves reference = input_.getReferenceCurves();
+  referenceOnHub_ = CreatePointDistVector(reference.hubContacts);
+  referenceOnBlade_ = CreatePointDistVector(reference.bladeContacts);
+  if (referenceOnHub_.empty() || referenceOnBlade_.empty())
+    throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
+  krPointDistVecTools::StoreDistances(referenceOnHub_, referenceOnBlade_);
+  return true;
+}
+
+// Layers go up the blade until they pass what ends the side, or its top.
+void Planner::FillBladeTable() {
+  for (int i = 0;; ++i) {
+    const double offset = i * stepover_ + GetFirstOffset();
+    const bool isAbove = offset > 10 * input_.impellerSize;
+    const Curves& curves = isAbove ? Curves() : GetCurves(offset);
+    if (curves.bladeContacts.GetPoints().empty()) {
+      if (!isAbove && blade_.table.GetSize() == 0) continue;
+      blade_.limit = std::min(blade_.limit, blade_.table.GetLastOffset());
+      break;
+    }
+    blade_.table.Add(offset, curves.centers);
+    const double length = blade_.table.GetLength();
+    if (length > blade_.length || offset > blade_.limit) break;
+    if (blade_.range != Range::RdmReferenceTool) continue;
+    const auto contacts = CreatePointDistVector(curves.bladeContacts);
+    if (krPointDistVecTools::IsDistanceKept(contacts, referenceOnHub_)) {
+      blade_.length = length -
+                      std::ranges::min(krPointDistVecTools::GetDistances(contacts, referenceOnBlade_)) +
+                      blade_.overlap;
+    }
+  }
+  Refine(blade_.table, 1);
+}
+
+void Planner::FillHubTable() {
+  for (int i = 0;; ++i) {
+    const double offset = i * stepover_;
+    const bool isBeyond = offset > 10 * input_.impellerSize;
+    const Curves& curves = isBeyond ? Curves() : GetCurves(-offset);
+    if (curves.hubContacts.GetPoints().empty()) {
+      hub_.limit = std::min(hub_.limit, hub_.table.GetLastOffset());
+      break;
+    }
+    hub_.table.Add(offset, curves.centers);
+    const double length = hub_.table.GetLength();
+    if (length > hub_.length || offset > hub_.limit) break;
+    if (hub_.range != Range::RdmReferenceTool) continue;
+    const auto contacts = CreatePointDistVector(curves.hubContacts);
+    if (krPointDistVecTools::IsDistanceKept(contacts, referenceOnBlade_)) {
+      hub_.length = length - std::ranges::min(krPointDistVecTools::GetDistances(contacts, referenceOnHub_)) +
+                    hub_.overlap;
+    }
+  }
+  Refine(hub_.table, -1);
+}
+
+void Planner::Refine(krStepoverTable& table, double sign) {
+  table.Refine(0.3 * stepover_, 0.1 * stepover_,
+               [&](double offset) { return GetCurves(sign * offset).centers; });
+}
+
+void Planner::ResolveRanges() {
+  const double r = input_.toolRadius;
+  if (blade_.range == Range::RdmReferenceTool && blade_.count != 0)
+    blade_.limit = std::min(blade_.limit, blade_.table.GetParameterAtDistance(blade_.length));
+  if (blade_.range == Range::RdmMaxOffset && blade_.count != 0)
+    blade_.length = blade_.table.GetDistanceAtParameter(blade_.limit);
+  if (!hasLargeFillet_) {
+    if (hub_.range == Range::RdmReferenceTool)
+      hub_.limit = std::min(hub_.limit, hub_.table.GetParameterAtDistance(hub_.length));
+    if (hub_.range == Range::RdmMaxOffset) hub_.length = hub_.table.GetDistanceAtParameter(hub_.limit);
+    return;
+  }
+  // Over the fillet to its end, and on over the hub.
+  const double toFilletEnd = kHalfSquareRoot * fillet_;
+  if (hub_.range == Range::RdmReferenceTool) {
+    const auto corner = CreatePointDistVector(GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts);
+    const auto distances = krPointDistVecTools::GetDistances(corner, referenceOnHub_);
+    const double onHub = (distances.empty() ? 0 : std::ranges::max(distances)) + hub_.overlap;
+    hub_.limit = std::hypot(onHub, r) - r;
+    hub_.length = toFilletEnd + onHub;
+  }
+  if (hub_.range == Range::RdmMaxOffset)
+    hub_.length = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r) + toFilletEnd;
+}
+
+void Planner::AddBladeCuts() {
+  const double step = blade_.GetStep(stepover_);
+  double last = GetFirstOffset();
+  if (last > blade_.limit) return;
+  cuts_.push_front({last});
+  for (int i = 1; i <= blade_.count; ++i) {
+    const double offset = blade_.table.GetParameterAtDistance(i * (step + input_.cutTolerance));
+    if (offset > blade_.limit || !(offset > last)) break;
+    cuts_.push_front({offset});
+    last = offset;
+  }
+}
+
+void Planner::AddHubCuts() {
+  const double step = hub_.GetStep(stepover_);
+  double last = 0;
+  for (int i = 1; i <= hub_.count; ++i) {
+    double distance = i * step - input_.cutTolerance;
+    if (hasLargeFillet_) {
+      const double toFilletEnd = fillet_ * mathdef::kPi / 4;
+      if (const std::optional<krBlendCut> cut = GetCutInFillet(distance)) {
+        cuts_.push_back(*cut);
+        continue;
+      }
+      distance = std::hypot(distance - toFilletEnd, input_.toolRadius) - input_.toolRadius;
+    } else {
+      distance = hub_.table.GetParameterAtDistance(distance);
+    }
+    if (distance > hub_.limit || !(distance > last)) break;
+    cuts_.push_back({-distance});
+    last = distance;
+  }
+}
+
+// The distance runs from the fillet's middle over its arc and then straight on.
+std::optional<krBlendCut> Planner::GetCutInFillet(double distance) const {
+  const double r = input_.toolRadius;
+  const double end = fillet_ * mathdef::kPi / 4 + r;
+  if (end <= distance) return {};
+  double left = end - distance;
+  if (left > r) left = std::sin((left - r) / fillet_) * fillet_ + r;
+  return krBlendCut{0, left / (kHalfSquareRoot * fillet_ + r)};
+}
+
+std::vector<krBlendCut> Planner::GetSequence() const {
+  const std::vector<krBlendCut> all(cuts_.begin(), cuts_.end());
+  const auto middle = all.begin() + all.size() / 2;
+  std::vector<krBlendCut> upper(all.begin(), middle), lower(middle, all.end());
+  const auto join = [](std::vector<krBlendCut> a, const std::vector<krBlendCut>& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+  };
+  const auto reverse = [](std::vector<krBlendCut> cuts) {
+    std::ranges::reverse(cuts);
+    return cuts;
+  };
+  const auto alternate = [](const std::vector<krBlendCut>& first, const std::vector<krBlendCut>& second) {
+    std::vector<krBlendCut> cuts;
+    for (size_t i = 0; i < first.size(); ++i) {
+      cuts.push_back(first[i]);
+      if (i < second.size()) cuts.push_back(second[i]);
+    }
+    return cuts;
+  };
+  switch (params_.GetSequencingMode()) {
+    case Sequencing::SeqInsideOut:
+      return join(reverse(upper), lower);
+    case Sequencing::SeqOutsideIn:
+      return join(upper, reverse(lower));
+    case Sequencing::SeqSteepLast:
+      return reverse(all);
+    case Sequencing::SeqSteepFirst:
+      return all;
+    case Sequencing::SeqInsideOutAlt:
+      return alternate(lower, reverse(upper));
+    case Sequencing::SeqOutsideInAlt:
+      return alternate(reverse(lower), upper);
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<krBlendCut> PlanBlendFinish(const krImpellerBlendFinishParams& params,
+                                        const krBlendFinishInput& input) {
+  return Planner(params, input).Plan();
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,39 @@
+// Where the cuts lie that finish the corner between a blade and the hub.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "cadcam/geometry/kr3dpolyline.h"
+
+class krImpellerBlendFinishParams;
+
+namespace RotConfSpace {
+
+struct krBlendCut {
+  // Up the blade if positive, over the hub away from the blade if negative.
+  double offset = 0;
+  // Near a fillet that is larger than the tool, in place of the offset: 1 where the ball touches the fillet's
+  // middle, 0 one ball radius beyond its end on the hub.
+  std::optional<double> filletShare = {};
+};
+
+struct krBlendFinishInput {
+  // Along one cut. All are empty where there is none.
+  struct Curves {
+    cadcam::kr3dPolyLine<double> centers, bladeContacts, hubContacts;
+  };
+  std::function<Curves(double offset)> getCurves;
+  std::function<Curves()> getReferenceCurves;  // of the tool that cut before, in the corner
+  double toolRadius = 0;
+  double filletRadius = 0;
+  double impellerSize = 0;  // offsets end at ten times this size
+  double cutTolerance = 0;
+};
+
+// In the order of machining. Missing curves of the reference tool raise.
+std::vector<krBlendCut> PlanBlendFinish(const krImpellerBlendFinishParams& params,
+                                        const krBlendFinishInput& input);
+
+}  // namespace RotConfSpace

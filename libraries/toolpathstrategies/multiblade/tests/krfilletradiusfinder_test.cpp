@@ -1,0 +1,94 @@
+#include "toolpathstrategies/multiblade/krfilletradiusfinder.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/krfindlongestonsurfaceslices.h"
+#include "toolpathstrategies/multiblade/tests/channel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using test::Channel;
+using Point = krToolPosition::Point;
+
+constexpr double kHub = 100;
+
+// The flank of a blade at y = 0 on a cylinder about z, and its fillet; the channel lies at y > 0, or at y <
+// 0.
+misc::krAutoPointer<cc::CollOptMesh> MakeFlank(double fillet, double side) {
+  constexpr int kSteps = 60;
+  const double x = std::sqrt((kHub + fillet) * (kHub + fillet) - fillet * fillet);
+  const double from = mathdef::kPi + std::atan2(fillet, x), to = 1.5 * mathdef::kPi;
+  std::vector<Point> profile;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double a = from + (to - from) * i / kSteps;
+    profile.push_back({x + fillet * std::cos(a), side * fillet * (1 + std::sin(a)), 0});
+  }
+  profile.push_back({x + 80, 0, 0});
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const Point up(0, 0, 100);
+  for (size_t i = 1; i < profile.size(); ++i) {
+    triangles.AddTriangle(profile[i - 1], profile[i], profile[i] + up);
+    triangles.AddTriangle(profile[i - 1], profile[i] + up, profile[i - 1] + up);
+  }
+  auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+  mesh->Assign(triangles);
+  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{mesh});
+}
+
+TEST(krFilletRadiusFinder, FindsFilletsOfAnySize) {
+  const auto space =
+      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1), Point(1, 0, 0));
+  const auto contour =
+      misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints({{kHub, 0}, {kHub, 100}}));
+  for (const double fillet : {1.0, 2.5, 4.0, 12.0}) {
+    for (const double side : {1.0, -1.0}) {
+      const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3.0);
+      checker->AddMesh(MakeFlank(fillet, side), 0);
+      krToolPosition position;
+      position.SetT(50);
+      position.SetAngleAroundPart(side * 0.2);
+      position.flank = side > 0 ? krFlank::Right : krFlank::Left;
+      const krFilletRadiusFinder finder(checker, contour, space);
+      EXPECT_NEAR(finder.FindRadiusAtPosition(position), fillet, 0.02 * fillet);
+    }
+  }
+  // Nothing to touch: the search ends.
+  const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3.0);
+  EXPECT_EQ(krFilletRadiusFinder(checker, contour, space).FindRadiusAtPosition(krToolPosition()), 0);
+}
+
+TEST(krFindLongestOnSurfaceSlices, TakesTheLongestOfEachSide) {
+  const Channel channel;
+  krImpellerLayer layer;
+  EXPECT_FALSE(krFindLongestOnSurfaceSlices::CreateRoughingArea(layer));
+  for (const double size : {20.0, 30.0, 25.0}) {
+    auto loop = std::make_shared<krCut>();
+    for (int i = 0; i <= 100; ++i) {
+      const double a = 2 * mathdef::kPi * (i % 100) / 100;
+      loop->push_back(channel.MakePosition(1 + 0.2 * std::cos(a), 50 + size * std::sin(a)));
+      // The longest one has left the surface at its left.
+      loop->back()->SetOnSurface(size < 30 || std::cos(a) >= 0);
+    }
+    loop->SetClosed(true);
+    layer.GetBlades().push_back(std::make_shared<krBlade>());
+    layer.GetBlades().back()->push_back(std::make_shared<krSlice>());
+    layer.GetBlades().back()->front()->SetType(krSliceType::AllAroundCounterClockwise);
+    layer.GetBlades().back()->front()->push_back(loop);
+  }
+  const auto area = krFindLongestOnSurfaceSlices::CreateRoughingArea(layer);
+  ASSERT_TRUE(area);
+  const std::pair<double, double> expected[] = {{0, 30}, {1, 25}};
+  for (const auto& [place, size] : expected) {
+    double lowest, highest;
+    const krSlice& slice = *area->at(place);
+    ASSERT_TRUE(slice.GetExtremeTs(lowest, highest));
+    EXPECT_NEAR(highest - lowest, 2 * size, 0.1);
+    EXPECT_TRUE(slice.IsTrailingToLeading());
+    EXPECT_EQ(slice.IsRight(), place == 0);
+  }
+}
+
+}  // namespace

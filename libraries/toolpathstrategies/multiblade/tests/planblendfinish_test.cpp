@@ -1,0 +1,161 @@
+// Cuts in the corner between an upright blade and a level hub, where all distances are known.
+#include "toolpathstrategies/multiblade/planblendfinish.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Params = krImpellerBlendFinishParams;
+using Range = Params::RangeDeterminationMode;
+using Sequencing = Params::SequencingMode;
+using Spreading = Params::SpreadingDeterminationMode;
+using Curves = krBlendFinishInput::Curves;
+
+constexpr double kBladeHeight = 30;  // over the ball in the corner
+constexpr double kTolerance = 0.01;
+
+cadcam::kr3dPolyLine<double> MakeLine(double x, double z) {
+  cadcam::kr3dPolyLine<double> line;
+  for (int i = 0; i <= 10; ++i) line.AddPoint({x, 10.0 * i, z});
+  return line;
+}
+
+struct BlendFinish : testing::Test {
+  BlendFinish() {
+    params.SetStepover(1);
+    input.toolRadius = 3;
+    input.impellerSize = 100;
+    input.cutTolerance = kTolerance;
+    input.getCurves = [&](double offset) {
+      ++layers;
+      if (offset > kBladeHeight) return Curves();
+      const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
+      return Curves{MakeLine(r + away, r + up), MakeLine(0, r + up), MakeLine(r + away, 0)};
+    };
+    input.getReferenceCurves = [&] {
+      const double r = params.GetReferenceToolRadius();
+      return Curves{MakeLine(r, r), MakeLine(0, r), MakeLine(r, 0)};
+    };
+  }
+  void SetRange(Range range, Spreading spreading) {
+    params.SetBladeRangeDeterminationMode(range);
+    params.SetHubRangeDeterminationMode(range);
+    params.SetBladeSpreadingDeterminationMode(spreading);
+    params.SetHubSpreadingDeterminationMode(spreading);
+  }
+  // From the top of the blade to the hub.
+  std::vector<double> GetOffsets() {
+    params.SetSequencingMode(Sequencing::SeqSteepFirst);
+    std::vector<double> offsets;
+    for (const krBlendCut& cut : PlanBlendFinish(params, input)) offsets.push_back(cut.offset);
+    return offsets;
+  }
+
+  Params params{measures::krUnitsFactory::Metric};
+  krBlendFinishInput input;
+  int layers = 0;
+};
+
+void ExpectOffsets(const std::vector<double>& offsets, const std::vector<double>& expected,
+                   const char* name) {
+  ASSERT_EQ(offsets.size(), expected.size()) << name;
+  for (size_t i = 0; i < offsets.size(); ++i) EXPECT_NEAR(offsets[i], expected[i], 0.05) << name << i;
+}
+
+TEST_F(BlendFinish, CutsCoverTheirRange) {
+  params.SetBladeCutCount(3);
+  params.SetHubCutCount(2);
+  SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
+  ExpectOffsets(GetOffsets(), {3, 2, 1, 0, -1, -2}, "count");
+
+  params.SetBladeMaxOffset(2.5);
+  params.SetHubMaxOffset(1.5);
+  SetRange(Range::RdmMaxOffset, Spreading::SdmStepover);
+  ExpectOffsets(GetOffsets(), {2, 1, 0, -1}, "largest offset");
+  SetRange(Range::RdmMaxOffset, Spreading::SdmCutCount);
+  ExpectOffsets(GetOffsets(), {1.67, 0.83, 0, -0.75, -1.5}, "spread over the largest offset");
+
+  // The larger ball touches blade and hub 4 further out.
+  params.SetReferenceToolRadius(7);
+  params.SetBladeOverlap(1.2);
+  SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
+  ExpectOffsets(GetOffsets(), {5, 4, 3, 2, 1, 0, -1, -2, -3, -4}, "reference tool");
+  SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
+  ExpectOffsets(GetOffsets(), {3.47, 1.73, 0, -2, -4}, "spread over the reference tool's range");
+}
+
+TEST_F(BlendFinish, OneSideFollowsTheOther) {
+  SetRange(Range::RdmMaxOffset, Spreading::SdmStepover);
+  params.SetBladeRangeDeterminationMode(Range::RdmSameAsOtherSide);
+  params.SetBladeMaxOffset(3.5);
+  params.SetHubMaxOffset(1.5);
+  ExpectOffsets(GetOffsets(), {3, 2, 1, 0, -1, -2, -3}, "both");
+}
+
+TEST_F(BlendFinish, NoCutLiesAboveTheBlade) {
+  SetRange(Range::RdmMaxOffset, Spreading::SdmStepover);
+  params.SetStepover(4);
+  params.SetBladeMaxOffset(1000);
+  params.SetHubMaxOffset(5);
+  const std::vector<double> offsets = GetOffsets();
+  ASSERT_GT(offsets.size(), 7);
+  EXPECT_LE(offsets.front(), kBladeHeight);
+  EXPECT_GT(offsets.front(), kBladeHeight - 7);
+  EXPECT_LT(layers, 50);
+}
+
+TEST_F(BlendFinish, CutsComeInTheirOrder) {
+  SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
+  params.SetBladeCutCount(2);
+  params.SetHubCutCount(2);  // 2 1 | 0 -1 -2
+  const std::pair<Sequencing, std::vector<double>> cases[] = {
+      {Sequencing::SeqInsideOut, {1, 2, 0, -1, -2}},    {Sequencing::SeqOutsideIn, {2, 1, -2, -1, 0}},
+      {Sequencing::SeqSteepLast, {-2, -1, 0, 1, 2}},    {Sequencing::SeqSteepFirst, {2, 1, 0, -1, -2}},
+      {Sequencing::SeqInsideOutAlt, {0, 1, -1, 2, -2}}, {Sequencing::SeqOutsideInAlt, {-2, 2, -1, 1, 0}},
+  };
+  for (const auto& [sequencing, expected] : cases) {
+    params.SetSequencingMode(sequencing);
+    std::vector<double> offsets;
+    for (const krBlendCut& cut : PlanBlendFinish(params, input)) offsets.push_back(std::round(cut.offset));
+    EXPECT_EQ(offsets, expected) << static_cast<int>(sequencing);
+  }
+}
+
+// Steps over the fillet's arc and on over the hub are as wide as the stepover.
+TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
+  input.filletRadius = 10;
+  const double fillet = input.filletRadius - input.toolRadius;
+  SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
+  params.SetHubCutCount(12);
+  params.SetSequencingMode(Sequencing::SeqSteepFirst);
+  // The ball's centre over the middle of the fillet's circle, and its way along the surface from there.
+  double way = 0;
+  for (const krBlendCut& cut : PlanBlendFinish(params, input)) {
+    if (cut.offset > 0) continue;
+    way += params.GetStepover();
+    double x;  // beyond the fillet's end
+    if (cut.filletShare) {
+      x = input.toolRadius - *cut.filletShare * (std::sqrt(0.5) * fillet + input.toolRadius);
+    } else {
+      x = std::sqrt(std::pow(input.toolRadius - cut.offset, 2) - std::pow(input.toolRadius, 2));
+    }
+    const double expected = way - kTolerance - fillet * std::acos(-1) / 4;
+    EXPECT_NEAR(x, expected < 0 ? fillet * std::sin(expected / fillet) : expected, 1e-9) << way;
+  }
+  EXPECT_EQ(way, 12);
+}
+
+// A reference tool that fits into the fillet left nothing.
+TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
+  input.filletRadius = 10;
+  params.SetReferenceToolRadius(7);
+  SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
+  EXPECT_TRUE(GetOffsets().empty());
+}
+
+}  // namespace

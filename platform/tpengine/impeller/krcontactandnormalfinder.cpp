@@ -1,0 +1,52 @@
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
+
+#include "cadcam/spatial/closestpointontriangle.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+void AttachContact(cadcam::kr5axMove& move, const krContactAndNormalFinder::Point& center,
+                   const krContactAndNormalFinder::Point& contact) {
+  move.SetContactPoint(contact);
+  const auto normal = center - contact;
+  const double length = normal.Length();
+  move.SetContactNormal(mathdef::krTVector3<double>(length > 0 ? normal / length : normal));
+}
+
+}  // namespace
+
+krContactAndNormalFinder::Point krContactAndNormalFinder::GetBladeContactPoint(
+    const krToolPosition& position) const {
+  return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(position.GetSphereTriangle()),
+                                          position.GetSphereCenter());
+}
+
+krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Point& center) const {
+  cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
+  const krContourElement onHub = hub_->FindT(hub_->GetTAtPoint(p.radius, p.height));
+  const Point hubPoint = space_->ToCartesian({onHub.x, onHub.y, p.angle});
+  const uint64_t triangle = blades_->FindNearestTriangle(center);
+  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return hubPoint;
+  const Point bladePoint = cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
+  return cadcam::Distance(bladePoint, center) < cadcam::Distance(hubPoint, center) ? bladePoint : hubPoint;
+}
+
+void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const {
+  for (const auto& pass : toolPath.GetChildren()) {
+    for (const auto& slice : pass->GetChildren()) {
+      for (const auto& section : slice->GetChildren()) {
+        if (section->GetKind() == cadcam::krTPSectionKind::Link) continue;
+        for (const auto& move : *section) {
+          const auto own = dynamic_cast<cadcam::kr5axMove*>(move.Get());
+          if (!own) continue;
+          const Point center =
+              Point(own->GetPosition()) + Point(own->GetToolOrientation()) * toolCenterToTipDist_;
+          AttachContact(*own, center, FindContact(center));
+        }
+      }
+    }
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,36 @@
+// Where a ball touches the blades or the hub.
+#pragma once
+
+#include "cadcam/toolpath/krtoolpath.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/impeller/krtoolposition.h"
+
+namespace RotConfSpace {
+
+class krContactAndNormalFinder {
+ public:
+  using Point = krToolPosition::Point;
+
+  // The distance is that of the ball's centre from the tool's tip.
+  krContactAndNormalFinder(const misc::krAutoPointer<krBallOnContourCollisionChecker>& blades,
+                           const misc::krAutoPointer<krContour>& hub,
+                           const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
+                           double toolCenterToTipDist)
+      : blades_(blades), hub_(hub), space_(space), toolCenterToTipDist_(toolCenterToTipDist) {}
+
+  // The nearest point of the position's own triangle. A position without one raises.
+  Point GetBladeContactPoint(const krToolPosition& position) const;
+  // Gives all cutting moves the nearest point of blades and hub, with the direction from there to the ball.
+  void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
+
+ private:
+  Point FindContact(const Point& center) const;
+
+  misc::krAutoPointer<krBallOnContourCollisionChecker> blades_;
+  misc::krAutoPointer<krContour> hub_;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
+  double toolCenterToTipDist_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,76 @@
+// A ball rolls from a level floor up a round column.
+#include "platform/tpengine/impeller/krgeodesicinterface.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/tests/testwheel.h"
+#include "misc/krexception.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Geodesics = krGeodesicInterface;
+using Point = Geodesics::Point;
+
+constexpr double kBallRadius = 3, kColumnRadius = 5;
+
+Point At(double radius, double angle, double height) {
+  return {radius * std::cos(angle), radius * std::sin(angle), height};
+}
+
+Geodesics::Meshes MakeColumn() {
+  constexpr int kAround = 360;
+  const auto grid = [](double r0, double z0, double r1, double z1) {
+    return meshtools::test::MakeGrid(2, kAround, true, [=](uint32_t i, uint32_t j) {
+      return At(i ? r1 : r0, 2 * mathdef::kPi * j / kAround, i ? z1 : z0);
+    });
+  };
+  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, kColumnRadius, 40)};
+}
+
+Geodesics::PolyLine MakeRing(double radius, double height, int count) {
+  Geodesics::PolyLine ring;
+  for (int i = 0; i <= count; ++i) ring.AddPoint(At(radius, 2 * mathdef::kPi * i / count, height));
+  return ring;
+}
+
+// Along the floor into the corner, then up.
+double GetWay(const Point& center) {
+  return 15 - std::hypot(center.x, center.y) + center.z - kBallRadius;
+}
+
+TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
+  const Geodesics geodesics(MakeColumn(), kBallRadius);
+  const double up = 12, width = 15 - (kColumnRadius + kBallRadius) + up - kBallRadius;
+  const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
+      Geodesics::PairByLength(MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90)),
+      1.5);
+  ASSERT_EQ(paths.size(), std::ceil(width / 1.5) + 1);
+  for (size_t k = 0; k < paths.size(); ++k) {
+    for (const auto& [center, direction] : paths[k]) {
+      EXPECT_NEAR(GetWay(center), width * k / (paths.size() - 1), 0.1);
+      const double toColumn = std::hypot(center.x, center.y) - kColumnRadius;
+      EXPECT_NEAR(std::min(center.z, toColumn), kBallRadius, 0.02);
+      EXPECT_NEAR(direction.Length(), kBallRadius, 0.02);
+    }
+  }
+  // It comes round by round.
+  double last = 0;
+  for (const auto& point : helicalPath) {
+    EXPECT_GT(GetWay(point.center), last - 0.1);
+    last = std::max(last, GetWay(point.center));
+  }
+  EXPECT_NEAR(last, width, 0.1);
+}
+
+TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
+  const Geodesics geodesics(MakeColumn(), kBallRadius);
+  // The partner floats in the air.
+  EXPECT_THROW(geodesics.Roll(At(15, 0, kBallRadius), At(25, 0, 20)), misc::krException);
+  EXPECT_THROW(Geodesics::PairByLength(MakeRing(15, kBallRadius, 9), {}), misc::krException);
+}
+
+}  // namespace
