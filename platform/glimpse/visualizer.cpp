@@ -41,10 +41,10 @@ void Append(std::vector<float>& coordinates, const Visualizer::Point& point) {
                                                                               : static_cast<float>(value));
 }
 
-void Draw(Drawing::Kind kind, std::span<const Visualizer::Point> points) {
+void Draw(Drawing::Kind kind, std::span<const Visualizer::Point> points, const std::string& text = {}) {
   if (points.empty()) return;
   WithViewer([&](Viewer& viewer) {
-    Drawing drawing{kind, canvas.group, canvas.colour, {}};
+    Drawing drawing{kind, canvas.group, canvas.colour, {}, text};
     for (const Visualizer::Point& point : points) Append(drawing.coordinates, point);
     viewer.Add(drawing);
   });
@@ -78,6 +78,10 @@ void Visualizer::AddPolyline(std::span<const Point> points) {
 
 void Visualizer::AddTriangles(std::span<const Point> corners) {
   Draw(Drawing::Kind::Triangles, corners);
+}
+
+void Visualizer::AddLabel(const std::string& text, const Point& point) {
+  Draw(Drawing::Kind::Labels, {&point, 1}, text);
 }
 
 void Visualizer::Show() {

@@ -16,12 +16,13 @@
 namespace glimpse {
 
 struct Drawing {
-  enum class Kind { Points, Lines, Triangles };
+  enum class Kind { Points, Lines, Triangles, Labels };
 
   Kind kind;
   std::string group;               // a path: groups are nested at "/"
   std::array<float, 3> colour;     // red, green, blue, 0 to 1
   std::vector<float> coordinates;  // x, y, z of 1, 2 or 3 points for each element
+  std::string text;                // of a label, which stands at its only point
 };
 
 // Implemented by the host; called by one thread at a time.
@@ -55,6 +56,7 @@ class KR_EXPORT Visualizer {
   static void AddPolyline(std::span<const Point> points);
   // Three corners for each triangle.
   static void AddTriangles(std::span<const Point> corners);
+  static void AddLabel(const std::string& text, const Point& point);
 
   static void Show();
   static void Clear();

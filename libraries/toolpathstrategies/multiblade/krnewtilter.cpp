@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krnewtilter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <iterator>
 #include <list>
@@ -10,6 +11,7 @@
 #include "misc/krparallelfor.h"
 #include "toolpathstrategies/multiblade/krcutchecker.h"
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/showpositions.h"
 #include "toolpathstrategies/multiblade/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilttargets.h"
 
@@ -33,6 +35,8 @@ bool IsClosedPiece(const krCut& piece, bool areClosedCutsAllowed) {
          piece.front()->GetSphereCenter() == piece.back()->GetSphereCenter();
 }
 
+std::atomic<int> cutCount = 0;  // numbers the drawings
+
 // The work on one cut and its pieces.
 class CutTilting {
  public:
@@ -54,6 +58,8 @@ class CutTilting {
     MarkKeptDirections(*cut);
     if (checkFirst_ && checker_.CheckCutAndSwell(*cut)) return true;
     if (!run_.keepMarks) SetStartingData(*cut);
+    cutNumber_ = ++cutCount;
+    Show("CutsBeforeTilting", *cut);
 
     pieces_ = {cut};
     int passes = 0;
@@ -107,6 +113,8 @@ class CutTilting {
     piece.SetHeights();
     ChooseSamples(piece);
     ComputeSampleMaps(piece);
+    ++passNumber_;
+    ShowMaps("RawCollisionMaps", piece, &krPositionTiltInfo::rawMap);
     if (!MarkEmptyMaps(piece)) {
       ChangeMethodOrSplit(at);
       return false;
@@ -131,7 +139,9 @@ class CutTilting {
         return false;
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound);
+      Show(GetPassFolder() + "SmoothedPath", piece);
     }
+    ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
         !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
@@ -140,6 +150,29 @@ class CutTilting {
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
     ChangeMethodOrSplit(at);
     return isDone;
+  }
+
+  std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
+
+  void Show(const std::string& name, const krCut& cut) const {
+    if (!params_.visualizer) return;
+    ShowCutPositions({*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
+                      "Cut_" + std::to_string(cutNumber_) + "/" + name},
+                     cut);
+  }
+
+  void ShowMaps(const std::string& name, const krCut& piece, krSweepPolySet krPositionTiltInfo::*map) {
+    if (!params_.visualizer || !params_.visualizer->IsShown(krMultibladeDebugVisualizer::Tilting)) return;
+    const krDebugGroup group{*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
+                             "Cut_" + std::to_string(cutNumber_) + "/" + GetPassFolder() + name};
+    int number = 0;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      if (!info.hasMap) continue;
+      const std::string mapName = "Map_" + std::to_string(++number);
+      ShowMap(group / "2D" / mapName, info.*map);
+      ShowMapOnSphere(group / "3D" / mapName, info.*map, tilter_.GetFrame(), position->GetSphereCenter());
+    }
   }
 
   // False without another one.
@@ -304,6 +337,7 @@ class CutTilting {
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;
+  int cutNumber_ = 0, passNumber_ = 0;  // for drawings
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "platform/tpengine/impeller/krslice.h"
 #include "platform/tpengine/impeller/krstaticposcreator.h"
 #include "platform/tpengine/slicer/krmeshmapper.h"
+#include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 
 namespace RotConfSpace {
 
@@ -48,6 +49,8 @@ struct krNewTilterParams {
   bool swarfTilt = false;                             // cuts that are free as they stand aren't touched
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
+
+  misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
 };
 
 // Constant, so threads share it.
