@@ -127,3 +127,7 @@ void krBinOutput::WriteShapeDepot(const krShapeDepotInt& job) {
 void krBinInput::ReadShapeDepot(krShapeDepotInt& job) {
   CodeJob(*this, job);
 }
+
+misc::krstring krBinInput::ReadCalculatedVersionInfo() {
+  return IsFrom(1116) ? Read<misc::krstring>() : misc::krstring();
+}
