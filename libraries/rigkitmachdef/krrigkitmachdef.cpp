@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "misc/krfileutils.h"
 #include "platform/os/files.h"
 #include "platform/os/messagebox.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
@@ -81,10 +82,15 @@ bool krRigkitMachDef::CheckCollisionObject(const krstring& name) const {
   return false;
 }
 
+void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) {
+  AddReferencedFile(preprocessor.fileName);
+  data_.preprocessors.push_back(preprocessor);
+}
+
 void krRigkitMachDef::AddReferencedFile(const krstring& path) {
   std::ifstream file;
   if (data_.referencedFiles.contains(path)) return;
-  if (!os::OpenInput(*file.rdbuf(), path.Wide())) return;
+  if (!os::OpenInput(*file.rdbuf(), misc::krFileUtils::FindIgnoringCase(path).Wide())) return;
   data_.referencedFiles[path] = misc::MakeAutoPointer<const std::string>(std::istreambuf_iterator<char>(file),
                                                                          std::istreambuf_iterator<char>());
 }

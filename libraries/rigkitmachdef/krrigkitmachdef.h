@@ -63,9 +63,8 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   static float GetCurrentVersion() { return 1.8f; }
 
   const std::vector<krRigKitPreprocessor>& GetPreprocessors() const { return data_.preprocessors; }
-  void AddPreprocessor(const krRigKitPreprocessor& preprocessor) {
-    data_.preprocessors.push_back(preprocessor);
-  }
+  // Keeps its source, as AddReferencedFile does.
+  void AddPreprocessor(const krRigKitPreprocessor& preprocessor);
 
   // Replaces a pair of the same name. Names that can't take part are left out with a warning to the user, and
   // so is the pair when that empties one of its groups. skipCheck takes all names as they are.
@@ -76,7 +75,8 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   }
 
   // Files that the definition names and that can't be made again from its objects. Their bytes are kept from
-  // now on, as the files may be gone when the definition is written. A missing file is passed over.
+  // now on, as the files may be gone when the definition is written. Letters may differ in case. A missing
+  // file is passed over.
   void AddReferencedFile(const misc::krstring& path);
   using FileBytes = misc::krAutoPointer<const std::string>;
   // By full path.
