@@ -179,8 +179,7 @@ krstring krBodyReader::KeepFile(const krstring& name) {
   return path;
 }
 
-// "wp" stocks belong to the simulation and are kept as they are. Where one is
-// missing, a mesh may be there.
+// "wp" stocks belong to the simulation and are kept as they are. Where one is missing, a mesh may be there.
 krBodyReader::MeshFile krBodyReader::ReadStockMesh(const krstring& name) {
   misc::krFileName file(name);
   if (!Is(ToLower(file.GetExtension()), L"wp")) return ReadMesh(name);

@@ -6,16 +6,14 @@
 
 namespace rigkit {
 
-// The files come from many folders and go into one: of two that have one name
-// but not the same contents the second gets a name of its own. Case doesn't
-// tell names apart.
+// The files come from many folders and go into one: of two that have one name but not the same contents the
+// second gets a name of its own. Case doesn't tell names apart.
 class krSideFiles {
  public:
   // The definition's own file name can't be taken.
   krSideFiles(const krRigkitMachDef& machine, const misc::krstring& definitionName);
 
-  // Each returns the name to refer to; empty for an empty path. Nothing is
-  // written of what isn't there.
+  // Each returns the name to refer to; empty for an empty path. Nothing is written of what isn't there.
   misc::krstring AddBody(const mkdGeometry& body);
   misc::krstring AddFile(const misc::krstring& path);
   // With the cube of images beside it.

@@ -282,8 +282,7 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   return cadcam::IsNotRigidMotion(matrix) ? Matrix() : matrix;
 }
 
-// The base name with the number at the end of the source's name, and a counter
-// where that is taken.
+// The base name with the number at the end of the source's name, and a counter where that is taken.
 krstring Reader::ChooseStockName(const wchar_t* baseName, const krstring& source,
                                  const krstring& magazine) const {
   const std::wstring& text = source.Wide();

@@ -163,8 +163,7 @@ void Writer::WriteMagazines(TiXmlElement& root) {
   }
 }
 
-// Without what a magazine has lent to the main tree. That is sorted by name, a
-// magazine keeps its order.
+// Without what a magazine has lent to the main tree. That is sorted by name, a magazine keeps its order.
 std::vector<const mkdKinematicNode*> Writer::GetOwnChildren(const mkdKinematicNode& node,
                                                             bool isInMagazine) const {
   const auto isLent = [&](const krstring& name) {
@@ -202,8 +201,8 @@ void Writer::WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, b
     } else {
       SetMatrix(element, object.GetName(),
                 dynamic_cast<const mkdCoordinateTransform&>(object).GetBaseMatrix());
-      // Readers pass over what stands in a mount adapter, so one that carries
-      // objects of its own becomes a transform.
+      // Readers pass over what stands in a mount adapter, so one that carries objects of its own becomes a
+      // transform.
       if (krObjGetType::GetType(object) == MountAdapter && GetOwnChildren(*child, isInMagazine).empty())
         Set(element, L"objtype", L"mountadapter");
     }

@@ -13,8 +13,7 @@ struct krHeldToolLook {
   mmedia::krAppearance holder, arbor, nonCuttingPart, cuttingPart;
 };
 
-// Its mesh is made from the tool when it is first asked for, unless it was
-// given another one.
+// It has no mesh before it is given one.
 class KR_EXPORT mkdHeldTool : public mkdObjectOf<mkdHeldTool, mkdPolygonalGeometry> {
  public:
   // The mesh lies within the tolerance of the tool.
