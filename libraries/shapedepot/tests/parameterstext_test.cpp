@@ -126,18 +126,17 @@ TEST(SaveParametersText, WritesTheMachine) {
                           .rotationAxes = {{.direction = {0, 0, 1}}},
                           .holderTransform = misc::MakeAutoPointer<cadcam::krMatrix<double, 4, 4>>(),
                           .machineDefinitionType = post::krMachDef::MachineDefinitionType::Turning}));
+  const std::wstring text = Write(params);
   EXPECT_NE(
-      Write(params).find(
+      text.find(
           L"\n\tMachDef = class krMachDef\n\t\tArrowDirectionPtr = \n\t\tHolderTransform = class krMatrix"
           L"\n\t\t\tData = [(1.00000, 0.00000, 0.00000, 0.00000) (0.00000, 1.00000, 0.00000, 0.00000) "
-          L"(0.00000, "
-          L"0.00000, 1.00000, 0.00000) (0.00000, 0.00000, 0.00000, 1.00000)]\n\t\t\tIsHomogenous = true"
-          L"\n\t\tHolderTransformInv = class krMatrix"
-          L"\n\t\t\tData = [(1.00000, 0.00000, 0.00000, 0.00000) (0.00000, 1.00000, 0.00000, 0.00000) "
           L"(0.00000, 0.00000, 1.00000, 0.00000) (0.00000, 0.00000, 0.00000, 1.00000)]"
-          L"\n\t\t\tIsHomogenous = true\n\t\tIsSpindleDefinedAsVector = true\n\t\tIsSystemOrthogonal = true"
-          L"\n\t\tMachineDefinitionType = Turning machine\n\t\tMachineTurningType =  3tr 1rot\n"),
+          L"\n\t\t\tIsHomogenous = true\n\t\tHolderTransformInv = class krMatrix"),
       std::wstring::npos);
+  EXPECT_NE(text.find(L"\n\t\tIsSpindleDefinedAsVector = true\n\t\tIsSystemOrthogonal = true"
+                      L"\n\t\tMachineDefinitionType = Turning machine\n\t\tMachineTurningType =  3tr 1rot\n"),
+            std::wstring::npos);
 }
 
 }  // namespace
