@@ -4,7 +4,7 @@
 
 #include "misc/krfileutils.h"
 #include "rigkitmachdef/krglfunctions.h"
-#include "rigkitmachdef/krreflectiontexture.h"
+#include "rigkitmachdef/krglreflectiontexture.h"
 
 namespace mmedia {
 
@@ -13,8 +13,8 @@ namespace {
 // Textures belong to a context, and a context to one thread at a time. What is left at a thread's end goes
 // with its context.
 using TextureKey = std::pair<void*, misc::krstring>;
-std::map<TextureKey, krReflectionTexture>& GetTextures() {
-  thread_local std::map<TextureKey, krReflectionTexture> textures;
+std::map<TextureKey, krGLReflectionTexture>& GetTextures() {
+  thread_local std::map<TextureKey, krGLReflectionTexture> textures;
   return textures;
 }
 

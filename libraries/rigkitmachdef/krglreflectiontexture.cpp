@@ -1,4 +1,4 @@
-#include "rigkitmachdef/krreflectiontexture.h"
+#include "rigkitmachdef/krglreflectiontexture.h"
 
 #include <algorithm>
 #include <climits>
@@ -22,12 +22,12 @@
 
 namespace mmedia {
 
-krReflectionTexture::krReflectionTexture(const misc::krstring& imageFile) {
+krGLReflectionTexture::krGLReflectionTexture(const misc::krstring& imageFile) {
   Load(misc::krFileName(imageFile).GetFolder());
 }
 
 // All faces get the channels of the first.
-void krReflectionTexture::Load(const misc::krstring& folder) {
+void krGLReflectionTexture::Load(const misc::krstring& folder) {
   int channels = 0;
   for (size_t i = 0; i < faces_.size(); ++i) {
     const misc::krstring path = misc::krFileUtils::FindIgnoringCase(folder + krTextureMap::kFaceNames[i]);
@@ -52,7 +52,7 @@ void krReflectionTexture::Load(const misc::krstring& folder) {
   channels_ = channels;
 }
 
-void krReflectionTexture::Upload() {
+void krGLReflectionTexture::Upload() {
   const krGlFunctions& gl = GetGlFunctions();
   GLint alignment = 4;
   gl.GenTextures(1, &name_);
@@ -70,7 +70,7 @@ void krReflectionTexture::Upload() {
   gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-void krReflectionTexture::Bind(float weight, bool reflect) {
+void krGLReflectionTexture::Bind(float weight, bool reflect) {
   if (channels_ == 0) return;
   const krGlFunctions& gl = GetGlFunctions();
   if (!gl.IsTexture(name_)) Upload();

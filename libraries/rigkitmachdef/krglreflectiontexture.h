@@ -8,11 +8,11 @@
 
 namespace mmedia {
 
-class krReflectionTexture {
+class krGLReflectionTexture {
  public:
   // Loads the six images beside the image file. Without one of them, or when one can't be read, the texture
   // is empty.
-  explicit krReflectionTexture(const misc::krstring& imageFile);
+  explicit krGLReflectionTexture(const misc::krstring& imageFile);
 
   // The weight of reflections is how much of them shows; other textures multiply the body's colour.
   void Bind(float weight, bool reflect);
