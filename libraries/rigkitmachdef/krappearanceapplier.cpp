@@ -30,8 +30,8 @@ bool IsOn(const krTextureMap& map) {
 void LoadTexture(const krTextureMap& map) {
   if (!IsOn(map)) return;
   const TextureKey key = GetKey(map);
-  if (!misc::krFileUtils::FileExists(map.imageFile)) GetTextures().erase(key);
-  GetTextures().try_emplace(key, map.imageFile);
+  if (!map.faces[0] && !misc::krFileUtils::FileExists(map.imageFile)) GetTextures().erase(key);
+  GetTextures().try_emplace(key, map);
 }
 
 void BindTexture(const krTextureMap& map, bool reflect) {

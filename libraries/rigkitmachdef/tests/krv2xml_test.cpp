@@ -283,6 +283,7 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   EXPECT_FLOAT_EQ(column->GetMesh()->GetBoundingBox().max.x, 23);
   EXPECT_FLOAT_EQ(part->GetMesh()->GetBoundingBox().max.x, 13);
   EXPECT_TRUE(part->GetHeaderData().hasColor);
+  EXPECT_EQ(*column->GetAppearance().GetReflectionMap().faces[0], "face");
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
