@@ -49,6 +49,27 @@ mode_t GetCreationMask() {
   return 0022;
 }
 
+krstring ToLowerCase(const fs::path& name) {
+  krstring text = name.native();
+  text.ToLower();
+  return text;
+}
+
+// The entry with its folder; empty when the folder has none of that name.
+fs::path FindEntryIgnoringCase(const fs::path& folder, const fs::path& name) {
+  std::error_code error;
+  if (fs::exists(folder / name, error)) return folder / name;
+  const krstring wanted = ToLowerCase(name);
+  fs::path found;
+  for (fs::directory_iterator i(folder.empty() ? "." : folder, error), end; !error && i != end;
+       i.increment(error)) {
+    const fs::path entry = i->path().filename();
+    // The first of several, so that it doesn't depend on the file system.
+    if (ToLowerCase(entry) == wanted && (found.empty() || entry < found)) found = entry;
+  }
+  return found.empty() ? found : folder / found;
+}
+
 bool Rename(const std::string& from, const std::string& to, bool failIfExists) {
   if (!failIfExists) return rename(from.c_str(), to.c_str()) == 0;
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
@@ -118,6 +139,17 @@ int64_t krFileUtils::GetCreationTime(const krstring& path) {
 
 bool krFileUtils::IsFileWritable(const krstring& path) {
   return FileExists(path) && faccessat(AT_FDCWD, Native(path).c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+krstring krFileUtils::FindIgnoringCase(const krstring& path) {
+  if (FileExists(path)) return path;
+  fs::path found;
+  for (const fs::path& part : fs::path(Native(path))) {
+    found = FindEntryIgnoringCase(found, part);
+    if (found.empty()) return {};
+  }
+  const krstring result = os::FromNativePath(found.native());
+  return FileExists(result) ? result : krstring();
 }
 
 bool krFileUtils::IsAbsolutePath(const krstring& path) {

@@ -17,6 +17,9 @@ class KR_EXPORT krFileUtils {
   // True for anything but a folder.
   static bool FileExists(const krstring& path) { return GetFileSize64(path) >= 0; }
   static bool FolderExists(const krstring& path);
+  // The path of the file itself, else of one whose folders and name differ from it only in the case of
+  // letters. Empty without any.
+  static krstring FindIgnoringCase(const krstring& path);
   // In bytes; -1 for a missing file and for a folder.
   static int64_t GetFileSize64(const krstring& path);
   // In seconds since 1970-01-01 UTC, 0 for a missing file. Where the file system keeps no creation time, the
