@@ -1,4 +1,5 @@
 // A whole job, in the order of the file.
+#include "shapedepot/jobfile/codemachinedefinition.h"
 #include "shapedepot/jobfile/codemembers.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
@@ -98,15 +99,6 @@ void ReadOldFrame(krBinInput& file, kr5axParams& params) {
   cadcam::krTPoint3d<double> origin, x, y, z;
   file.CodeAll(origin, x, y, z);
   params.SetWorkingCoordinateSystem({origin, x, y, z});
-}
-
-void CodeMachineDefinition(krBinOutput& file, const krShapeDepotInt&) {
-  file.Code(false);
-}
-void CodeMachineDefinition(krBinInput& file, krShapeDepotInt&) {
-  bool isPresent;
-  file.Code(isPresent);
-  if (isPresent) throw misc::krException(0, L"Cannot read machine definition");
 }
 
 void CodeCalculation(auto& file, auto& job) {

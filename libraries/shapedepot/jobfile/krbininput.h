@@ -43,6 +43,7 @@ class krBinInput {
     basic_.Read(value);
   }
   void Code(misc::krstring& text) { basic_.Read(text); }
+  void Code(const misc::krFile& file) { basic_.Read(file); }
   void CodeSize(uint64_t& size) { size = basic_.ReadSize(); }
   void Code(cadcam::krTPoint2d<double>& point) { objects_ >> point; }
   void Code(cadcam::krTPoint3d<double>& point) { objects_ >> point; }
