@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "cadcam/mesh/krindextable.h"
-#include "meshtools/joinsectionends.h"
+#include "meshtools/krlinkedpoints.h"
 
 namespace meshtools {
 namespace {
@@ -13,7 +13,7 @@ using Point = krMeshGapByPlaneSliceFixer::Point;
 using Section = krMeshGapByPlaneSliceFixer::Section;
 using Mesh = cadcam::krTMesh<double>;
 
-constexpr uint32_t kNone = krSectionPoint::kNone;
+constexpr uint32_t kNone = krLinkedPoint::kNone;
 
 // The planes normal * p = offset + i * distance for 0 <= i < count.
 class PlaneSet {
@@ -85,21 +85,21 @@ class SegmentJoiner {
  public:
   SegmentJoiner(const Mesh& mesh, const PlaneSet& planes) : mesh_(mesh), planes_(planes) {}
 
-  std::vector<krSectionPoint> Join(uint32_t plane, const std::vector<Segment>& segments) {
+  std::vector<krLinkedPoint> Join(uint32_t plane, const std::vector<Segment>& segments) {
     table_.Clear();
     crossings_.clear();
     points_.clear();
     for (const Segment& segment : segments) {
-      const uint32_t rising = FindPoint(plane, segment.rising, &krSectionPoint::next);
-      const uint32_t falling = FindPoint(plane, segment.falling, &krSectionPoint::previous);
-      points_[rising].next = falling;
-      points_[falling].previous = rising;
+      const uint32_t rising = FindPoint(plane, segment.rising, &krLinkedPoint::previous);
+      const uint32_t falling = FindPoint(plane, segment.falling, &krLinkedPoint::next);
+      points_[rising].previous = falling;
+      points_[falling].next = rising;
     }
     return std::move(points_);
   }
 
  private:
-  uint32_t FindPoint(uint32_t plane, const Crossing& crossing, uint32_t krSectionPoint::*freeSide) {
+  uint32_t FindPoint(uint32_t plane, const Crossing& crossing, uint32_t krLinkedPoint::*freeSide) {
     const auto added = static_cast<uint32_t>(points_.size());
     const uint32_t hash = cadcam::krIndexTable::Hash({crossing.low, crossing.high});
     const uint32_t found = table_.FindOrInsert(
@@ -122,35 +122,18 @@ class SegmentJoiner {
   const PlaneSet& planes_;
   cadcam::krIndexTable table_;
   std::vector<Crossing> crossings_;  // of the points
-  std::vector<krSectionPoint> points_;
+  std::vector<krLinkedPoint> points_;
 };
 
-Section CollectLines(const std::vector<krSectionPoint>& points) {
+Section ToPolyLines(const std::vector<krLinkedPoint>& points) {
   Section section;
-  std::vector<bool> isVisited(points.size());
-  const auto follow = [&](uint32_t start) {
+  for (const std::vector<uint32_t>& indices : CollectLines(points)) {
     cadcam::kr3dPolyLine<double> line;
-    uint32_t cameFrom = kNone, at = start;
-    do {
-      line.AddPoint(points[at].point);
-      isVisited[at] = true;
-      const uint32_t next = points[at].GetNextFrom(cameFrom);
-      cameFrom = at;
-      at = next;
-    } while (at != kNone && at != start);
-    if (line.GetPoints().size() < 2) return;  // the mesh only touches the plane here
-    if (at == start) line.Close();
+    for (const uint32_t i : indices) line.AddPoint(points[i].point);
+    if (line.GetPoints().size() < 2) continue;  // the mesh only touches the plane here
+    if (indices.size() > 1 && indices.front() == indices.back()) line.Close();
     section.push_back(std::move(line));
-  };
-  const auto followAll = [&](const auto& isStart) {
-    for (uint32_t i = 0; i < points.size(); ++i) {
-      if (!isVisited[i] && isStart(points[i])) follow(i);
-    }
-  };
-  followAll([](const krSectionPoint& point) { return point.next == kNone; });
-  // Where lines were joined head to head there may be no such end.
-  followAll([](const krSectionPoint& point) { return point.previous == kNone; });
-  followAll([](const krSectionPoint&) { return true; });
+  }
   return section;
 }
 
@@ -168,9 +151,9 @@ std::vector<Section> krMeshGapByPlaneSliceFixer::Slice(const Mesh& mesh, const P
   std::vector<Section> sections(options.planeCount);
   for (uint32_t i = 0; i < options.planeCount; ++i) {
     if (options.progress) options.progress->SetFraction(static_cast<double>(i) / options.planeCount);
-    std::vector<krSectionPoint> points = joiner.Join(i, segments[i]);
-    if (options.gapTolerance > 0) JoinSectionEnds(points, options.gapTolerance, options.keepDirection);
-    sections[i] = CollectLines(points);
+    std::vector<krLinkedPoint> points = joiner.Join(i, segments[i]);
+    if (options.gapTolerance > 0) JoinLineEnds(points, options.gapTolerance, options.keepDirection);
+    sections[i] = ToPolyLines(points);
   }
   return sections;
 }

@@ -3,7 +3,6 @@
 #include <tinyxml.h>
 
 #include <algorithm>
-#include <fstream>
 #include <string_view>
 
 #include "misc/krexception.h"
@@ -16,12 +15,6 @@ namespace misc {
 namespace {
 
 constexpr int kMostLevels = 200;  // the parser calls itself for each
-
-std::string ReadBytes(const krstring& path) {
-  std::ifstream file;
-  if (!os::OpenInput(*file.rdbuf(), path.Wide())) throw krException(0, L"Cannot open " + path);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // The end of the tag that starts at the position, just behind its ">". Values in quotes may hold one.
 size_t FindTagEnd(std::string_view text, size_t position) {
@@ -70,9 +63,10 @@ void CheckDepth(const krstring& path, std::string_view text) {
 }  // namespace
 
 void LoadXmlFile(const krstring& path, TiXmlDocument& document) {
-  const std::string text = ReadBytes(path);
-  CheckDepth(path, text);
-  document.Parse(text.c_str());
+  const std::optional<std::string> text = os::ReadFile(path.Wide());
+  if (!text) throw krException(0, L"Cannot open " + path);
+  CheckDepth(path, *text);
+  document.Parse(text->c_str());
   if (!document.Error()) return;
   throw krException(0, path + L", line " + ToString(document.ErrorRow()) + L", column " +
                            ToString(document.ErrorCol()) + L": " + krstring(document.ErrorDesc()));

@@ -1,6 +1,7 @@
 #include "rigkitmachdef/krappearance.h"
 
 #include "misc/krrangeexception.h"
+#include "rigkitmachdef/krappearanceapplier.h"
 
 namespace mmedia {
 
@@ -18,6 +19,11 @@ void krTextureMap::SetWeight(float weight) {
 }
 void krAppearance::SetTransparency(float transparency) {
   transparency_ = RequireFraction(transparency);
+}
+
+krAppearanceApplierIntf& krAppearance::GetApplier() const {
+  static krAppearanceDefaultApplier standard;
+  return applier_ ? *applier_ : standard;
 }
 
 }  // namespace mmedia

@@ -1,9 +1,12 @@
 // How a machine's body looks.
 #pragma once
 
+#include "misc/krautopointer.h"
 #include "misc/krstring.h"
 
 namespace mmedia {
+
+class krAppearanceApplierIntf;
 
 struct krColor {
   float red = 0, green = 0, blue = 0;  // 0 to 1
@@ -40,6 +43,9 @@ class KR_EXPORT krAppearance {
   float GetTransparency() const { return transparency_; }
   void SetTransparency(float transparency);
 
+  bool IsTwoSidedLighting() const { return isTwoSidedLighting_; }
+  void SetTwoSidedLighting(bool isTwoSided) { isTwoSidedLighting_ = isTwoSided; }
+
   const krTextureMap& GetTextureMap() const { return textureMap_; }
   krTextureMap& GetTextureMap() { return textureMap_; }
   const krTextureMap& GetReflectionMap() const { return reflectionMap_; }
@@ -50,10 +56,18 @@ class KR_EXPORT krAppearance {
   const misc::krstring& GetReflectionImageFile() const { return reflectionMap_.imageFile; }
   void SetReflectionImageFile(const misc::krstring& path) { reflectionMap_.imageFile = path; }
 
+  // What draws a body of this appearance; copies share it.
+  krAppearanceApplierIntf& GetApplier() const;
+  void SetApplier(const misc::krAutoPointer<krAppearanceApplierIntf>& applier) { applier_ = applier; }
+  // Brings krAppearanceDefaultApplier back.
+  void ResetApplier() { applier_ = {}; }
+
  private:
   krColor color_{0.8f, 0.8f, 0.8f}, secondColor_{1, 1, 1};
   float transparency_ = 0;
+  bool isTwoSidedLighting_ = false;
   krTextureMap textureMap_, reflectionMap_;
+  misc::krAutoPointer<krAppearanceApplierIntf> applier_;
 };
 
 }  // namespace mmedia

@@ -1,8 +1,6 @@
 #include "rigkitmachdef/krrigkitmachdef.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 
 #include "misc/krfileutils.h"
 #include "platform/os/files.h"
@@ -88,11 +86,9 @@ void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) 
 }
 
 void krRigkitMachDef::AddReferencedFile(const krstring& path) {
-  std::ifstream file;
   if (data_.referencedFiles.contains(path)) return;
-  if (!os::OpenInput(*file.rdbuf(), misc::krFileUtils::FindIgnoringCase(path).Wide())) return;
-  data_.referencedFiles[path] = misc::MakeAutoPointer<const std::string>(std::istreambuf_iterator<char>(file),
-                                                                         std::istreambuf_iterator<char>());
+  if (auto bytes = os::ReadFile(misc::krFileUtils::FindIgnoringCase(path).Wide()))
+    data_.referencedFiles[path] = misc::MakeAutoPointer<const std::string>(std::move(*bytes));
 }
 
 krRigkitMachDef::Names krRigkitMachDef::GetMagazineNames() const {

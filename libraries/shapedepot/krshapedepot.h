@@ -25,6 +25,9 @@
 #include "shapedepot/krstltranslator.h"
 
 struct krShapeDepotInt;
+namespace rigkit {
+class krRigkitMachDef;
+}
 
 namespace misc {
 // Reserved for a host's internal use; there is nothing in it.
@@ -103,6 +106,13 @@ class KR_EXPORT krShapeDepot {
   bool IsHolderArrayPresent() const;
   krRole<krMeshArray> GetArborMesh() const;
   krRole<krMeshArray> GetHolderMesh() const;
+
+  // Reads the machine tool from its definition file; an empty path takes it away. When that fails the old one
+  // stays. Copies of the job share it.
+  void SetMachineDefinition(const misc::krstring& path);
+  const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
+  bool IsMachineDefinitionPresent() const;
+  bool IsSimulationEnginePresent() const;
 
   Units GetUnits() const;
   kr5axParams& GetMachParam();
@@ -190,6 +200,11 @@ class KR_EXPORT krShapeDepot {
   }
 
  private:
+  // The user's settings can have another program calculate; true when it has. They can also ask for a copy of
+  // each calculated job.
+  bool RunPatch();
+  void SaveToRegistry();
+
   std::unique_ptr<krShapeDepotInt> impl_;
 };
 

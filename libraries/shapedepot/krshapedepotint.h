@@ -20,6 +20,8 @@ struct krShapeDepotValues {
   misc::krAutoPointer<cadcam::krTool> tool;
   misc::krAutoPointer<rigkit::krRigkitMachDef> machineDefinition;
   misc::krAutoPointer<motrex::krEngine> simulationEngine;
+  // Both from the machine's file, or neither.
+  void SetMachineDefinition(const misc::krstring& path);
 
   interact::krUpdateHandlerInterface* updateHandler = nullptr;     // the host's
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's

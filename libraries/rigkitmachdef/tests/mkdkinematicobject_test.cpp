@@ -140,4 +140,87 @@ TEST(Kinematics, UnitsReachLengthsOnly) {
   EXPECT_EQ(mesh->GetPoints()[0].x, 25.4f);
 }
 
+motrex::krMachineItemNode MakeNode(motrex::krNodeType type) {
+  return motrex::krMachineItemNode(misc::MakeAutoPointer<motrex::krMachineItemNodeImpl>(type, L"node"));
+}
+
+TEST(SimulatedObjects, AxesReadAndWriteTheirNode) {
+  const auto axis = Make<mkdRotationalAxis>(L"C", Point(0, 0, 1), Point(1, 2, 3));
+  const motrex::krMachineItemNode node = MakeNode(motrex::krNodeType::RotationAxis);
+  axis->SetMotrexHandle(node);
+  auto& record = *node.GetPImpl();
+  record.axis = {1, 0, 0};
+  record.value = 30;
+  record.globalMatrix = Translation(4, 5, 6);
+  axis->SetMaxValue(60);
+  axis->SetRotationPoint({7, 8, 9});
+  axis->UpdateNodeName();
+
+  EXPECT_EQ(axis->GetAxis(), Point(1, 0, 0));
+  EXPECT_EQ(axis->GetValue(), 30);
+  EXPECT_EQ(axis->GetCoordinateSystem(), Translation(4, 5, 6));
+  EXPECT_EQ(record.maxValue, 60);
+  EXPECT_EQ(record.rotationPoint, Point(7, 8, 9));
+  EXPECT_EQ(record.name, misc::krstring(L"C"));
+  for (const auto& action : std::initializer_list<std::function<void()>>{
+           [&] { axis->SetValue(1); },
+           [&] {
+             axis->SetInitialDirection({0, 1, 0});
+           },
+           [&] { axis->CalculateValueMatrix(); }, [&] { axis->GetPropagatedMatrix(); }})
+    EXPECT_NE(GetRefusal(action).find(L"(!HasMotrexHandle()), Do not use mkd"), std::wstring::npos);
+
+  const auto copy = axis->Clone().DynamicCast<mkdRotationalAxis>();
+  EXPECT_FALSE(copy->HasMotrexHandle());
+  EXPECT_EQ(copy->GetAxis(), Point(1, 0, 0));
+  EXPECT_EQ(copy->GetRotationPoint(), Point(7, 8, 9));
+  EXPECT_EQ(copy->GetValue(), 0);
+}
+
+TEST(SimulatedObjects, BodiesGiveTheirNodeWhatItTakes) {
+  using enum motrex::krNodeType;
+  const auto solid = misc::MakeAutoPointer<const cadcam::krTMesh<float>>(
+      std::vector<Point>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, std::vector<cadcam::krTTriangle<float>>{{0, 1, 2}},
+      kMetric);
+  const auto empty = misc::MakeAutoPointer<const cadcam::krTMesh<float>>(kMetric);
+  const struct {
+    motrex::krNodeType type;
+    mkdGeometry::Mesh mesh;
+    bool isActive;
+    size_t meshes;
+  } cases[] = {{Tool, solid, true, 0},
+               {Tool2, empty, false, 0},
+               {Tool3, {}, false, 0},
+               {Stock, solid, true, 1},
+               {Stock, empty, false, 0},
+               {Stock, {}, false, 0},
+               {MachineGeometry, solid, false, 1},
+               {MachineGeometry3, empty, false, 1}};
+  mmedia::krAppearance appearance;
+  appearance.SetTransparency(0.25f);
+  for (const auto& test : cases) {
+    SCOPED_TRACE(static_cast<int>(test.type));
+    const auto body = Make<mkdPolygonalGeometry>(L"body", mkdGeometry::Mesh(), L"");
+    const motrex::krMachineItemNode node = MakeNode(test.type);
+    body->SetMotrexHandle(node);
+    body->SetMesh(test.mesh);
+    body->SetAppearance(appearance);
+    EXPECT_EQ(node.GetPImpl()->isActive, test.isActive);
+    EXPECT_EQ(node.GetPImpl()->meshes.size(), test.meshes);
+    EXPECT_EQ(node.GetPImpl()->displayInfo.transparency, 0.25f);
+    EXPECT_EQ(body->GetMesh().Get(), test.mesh.Get());
+  }
+  // What was cut in the meantime is what the body looks like.
+  const auto body = Make<mkdPolygonalGeometry>(L"body", mkdGeometry::Mesh(empty), L"");
+  const motrex::krMachineItemNode node = MakeNode(MachineGeometry2);
+  body->SetMotrexHandle(node);
+  EXPECT_EQ(body->GetMesh().Get(), empty.Get());
+  node.GetPImpl()->meshes = {solid};
+  EXPECT_EQ(body->GetMesh().Get(), solid.Get());
+  EXPECT_THROW(body->SetMesh({}), misc::krException);
+  EXPECT_EQ(GetRefusal([&] { CastNode<motrex::krStockNode>(MakeNode(Tool)); }),
+            L"Cannot cast node node (type 5) to StockNode");
+  EXPECT_FALSE(CastNode<motrex::krStockNode>({}).IsValidHandle());
+}
+
 }  // namespace

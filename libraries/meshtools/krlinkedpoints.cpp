@@ -1,4 +1,4 @@
-#include "meshtools/joinsectionends.h"
+#include "meshtools/krlinkedpoints.h"
 
 #include <algorithm>
 #include <queue>
@@ -9,11 +9,11 @@
 namespace meshtools {
 namespace {
 
-constexpr uint32_t kNone = krSectionPoint::kNone;
+constexpr uint32_t kNone = krLinkedPoint::kNone;
 
 class EndJoiner {
  public:
-  EndJoiner(std::vector<krSectionPoint>& points, double tolerance, bool keepDirection);
+  EndJoiner(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);
   void Join();
 
  private:
@@ -25,14 +25,14 @@ class EndJoiner {
     }
   };
 
-  krSectionPoint& GetPoint(uint32_t end) { return points_[ends_[end]]; }
+  krLinkedPoint& GetPoint(uint32_t end) { return points_[ends_[end]]; }
   void FindOppositeEnds();
   bool CanJoin(uint32_t end, uint32_t partner);
   bool IsStraightLine(uint32_t end);
   void QueueNearest(uint32_t end);
   void Link(uint32_t end, uint32_t partner);
 
-  std::vector<krSectionPoint>& points_;
+  std::vector<krLinkedPoint>& points_;
   const double limit_;
   const bool keepDirection_;
   std::vector<uint32_t> ends_;      // indices of points
@@ -41,7 +41,7 @@ class EndJoiner {
   std::priority_queue<Pair, std::vector<Pair>, std::greater<>> queue_;
 };
 
-EndJoiner::EndJoiner(std::vector<krSectionPoint>& points, double tolerance, bool keepDirection)
+EndJoiner::EndJoiner(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection)
     : points_(points), limit_(tolerance * tolerance), keepDirection_(keepDirection) {
   std::vector<cadcam::krNearestTree::Box> boxes;
   for (uint32_t i = 0; i < points.size(); ++i) {
@@ -81,7 +81,7 @@ bool EndJoiner::IsStraightLine(uint32_t end) {
 }
 
 bool EndJoiner::CanJoin(uint32_t end, uint32_t partner) {
-  const krSectionPoint &a = GetPoint(end), &b = GetPoint(partner);
+  const krLinkedPoint &a = GetPoint(end), &b = GetPoint(partner);
   if (end == partner || !a.IsEnd() || !b.IsEnd()) return false;
   if (keepDirection_ && (a.next != kNone || b.previous != kNone)) return false;
   return opposite_[end] != partner || !IsStraightLine(end);
@@ -102,7 +102,7 @@ void EndJoiner::QueueNearest(uint32_t end) {
 
 void EndJoiner::Link(uint32_t end, uint32_t partner) {
   const auto addNeighbour = [&](uint32_t to, uint32_t neighbour) {
-    krSectionPoint& point = GetPoint(to);
+    krLinkedPoint& point = GetPoint(to);
     (point.previous == kNone ? point.previous : point.next) = ends_[neighbour];
   };
   addNeighbour(partner, end);
@@ -127,8 +127,35 @@ void EndJoiner::Join() {
 
 }  // namespace
 
-void JoinSectionEnds(std::vector<krSectionPoint>& points, double tolerance, bool keepDirection) {
+void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection) {
   EndJoiner(points, tolerance, keepDirection).Join();
+}
+
+std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points) {
+  std::vector<std::vector<uint32_t>> lines;
+  std::vector<bool> isVisited(points.size());
+  const auto follow = [&](uint32_t start) {
+    std::vector<uint32_t>& line = lines.emplace_back();
+    uint32_t cameFrom = kNone, at = start;
+    do {
+      line.push_back(at);
+      isVisited[at] = true;
+      const uint32_t next = points[at].GetNextFrom(cameFrom);
+      cameFrom = at;
+      at = next;
+    } while (at != kNone && at != start);
+    if (at == start) line.push_back(start);
+  };
+  const auto followAll = [&](const auto& isStart) {
+    for (uint32_t i = 0; i < points.size(); ++i) {
+      if (!isVisited[i] && isStart(points[i])) follow(i);
+    }
+  };
+  followAll([](const krLinkedPoint& point) { return point.previous == kNone; });
+  // Lines that were joined at their beginnings.
+  followAll([](const krLinkedPoint& point) { return point.next == kNone; });
+  followAll([](const krLinkedPoint&) { return true; });
+  return lines;
 }
 
 }  // namespace meshtools
