@@ -5,37 +5,34 @@
 #include <sstream>
 
 #include "misc/tests/scratchfolder.h"
-#include "platform/nurbskit/exchange/tests/boredcylinder.h"
+#include "platform/nurbskit/exchange/cadmodel.h"
 
 namespace {
 
-constexpr auto Metric = measures::krUnitsFactory::Metric;
-constexpr auto Inch = measures::krUnitsFactory::Inch;
+constexpr auto kInch = measures::krUnitsFactory::Inch;
 
-TEST(CadTranslators, APartGoesThroughStepAndIges) {
+TEST(krIGESTranslator, FilesRoundTrip) {
   const ScratchFolder folder;
-  folder.Store("part.step", kBoredCylinder);
-  krSurfArray inches, metric;
+  krSurfArray surfaces;
   krCurvArray curves;
-  std::vector<cadcam::krTPoint3d<double>> points{{1, 2, 3}};
-  measures::krUnitsFactory::Units units = Metric;
-  krSTEPTranslator::STEPRead(folder.Path("part.step"), inches, curves, points, units);
-  EXPECT_EQ(units, Inch);
-  krSTEPTranslator::STEPReadAndScale(folder.Path("part.step"), metric, curves, points, Metric);
-  const auto getSize = [](const krSurfArray& surfaces) {
-    const std::vector<cadcam::krControlPoint>& net = surfaces.GetInt().GetAt(0).GetNativeSurface().net;
-    return Distance(kit::ToPoint(net.front()), kit::ToPoint(net.back()));
-  };
-  EXPECT_NEAR(getSize(metric), 25.4 * getSize(inches), 1e-6);
+  curves.AddCurve(krCurve({{0, 0, 0}, {2, 0, 0}}, {1, 1}, 1, {0, 0, 1, 1}));
+  krIGESTranslator::IGESWrite(folder.Path("a.igs"), surfaces, curves, {{1, 2, 3}}, kInch, 0.01);
 
-  krIGESTranslator::IGESWrite(folder.Path("part.igs"), metric, curves, points, Metric);
-  krSurfArray read;
-  krIGESTranslator::IGESRead(folder.Path("part.igs"), read, curves, points, &units);
-  EXPECT_EQ(units, Metric);
-  EXPECT_EQ(read.Size(), metric.Size());
+  // What is read comes behind what is there.
+  krIGESTranslator::Points points = {{0, 0, 0}};
+  krIGESTranslator::Units units{};
+  krIGESTranslator::IGESRead(folder.Path("a.igs"), surfaces, curves, points, &units, nullptr);
+  EXPECT_EQ(kInch, units);
+  ASSERT_EQ(2u, curves.Size());
+  EXPECT_NEAR(2, curves.GetCurve(1).Length(), 1e-9);
+  ASSERT_EQ(2u, points.size());
+  EXPECT_NEAR(3, points[1].z, 1e-9);
+  EXPECT_THROW(krIGESTranslator::IGESRead(folder.Path("no.igs"), surfaces, curves, points, &units, nullptr),
+               misc::krException);
+  EXPECT_EQ(2u, curves.Size());
 }
 
-TEST(CadTranslators, DrawingsGiveChains) {
+TEST(krDXFTranslator, DrawingsGiveChains) {
   const std::wstring lines = L"0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n0\nLINE\n10\n1\n20\n1\n11\n1\n21\n0\n";
   krCurvArray curves;
   krDXFTranslator::DXFRead(std::wistringstream(lines), curves);
