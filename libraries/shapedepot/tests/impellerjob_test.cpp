@@ -4,7 +4,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krmills.h"
 #include "examples/cutcheck.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
@@ -56,8 +56,6 @@ struct Job : krShapeDepot {
     impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
     impeller.GetCutParams().SetAutodetectDimensionAndPositionFlg(true);
     params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
-    params.SetResearchProjectFlg(true);
-    params.SetResearchProjectSettings(L"GenericSlicing=true");
   }
 
   const Wheel wheel;
@@ -65,34 +63,78 @@ struct Job : krShapeDepot {
   interact::krUpdateHandlerGeneric handler;
 };
 
-// How deep the ball cuts into the wheel, on cuts and on links.
-std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
+struct Depths {
+  double ball = 0, link = 0;  // the ball on cuts, and on links
+  double shank = 0;           // what is above the ball, holder included
+};
+
+// How deep the tool cuts into the wheel by plain distances, at its positions and between them.
+Depths MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
   std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
   const meshtools::krMeshes blades = job.wheel.MakeBlades();
   for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
   const distTool::krDistToolMeshPoint distance(meshes);
-  std::pair<double, double> deepest;
   const auto positions = cutcheck::GetPositions(path);
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const Point from = positions[i - 1].tip + positions[i - 1].axis * kBallRadius;
-    const Point way = positions[i].tip + positions[i].axis * kBallRadius - from;
+  std::vector<Depths> depths(positions.size());
+  misc::krParallelFor({}, 1, static_cast<int32_t>(positions.size()), [&](int32_t i) {
+    const auto &from = positions[i - 1], &to = positions[i];
+    const Point way = to.tip - from.tip, turn = to.axis - from.axis;
     const int steps = 1 + static_cast<int>(way.Length() / 0.5);
-    double& worst = positions[i - 1].isLink || positions[i].isLink ? deepest.second : deepest.first;
-    for (int k = 1; k <= steps; ++k)
-      worst = std::max(worst, kBallRadius - distance.GetDistance(from + way * k / steps));
+    double& ball = from.isLink || to.isLink ? depths[i].link : depths[i].ball;
+    for (int k = 1; k <= steps; ++k) {
+      const Point axis = (from.axis + turn * k / steps).Normalized();
+      const Point tip = from.tip + way * k / steps;
+      ball = std::max(ball, kBallRadius - distance.GetDistance(tip + axis * kBallRadius));
+      if (k < steps) continue;
+      const auto measure = [&](double height, double radius) {
+        depths[i].shank = std::max(depths[i].shank, radius - distance.GetDistance(tip + axis * height));
+      };
+      for (double height = kBallRadius; height < kMill.shankLength; height += 1) measure(height, kBallRadius);
+      // A ball in the holder's foot and one above it.
+      for (const double height : {15, 25}) measure(kMill.shankLength + height, kMill.holderDiameter / 2);
+    }
+  });
+  Depths deepest;
+  for (const Depths& d : depths) {
+    deepest = {std::max(deepest.ball, d.ball), std::max(deepest.link, d.link),
+               std::max(deepest.shank, d.shank)};
   }
   return deepest;
 }
 
-TEST(ImpellerJob, FinishesBladesWithoutGouges) {
-  Job job;
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  EXPECT_EQ(7, path.GetPassesCount());
-  for (const auto& pass : path.GetChildren()) {
-    EXPECT_EQ(5, pass->GetChildren().size());  // one slice for each blade
+TEST(ImpellerJob, CutsWithoutGouges) {
+  using Pattern = krImpellerPatternParams::Pattern;
+  const struct {
+    const char* name;
+    Pattern pattern;
+    const wchar_t* switches;
+    size_t passes, slices;  // of the path, and of each pass
+    bool isTilted;
+  } cases[] = {
+      {"blades, as sliced", Pattern::IpBladeFinishing, L"GenericSlicing=true", 7, 5, false},
+      {"blades, tool on the hub", Pattern::IpBladeFinishing, L"SkipTilt=true", 7, 5, false},
+      {"blades", Pattern::IpBladeFinishing, L"", 7, 5, true},
+      {"hub", Pattern::IpHubFinishing, L"", 1, 25, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetCutParams().SetNoCutsPerSection(5);
+    params.SetResearchProjectFlg(true);
+    params.SetResearchProjectSettings(c.switches);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(c.passes, path.GetPassesCount());
+    for (const auto& pass : path.GetChildren()) EXPECT_EQ(c.slices, pass->GetChildren().size());
+    const Depths depths = MeasureGouges(job, path);
+    EXPECT_LT(depths.ball, params.GetCutTolerance());
+    if (!c.isTilted) continue;
+    EXPECT_LT(depths.link, params.GetCutTolerance());
+    EXPECT_LT(depths.shank, params.GetCutTolerance());
   }
-  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace

@@ -87,9 +87,20 @@ Stretch FindStretch(const krToolPosition& before, const krToolPosition& after, c
   return stretch;
 }
 
-krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPosition& before) {
+// Positions that were taken out know the way, but no tilting has turned their tools.
+void TurnToolBetween(const krToolPosition& before, const krToolPosition& after, krToolPosition& position) {
+  const double way = cadcam::Distance(before.GetSphereCenter(), position.GetSphereCenter());
+  const double rest = cadcam::Distance(position.GetSphereCenter(), after.GetSphereCenter());
+  position.SetToolDir(
+      TurnKnown(before.GetToolDir(), after.GetToolDir(), way + rest > 0 ? way / (way + rest) : 0));
+  krToolPositionCreator::UpdateToolDirReverse(position);
+}
+
+krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPosition& before,
+                                            const krToolPosition& after) {
   auto created = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(
       *stretch.before, *stretch.after, stretch.fraction);
+  TurnToolBetween(before, after, *created);
   if (before.GetReservoir()) {
     auto& reservoir = *before.GetReservoir();
     auto rest = std::make_shared<krToolPosition::Reservoir>();
@@ -161,7 +172,7 @@ krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByTUsingReservoir(k
     stretch.fraction = from == to ? 0 : std::clamp(from / (from - to), 0.0, 1.0);
     return from * to <= 0;
   });
-  auto created = CreateIn(found, before);
+  auto created = CreateIn(found, before, after);
   created->SetT(t);
   return created;
 }
@@ -185,7 +196,7 @@ krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByHeightUsingReserv
     rest -= length;
     return rest <= 0;
   });
-  auto created = CreateIn(found, before);
+  auto created = CreateIn(found, before, after);
   created->SetHeight(height);
   return created;
 }

@@ -106,6 +106,20 @@ TEST(krCut, AddsPositionsByTWhereverTheCutPasses) {
   EXPECT_EQ((*std::next(cut.begin()))->GetReservoir()->size(), 1);
 }
 
+TEST(krCut, PositionsPutBackLeanLikeTheirNeighbours) {
+  for (const bool isByT : {false, true}) {
+    krCut cut = MakeLine(9);
+    cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
+    const auto lean = [](double angle) { return Point(std::cos(angle), std::sin(angle), 0); };
+    cut.front()->SetToolDir(lean(0.4));
+    cut.back()->SetToolDir(lean(1.2));
+    for (const double t : {1.0, 6.5, 3.0}) {  // some of them just where one was taken out
+      const auto added = isByT ? cut.AddInterpolatedPointByT(t) : cut.AddInterpolatedPointByHeight(t);
+      EXPECT_LT(cadcam::Distance((*added)->GetToolDir(), lean(0.4 + 0.1 * t)), 1e-12) << t;
+    }
+  }
+}
+
 TEST(krCut, RemoveRange) {
   const struct {
     const char* name;
