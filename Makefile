@@ -12,7 +12,7 @@
 run: packages
 	cmake --preset release
 	cmake --build --preset release --target host job
-	cd build/release && ./host && ./job part.stl
+	cd build/release && ./host && ./job part.stl part.job
 
 test: packages
 	cmake --preset release

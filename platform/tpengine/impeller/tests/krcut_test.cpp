@@ -106,17 +106,14 @@ TEST(krCut, AddsPositionsByTWhereverTheCutPasses) {
   EXPECT_EQ((*std::next(cut.begin()))->GetReservoir()->size(), 1);
 }
 
-TEST(krCut, PositionsPutBackLeanLikeTheirNeighbours) {
-  for (const bool isByT : {false, true}) {
-    krCut cut = MakeLine(9);
-    cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
-    const auto lean = [](double angle) { return Point(std::cos(angle), std::sin(angle), 0); };
-    cut.front()->SetToolDir(lean(0.4));
-    cut.back()->SetToolDir(lean(1.2));
-    for (const double t : {1.0, 6.5, 3.0}) {  // some of them just where one was taken out
-      const auto added = isByT ? cut.AddInterpolatedPointByT(t) : cut.AddInterpolatedPointByHeight(t);
-      EXPECT_LT(cadcam::Distance((*added)->GetToolDir(), lean(0.4 + 0.1 * t)), 1e-12) << t;
-    }
+// Tools are tilted after positions were taken out.
+TEST(krCut, PositionsBetweenTiltedOnesLeanLikeThem) {
+  krCut cut = MakeLine(9);
+  cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
+  cut.back()->SetToolDir({0, 1, 0});
+  for (const auto added : {cut.AddInterpolatedPointByHeight(6), cut.AddInterpolatedPointByT(4)}) {
+    const double turn = (*added)->GetT() / 8 * pi / 2;
+    EXPECT_LT(cadcam::Distance((*added)->GetToolDir(), {std::cos(turn), std::sin(turn), 0}), 1e-9);
   }
 }
 

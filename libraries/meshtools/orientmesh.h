@@ -1,0 +1,34 @@
+// Makes neighbouring triangles face the same side, and half-edge meshes of the result.
+#pragma once
+
+#include "cadcam/mesh/kropenmesh.h"
+
+namespace meshtools {
+
+struct krOrientOptions {
+  // Each part that hangs together keeps the side of the larger area. Otherwise it gets a positive volume: its
+  // triangles look outwards.
+  bool byArea = false;
+  bool invert = false;  // the other way round
+  // Drops a triangle that joins the same points as an earlier one.
+  bool uniqueTriangles = false;
+  // Radians. Triangles that fold back onto their neighbour within this angle don't hang together, and two
+  // that cover each other vanish; 0 doesn't look for them.
+  double foldAngle = 0;
+};
+
+struct krOrientedMesh {
+  cadcam::krTMesh<double> mesh;  // without corner normals
+  bool isChanged = false;        // some triangle had to be turned
+};
+
+// Points at the same place count as one. Triangles don't hang together over an edge with more than two of
+// them: there two that cover each other back to back vanish. Repeated triangles and those without three
+// different points are dropped.
+KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const krOrientOptions& options);
+
+// With vertex normals. Orienting keeps the side of the larger area.
+KR_EXPORT misc::krAutoPointer<cadcam::krOpenMesh> CreateOpenMesh(const cadcam::krTMesh<double>& mesh,
+                                                                 bool orient);
+
+}  // namespace meshtools

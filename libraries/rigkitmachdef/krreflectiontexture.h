@@ -1,0 +1,34 @@
+// The cube of images around a body, as an OpenGL texture.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "misc/krstring.h"
+
+namespace mmedia {
+
+class krReflectionTexture {
+ public:
+  // Loads the six images beside the image file. Without one of them, or when one can't be read, the texture
+  // is empty.
+  explicit krReflectionTexture(const misc::krstring& imageFile);
+
+  // The weight of reflections is how much of them shows; other textures multiply the body's colour.
+  void Bind(float weight, bool reflect);
+
+ private:
+  struct Image {
+    int size = 0;  // width and height
+    std::string pixels{};
+  };
+
+  void Load(const misc::krstring& folder);
+  void Upload();
+
+  std::array<Image, 6> faces_;
+  int channels_ = 0;  // 3 or 4; 0 for an empty texture
+  unsigned int name_ = 0;
+};
+
+}  // namespace mmedia

@@ -1,0 +1,27 @@
+#include "platform/motrex/krengine.h"
+#include "rigkitmachdef/krv2xmlreader.h"
+#include "shapedepot/krshapedepotint.h"
+
+void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path) {
+  misc::krAutoPointer<rigkit::krRigkitMachDef> machine;
+  misc::krAutoPointer<motrex::krEngine> engine;
+  if (!path.IsEmpty()) {
+    machine = rigkit::krV2XMLReader::Read(path, {.defaultUnits = params.GetUnits()});
+    engine = misc::MakeAutoPointer<motrex::krEngine>(motrex::krSimulationOptions(), path);
+  }
+  machineDefinition = machine;
+  simulationEngine = engine;
+}
+
+void krShapeDepot::SetMachineDefinition(const misc::krstring& path) {
+  impl_->SetMachineDefinition(path);
+}
+const misc::krAutoPointer<rigkit::krRigkitMachDef>& krShapeDepot::GetMachineDefinition() const {
+  return impl_->machineDefinition;
+}
+bool krShapeDepot::IsMachineDefinitionPresent() const {
+  return impl_->machineDefinition.IsSet();
+}
+bool krShapeDepot::IsSimulationEnginePresent() const {
+  return impl_->simulationEngine.IsSet();
+}
