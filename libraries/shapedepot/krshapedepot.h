@@ -200,6 +200,11 @@ class KR_EXPORT krShapeDepot {
   }
 
  private:
+  // The user's settings can have another program calculate; true when it has. They can also ask for a copy of
+  // each calculated job.
+  bool RunPatch();
+  void SaveToRegistry();
+
   std::unique_ptr<krShapeDepotInt> impl_;
 };
 
