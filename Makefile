@@ -31,9 +31,10 @@ memory: packages
 
 fuzz: packages
 	cmake --preset fuzz
-	cmake --build --preset fuzz --target binary_fuzz
-	mkdir -p build/fuzz/corpus
+	cmake --build --preset fuzz --target binary_fuzz job_fuzz
+	mkdir -p build/fuzz/corpus build/fuzz/jobs
 	cd build/fuzz && OMP_NUM_THREADS=1 fuzz/binary_fuzz corpus -max_total_time=1800 -malloc_limit_mb=256
+	cd build/fuzz && OMP_NUM_THREADS=1 fuzz/job_fuzz jobs -max_total_time=1800 -malloc_limit_mb=256
 
 format:
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i
