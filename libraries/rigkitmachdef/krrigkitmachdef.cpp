@@ -37,6 +37,13 @@ void krRigkitMachDef::Scale(Units units, const double& factor) {
       entry.position->object->ChangeUnits(units, factor == 1.0);
     }
   }
+  for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(units, factor == 1.0);
+}
+
+void krRigkitMachDef::SetPostDefinitions(const std::vector<krGenericPostDef>& definitions) {
+  std::vector<krGenericPostDef> converted = definitions;
+  for (krGenericPostDef& definition : converted) definition.ChangeUnits(GetUnits());
+  data_.postDefinitions = std::move(converted);
 }
 
 misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry) const {

@@ -7,6 +7,7 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/krrotaryslicenotoolresultconverter.h"
+#include "meshtools/krrotaryslicenotoolserializer.h"
 #include "misc/krbasictypes.h"
 #include "misc/krstdstream.h"
 #include "misc/tests/getexception.h"
@@ -210,6 +211,58 @@ TEST_F(RotarySliceFiles, BinaryFilesGiveBackJobAndResult) {
             L"meshtools::krRotarySliceNoToolParams::Deserialize: Serialization error");
   EXPECT_FALSE(result);
   EXPECT_FALSE(read.GetMeshToBeSliced());
+}
+
+TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
+  krRotarySliceNoToolParams params = GetTorusJob();
+  params.SetFloorMesh(
+      misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(8, 5, 0.1, 1.0 / 3)));  // numbers without an end
+  params.SetRotaryAxisBasePoint({1e-300, -0.1, 12345678901234567.0});
+  krRotarySliceNoToolCalculator calculator;
+  calculator.SetInputParams(GetTorusJob());
+  calculator.Calculate();
+  namespace Serializer = krRotarySliceNoToolSerializer;
+  Serializer::Serialize(Path("job.xml"), params, calculator.GetResult());
+
+  krRotarySliceNoToolParams read;
+  Serializer::Result result;
+  Serializer::Deserialize(Path("job.xml"), read, result);
+  EXPECT_TRUE(read == params);
+  ASSERT_EQ(result->Layers.size(), 4u);
+  for (size_t i = 0; i < 4; ++i) {
+    const auto &layer = result->Layers[i], &source = calculator.GetResult()->Layers[i];
+    EXPECT_EQ(layer.OffsetBlendValue, source.OffsetBlendValue);
+    EXPECT_EQ(layer.Contour.back().Parametric, source.Contour.back().Parametric);
+    ASSERT_EQ(layer.Cuts.size(), source.Cuts.size());
+    EXPECT_EQ(layer.Cuts[0].Type, source.Cuts[0].Type);
+    EXPECT_EQ(layer.Cuts[0].Partner, source.Cuts[0].Partner);
+    ASSERT_EQ(layer.Cuts[0].Points.size(), source.Cuts[0].Points.size());
+    EXPECT_EQ(layer.Cuts[0].Points.back().position, source.Cuts[0].Points.back().position);
+    EXPECT_EQ(layer.Cuts[0].Points.back().normal, source.Cuts[0].Points.back().normal);
+  }
+
+  // Whoever wrote the file: what is missing stays, and what is wrong changes nothing.
+  const struct {
+    const char* content;
+    const wchar_t* message;  // none for good files
+  } cases[] = {
+      {"<Tolerance value=' 5 '/>", L"no exception"},
+      {"<Tolerance value='7'/><Result/>", L"::Load: No such node (Layers)"},
+      {"<Tolerance value='7'/><FirstFloorOffset value='x'/>", L"::Load: no number: x"},
+      {"<Tolerance value='7'/><Units value='Mile'/>", L"::ReadUnits: Unknown units"},
+      {"<Result><Layers><L><Cuts><C><Type value='Odd'/></C></Cuts></L></Layers></Result>",
+       L"::ReadResult: Unknown type"},
+  };
+  for (const auto& row : cases) {
+    Store("other.xml", std::string("<krRotarySliceNoTool>") + row.content + "</krRotarySliceNoTool>");
+    const misc::krstring message =
+        misc::GetException([&] { Serializer::Deserialize(Path("other.xml"), read, result); }).GetMessage();
+    EXPECT_TRUE(message.Wide().ends_with(row.message)) << misc::ToNarrowString(message);
+    EXPECT_EQ(read.GetTolerance(), 5);
+    EXPECT_EQ(result->Layers.size(), 4u);
+    EXPECT_TRUE(read.GetFloorMesh());
+  }
+  EXPECT_THROW(Serializer::Serialize(Path("missing/job.xml"), params, {}), misc::krException);
 }
 
 }  // namespace

@@ -65,12 +65,22 @@ struct Job : krShapeDepot {
   interact::krUpdateHandlerGeneric handler;
 };
 
+// From the nearest surface of the wheel.
+struct Distance {
+  explicit Distance(const Job& job) : blades(job.wheel.MakeBlades()) {
+    std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
+    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+    tool.emplace(meshes);
+  }
+  double operator()(const Point& point) const { return tool->GetDistance(point); }
+
+  const meshtools::krMeshes blades;
+  std::optional<distTool::krDistToolMeshPoint> tool;
+};
+
 // How deep the ball cuts into the wheel, on cuts and on links.
 inline std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
-  std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
-  const meshtools::krMeshes blades = job.wheel.MakeBlades();
-  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
-  const distTool::krDistToolMeshPoint distance(meshes);
+  const Distance distance(job);
   std::pair<double, double> deepest;
   const auto positions = cutcheck::GetPositions(path);
   for (size_t i = 1; i < positions.size(); ++i) {
@@ -78,10 +88,21 @@ inline std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krT
     const Point way = positions[i].tip + positions[i].axis * kBallRadius - from;
     const int steps = 1 + static_cast<int>(way.Length() / 0.5);
     double& worst = positions[i - 1].isLink || positions[i].isLink ? deepest.second : deepest.first;
-    for (int k = 1; k <= steps; ++k)
-      worst = std::max(worst, kBallRadius - distance.GetDistance(from + way * k / steps));
+    for (int k = 1; k <= steps; ++k) worst = std::max(worst, kBallRadius - distance(from + way * k / steps));
   }
   return deepest;
+}
+
+// How deep shank and holder come at any position.
+inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance) {
+  double worst = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    for (double height = 2 * kBallRadius; height < kMill.shankLength - kBallRadius; height += kBallRadius)
+      worst = std::max(worst, kBallRadius - distance(position.tip + position.axis * height));
+    const double radius = kMill.holderDiameter / 2;
+    worst = std::max(worst, radius - distance(position.tip + position.axis * (kMill.shankLength + radius)));
+  }
+  return worst;
 }
 
 }  // namespace impellerjob
