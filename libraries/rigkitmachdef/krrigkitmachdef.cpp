@@ -37,6 +37,7 @@ void krRigkitMachDef::Scale(Units units, const double& factor) {
       entry.position->object->ChangeUnits(units, factor == 1.0);
     }
   }
+  for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(units, factor == 1.0);
 }
 
 misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry) const {
@@ -78,6 +79,11 @@ bool krRigkitMachDef::CheckCollisionObject(const krstring& name) const {
                             : L"Undefined collision object: " + name;
   os::ShowMessageBox(text.Wide(), {}, 0x2030);
   return false;
+}
+
+void krRigkitMachDef::SetPostDefinitions(const std::vector<krGenericPostDef>& definitions) {
+  data_.postDefinitions = definitions;
+  for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(GetUnits());
 }
 
 void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) {

@@ -10,6 +10,7 @@
 
 #include <map>
 
+#include "post/krgenericpostdef.h"
 #include "rigkitmachdef/krobjgettype.h"
 #include "rigkitmachdef/mkdkinematictree.h"
 
@@ -74,6 +75,10 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     return data_.collisionGroups;
   }
 
+  // What the machine's post-processors know about it, in the units of the machine.
+  const std::vector<krGenericPostDef>& GetPostDefinitions() const { return data_.postDefinitions; }
+  void SetPostDefinitions(const std::vector<krGenericPostDef>& definitions);
+
   // Files that the definition names and that can't be made again from its objects. Their bytes are kept from
   // now on, as the files may be gone when the definition is written. Letters may differ in case. A missing
   // file is passed over.
@@ -122,6 +127,7 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     std::vector<krRigKitPreprocessor> preprocessors;
     std::map<misc::krstring, pairCollisionGroup> collisionGroups;
     std::map<misc::krstring, FileBytes> referencedFiles;
+    std::vector<krGenericPostDef> postDefinitions;
   };
 
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry, bool attach) const;
