@@ -40,6 +40,12 @@ void krRigkitMachDef::Scale(Units units, const double& factor) {
   for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(units, factor == 1.0);
 }
 
+void krRigkitMachDef::SetPostDefinitions(const std::vector<krGenericPostDef>& definitions) {
+  std::vector<krGenericPostDef> converted = definitions;
+  for (krGenericPostDef& definition : converted) definition.ChangeUnits(GetUnits());
+  data_.postDefinitions = std::move(converted);
+}
+
 misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry) const {
   return Clone(withoutGeometry, attach_);
 }
@@ -79,11 +85,6 @@ bool krRigkitMachDef::CheckCollisionObject(const krstring& name) const {
                             : L"Undefined collision object: " + name;
   os::ShowMessageBox(text.Wide(), {}, 0x2030);
   return false;
-}
-
-void krRigkitMachDef::SetPostDefinitions(const std::vector<krGenericPostDef>& definitions) {
-  data_.postDefinitions = definitions;
-  for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(GetUnits());
 }
 
 void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) {

@@ -46,7 +46,7 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   krRigkitMachDef(Units units, bool attach);
   krRigkitMachDef(const krRigkitMachDef&) = delete;
 
-  // Converts every object by itself. The view transform stays as it is.
+  // Converts every object and post-processor definition by itself. The view transform stays as it is.
   void Scale(Units units, const double& factor) override;
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry = false) const;
   // For working out kinematics: a copy without geometry whose objects stand still when others are moved.
@@ -75,9 +75,9 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     return data_.collisionGroups;
   }
 
-  // What the machine's post-processors know about it, in the units of the machine.
-  const std::vector<krGenericPostDef>& GetPostDefinitions() const { return data_.postDefinitions; }
+  // Of the machine's post-processors. They are converted into the definition's units.
   void SetPostDefinitions(const std::vector<krGenericPostDef>& definitions);
+  const std::vector<krGenericPostDef>& GetPostDefinitions() const { return data_.postDefinitions; }
 
   // Files that the definition names and that can't be made again from its objects. Their bytes are kept from
   // now on, as the files may be gone when the definition is written. Letters may differ in case. A missing
@@ -126,8 +126,8 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     float version = GetCurrentVersion();
     std::vector<krRigKitPreprocessor> preprocessors;
     std::map<misc::krstring, pairCollisionGroup> collisionGroups;
-    std::map<misc::krstring, FileBytes> referencedFiles;
     std::vector<krGenericPostDef> postDefinitions;
+    std::map<misc::krstring, FileBytes> referencedFiles;
   };
 
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry, bool attach) const;
