@@ -56,8 +56,7 @@ std::vector<double> FindLowestVs(const krAbstractSpline& spline, const krLowSphe
   }
   const auto profile = krContour::FromPolyLine(offset[0]);
   std::vector<double> result;
-  for (const double u : GetLimitUs(spline))
-    result.push_back(FindLowestV(spline, input, *profile, radius, u));
+  for (const double u : GetLimitUs(spline)) result.push_back(FindLowestV(spline, input, *profile, radius, u));
   return result;
 }
 

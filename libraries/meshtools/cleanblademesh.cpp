@@ -24,6 +24,7 @@ Point GetWay(const krOpenMesh& mesh, Halfedge halfedge) {
   return GetPoint(mesh, mesh.to_vertex_handle(halfedge)) - GetPoint(mesh, mesh.from_vertex_handle(halfedge));
 }
 
+// After changes.
 void Tidy(krOpenMesh& mesh) {
   mesh.garbage_collection();
   mesh.update_face_normals();
@@ -40,9 +41,11 @@ bool CollapseEitherWay(krOpenMesh& mesh, Halfedge halfedge) {
 }
 
 void RemoveZeroNormalVertices(krOpenMesh& mesh) {
+  bool isChanged = false;
   for (size_t i = 0; i < mesh.n_vertices(); ++i) {
     const Vertex vertex(static_cast<int>(i));
     if (mesh.status(vertex).deleted() || mesh.normal(vertex) != krOpenMesh::Normal(0, 0, 0)) continue;
+    isChanged = true;
     const Halfedge out = mesh.halfedge_handle(vertex);
     if (!out.is_valid()) {
       mesh.delete_vertex(vertex);
@@ -55,7 +58,7 @@ void RemoveZeroNormalVertices(krOpenMesh& mesh) {
     const Face face = mesh.face_handle(shorter);
     mesh.delete_face(face.is_valid() ? face : mesh.opposite_face_handle(shorter));
   }
-  Tidy(mesh);
+  if (isChanged) Tidy(mesh);
 }
 
 // The half-edge that starts at a corner with the border on both sides; collapsing it takes the corner off.
@@ -77,16 +80,19 @@ bool IsSmall(const krOpenMesh& mesh, Face face, double tolerance) {
 }
 
 void RemoveSmallFaces(krOpenMesh& mesh, double tolerance) {
+  bool isChanged = false;
   for (size_t i = 0; i < mesh.n_faces(); ++i) {
     const Face face(static_cast<int>(i));
     if (mesh.status(face).deleted() || !IsSmall(mesh, face, tolerance)) continue;
     const Halfedge tip = FindBoundaryTip(mesh, face);
-    if (!tip.is_valid() || CollapseEitherWay(mesh, tip)) continue;
+    if (!tip.is_valid()) continue;
+    isChanged = true;
+    if (CollapseEitherWay(mesh, tip)) continue;
     const bool isAlone = std::all_of(mesh.cfe_begin(face), mesh.cfe_end(face),
                                      [&](OpenMesh::EdgeHandle edge) { return mesh.is_boundary(edge); });
     if (isAlone) mesh.delete_face(face);
   }
-  Tidy(mesh);
+  if (isChanged) Tidy(mesh);
 }
 
 // Long and thinner than the tolerance, with a good part of its edges on the border.
@@ -105,16 +111,18 @@ bool IsSliver(const krOpenMesh& mesh, Face face, double tolerance) {
 }
 
 void RemoveSlivers(krOpenMesh& mesh, double tolerance) {
+  bool isChanged = false;
   for (size_t i = 0; i < mesh.n_faces(); ++i) {
     const Face face(static_cast<int>(i));
     if (mesh.status(face).deleted() || !IsSliver(mesh, face, tolerance)) continue;
+    isChanged = true;
     const Halfedge tip = FindBoundaryTip(mesh, face);
     if (tip.is_valid() && mesh.is_collapse_ok(tip))
       mesh.collapse(tip);
     else
       mesh.delete_face(face);
   }
-  Tidy(mesh);
+  if (isChanged) Tidy(mesh);
 }
 
 Point GetNormal(const krOpenMesh& mesh, Vertex vertex) {

@@ -27,11 +27,10 @@ krMeshPointer krBladeSpline::PrepareBladeMesh(
 void krBladeSpline::Build(const krMeshPointer& blade, const Contour& hub, const Contour& shroud,
                           const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance) {
   const double tolerance = 0.1 * cutTolerance;
-  auto prepared = CreateOpenMesh(*blade, true);
+  const auto prepared = CreateOpenMesh(OrientPatches(*blade, cutTolerance), false);
   // A fine mesh is cleaned with care.
   const double meshTolerance =
       std::min(10 * krSplineSurfacePolylineCalculator::CalcMeanEdgeSagitta(*prepared), tolerance);
-  prepared = CreateOpenMesh(OrientPatches(*blade, 10 * meshTolerance), false);
   CleanTriangles(*prepared, meshTolerance);
   FixBoundaryNormals(*prepared, std::sqrt(10.0) * meshTolerance);
 

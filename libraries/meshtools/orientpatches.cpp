@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <map>
-#include <set>
+#include <utility>
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "meshtools/orientmesh.h"
@@ -68,20 +68,34 @@ PatchOrienter::PatchOrienter(krOrientedMesh oriented, double gap)
 }
 
 void PatchOrienter::CollectBorder(size_t patch) {
-  std::set<std::pair<uint32_t, uint32_t>> edges;
+  struct Edge {
+    uint32_t low, high;
+    bool isBackward;
+    auto operator<=>(const Edge&) const = default;
+  };
+  std::vector<Edge> edges;
   for (size_t i = parts_[patch]; i < GetEnd(patch); ++i) {
-    const auto& v = mesh_.GetTriangles()[i].vertices;
-    for (int j = 0; j < 3; ++j) edges.emplace(v[j], v[(j + 1) % 3]);
+    const auto& v = std::as_const(mesh_).GetTriangles()[i].vertices;
+    for (int j = 0; j < 3; ++j) {
+      const uint32_t from = v[j], to = v[(j + 1) % 3];
+      edges.push_back({std::min(from, to), std::max(from, to), from > to});
+    }
   }
+  std::sort(edges.begin(), edges.end());
   firstBorders_.push_back(borders_.size());
-  for (const auto& [from, to] : edges) {
-    if (!edges.contains({to, from})) borders_.emplace_back(mesh_.GetPoints()[from], mesh_.GetPoints()[to]);
+  const auto isSame = [](const Edge& a, const Edge& b) { return a.low == b.low && a.high == b.high; };
+  for (size_t i = 0, next; i < edges.size(); i = next) {
+    for (next = i + 1; next < edges.size() && isSame(edges[i], edges[next]);) ++next;
+    if (next > i + 1) continue;
+    const Point &low = mesh_.GetPoints()[edges[i].low], &high = mesh_.GetPoints()[edges[i].high];
+    borders_.push_back(edges[i].isBackward ? Line(high, low) : Line(low, high));
   }
 }
 
 double PatchOrienter::GetArea(size_t patch) const {
   double area = 0;
-  for (size_t i = parts_[patch]; i < GetEnd(patch); ++i) area += mesh_.GetTriangles()[i].normal.Length();
+  for (size_t i = parts_[patch]; i < GetEnd(patch); ++i)
+    area += std::as_const(mesh_).GetTriangles()[i].normal.Length();
   return area;
 }
 
