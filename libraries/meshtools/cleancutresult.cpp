@@ -48,6 +48,19 @@ void RemoveCoveredCutsOfLayer(std::vector<Cut>& cuts, double tolerance) {
   cuts = std::move(kept);
 }
 
+bool IsOpen(const Cut& cut) {
+  return cut.Type == krRotarySliceNoToolResult::CutType::Open;
+}
+
+double GetLength(const Layer& layer) {
+  double length = 0;
+  for (const Cut& cut : layer.Cuts) {
+    for (size_t i = 1; i < cut.Points.size(); ++i)
+      length += Distance(cut.Points[i - 1].position, cut.Points[i].position);
+  }
+  return length;
+}
+
 double GetAngleOfLowestPoint(const Cut& cut) {
   return std::ranges::min_element(cut.Points, {}, &CutPoint::v)->u;
 }
@@ -72,6 +85,33 @@ void KeepMedianLayers(krCutLayers& layers) {
   if (layers.empty()) return;
   std::erase_if(
       layers, [count = GetMedianCutCount(layers)](const Layer& layer) { return layer.Cuts.size() != count; });
+}
+
+bool AreMostCutsClosed(const krCutLayers& layers) {
+  int surplus = 0;  // of closed cuts
+  for (const Layer& layer : layers) {
+    for (const Cut& cut : layer.Cuts) surplus += IsOpen(cut) ? -1 : 1;
+  }
+  return surplus > 0;
+}
+
+void KeepWholeLayers(krCutLayers& layers) {
+  const bool areOpen = !AreMostCutsClosed(layers);
+  std::erase_if(layers, [&](const Layer& layer) {
+    return std::ranges::any_of(layer.Cuts, [&](const Cut& cut) { return IsOpen(cut) != areOpen; });
+  });
+  constexpr double kShort = 0.9;
+  std::vector<double> lengths;
+  for (const Layer& layer : layers) lengths.push_back(GetLength(layer));
+  for (size_t i = 1; i + 1 < layers.size();) {
+    if (lengths[i] >= kShort * std::min(lengths[i - 1], lengths[i + 1])) {
+      ++i;
+      continue;
+    }
+    layers.erase(layers.begin() + static_cast<std::ptrdiff_t>(i));
+    lengths.erase(lengths.begin() + static_cast<std::ptrdiff_t>(i));
+    i = std::max<size_t>(i - 1, 1);  // which may have been hidden behind this one
+  }
 }
 
 void SortCutsByAngle(krCutLayers& layers) {

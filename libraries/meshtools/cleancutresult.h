@@ -14,6 +14,11 @@ KR_EXPORT void RemoveCoveredCuts(krCutLayers& layers, double tolerance);
 KR_EXPORT size_t GetMedianCutCount(const krCutLayers& layers);
 // Drops layers with another number of cuts.
 KR_EXPORT void KeepMedianLayers(krCutLayers& layers);
+// Drops layers that run out of the mesh on their way: with open cuts where most are closed, or the other way
+// round, or clearly shorter than the layers on both sides.
+KR_EXPORT void KeepWholeLayers(krCutLayers& layers);
+// Whether more cuts are closed than open.
+KR_EXPORT bool AreMostCutsClosed(const krCutLayers& layers);
 // By the angles of their lowest points, from the largest gap on.
 KR_EXPORT void SortCutsByAngle(krCutLayers& layers);
 
@@ -21,9 +26,8 @@ KR_EXPORT void SortCutsByAngle(krCutLayers& layers);
 // Raises where a blade misses a layer. Layers have as many cuts each.
 KR_EXPORT std::vector<std::vector<size_t>> LinkCuts(const krCutLayers& layers);
 
-// Makes all cuts open or all closed, as most of them are; returns whether they are closed. The cuts of a
-// blade run the same way, the first one counter-clockwise in the plane of u and v, and closed ones start
-// beside each other at their lowest points.
-KR_EXPORT bool HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades);
+// Makes the cuts of a blade run the same way, the first one counter-clockwise in the plane of u and v. Closed
+// ones start beside each other at their lowest points. All cuts are open or all are closed.
+KR_EXPORT void HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades);
 
 }  // namespace meshtools

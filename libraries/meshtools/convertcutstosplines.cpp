@@ -61,9 +61,11 @@ std::vector<Blade> PrepareBlades(krCutLayers layers, double tolerance) {
   });
   RemoveCoveredCuts(layers, tolerance);
   KeepMedianLayers(layers);
+  KeepWholeLayers(layers);
   SortCutsByAngle(layers);
   const std::vector<std::vector<size_t>> links = LinkCuts(layers);
-  const bool isClosed = HomogenizeCuts(layers, links);
+  HomogenizeCuts(layers, links);
+  const bool isClosed = AreMostCutsClosed(layers);
   std::vector<Blade> blades;
   for (const std::vector<size_t>& link : links) {
     Blade& blade = blades.emplace_back();

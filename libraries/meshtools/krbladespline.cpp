@@ -19,8 +19,9 @@ krMeshPointer krBladeSpline::PrepareBladeMesh(
   krMeshes regions = SplitMeshesIntoSmoothRegions(meshes, kMostAngleDegrees);
   for (const auto& contour : contours)
     regions = RotConfSpace::RemoveMeshesOnContourSurface(regions, space, *contour, tolerance);
-  auto result = misc::MakeAutoPointer<cadcam::krTMesh<double>>(meshes.front()->GetUnits());
-  for (const krMeshPointer& region : regions) result->Append(*region);
+  KR_ASSERT(!regions.empty());
+  auto result = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*regions.front());
+  for (size_t i = 1; i < regions.size(); ++i) result->Append(*regions[i]);
   return result;
 }
 

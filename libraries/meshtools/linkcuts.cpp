@@ -85,25 +85,19 @@ std::vector<std::vector<size_t>> LinkCuts(const krCutLayers& layers) {
   return blades;
 }
 
-bool HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades) {
-  int surplus = 0;  // of closed cuts
-  for (const auto& layer : layers) {
-    for (const Cut& cut : layer.Cuts) surplus += cut.Type == CutType::Open ? -1 : 1;
-  }
-  const bool isClosed = surplus > 0;
+void HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades) {
   for (const std::vector<size_t>& blade : blades) {
     const Cut* previous = nullptr;
     for (size_t layer = 0; layer < layers.size(); ++layer) {
       Cut& cut = layers[layer].Cuts[blade[layer]];
-      cut.Type = !isClosed ? CutType::Open : cut.Type == CutType::Open ? CutType::Closed : cut.Type;
       // Open cuts of a bent blade may enclose next to nothing: their ends tell more.
+      const bool isClosed = cut.Type != CutType::Open;
       const bool fits = isClosed || !previous ? GetClosedArea(cut) >= 0 : RunsLike(cut, *previous);
       if (!fits) std::reverse(cut.Points.begin(), cut.Points.end());
       if (isClosed) StartAtLowestPoint(cut.Points);
       previous = &cut;
     }
   }
-  return isClosed;
 }
 
 }  // namespace meshtools

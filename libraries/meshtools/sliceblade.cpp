@@ -137,18 +137,14 @@ krRotarySliceNoToolResult SliceBlade(const krBladeSlicingInput& input) {
   krRotarySliceNoToolResult result = SliceBetween(input);
   std::vector<Layer>& layers = result.Layers;
   if (layers.empty()) return result;
-  int surplus = 0;  // of closed cuts
-  for (const Layer& layer : layers) {
-    for (const auto& cut : layer.Cuts)
-      surplus += cut.Type == krRotarySliceNoToolResult::CutType::Open ? -1 : 1;
-  }
+  const bool isClosed = AreMostCutsClosed(layers);
   const auto hub = krContour::FromPolyLine(*input.hub), shroud = krContour::FromPolyLine(*input.shroud);
   const BladeEnds ends = FindBladeTrailings(input, *hub, *shroud, GetMedianCutCount(layers));
   RequireBladeOnHub(ends.onHub, *hub, *shroud, input.space);
 
   const NormalFinder normals(*input.preparedBlade);
-  layers.insert(layers.begin(), MakeEndLayer(ends.onHub, *hub, input, normals, surplus > 0));
-  layers.push_back(MakeEndLayer(ends.onShroud, *shroud, input, normals, surplus > 0));
+  layers.insert(layers.begin(), MakeEndLayer(ends.onHub, *hub, input, normals, isClosed));
+  layers.push_back(MakeEndLayer(ends.onShroud, *shroud, input, normals, isClosed));
   layers.front().OffsetBlendValue = 0;
   layers.back().OffsetBlendValue = 1;
   return result;

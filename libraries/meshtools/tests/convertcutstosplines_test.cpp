@@ -79,6 +79,11 @@ TEST(ConvertCutsToSplines, SurfacesFollowTheBladesWhateverTheOrderOfTheCuts) {
       // Cuts that exist twice, and layers with a cut too many.
       if (i == 7) layer.Cuts.push_back(layer.Cuts.back());
       if (i == 9) layer.Cuts.push_back(MakeCut({.twist = 1}, i / 20.0, 5, random));
+      // And one that leaves the mesh half-way.
+      if (i == 19) {
+        layer.Cuts[0].Type = CutType::Open;
+        layer.Cuts[0].Points.resize(layer.Cuts[0].Points.size() / 2);
+      }
       std::ranges::shuffle(layer.Cuts, random);
     }
     const auto splines = ConvertCutsToSplines(result, {.tolerance = 0.01});

@@ -29,7 +29,8 @@ void SetChord(krBlade& blade) {
 
 void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
   // Other cuts only lie near the surfaces.
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false))
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) &&
+      !krImpellerParamsHelper::IsContactBasedSlicing(*GetParams()))
     throw krTpengineEx(0, L"Impeller cuts inside large fillets aren't supported yet");
   const auto blade = info_.givenBlade->Clone();
   if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
