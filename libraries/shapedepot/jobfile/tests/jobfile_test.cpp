@@ -8,6 +8,8 @@
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/process.h"
+#include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/krcachingbinfileutils.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 
@@ -56,6 +58,22 @@ TEST(JobFile, SavedJobsOpenAsTheyWere) {
     once.Deserialize(folder.Path("job.bin"), read, true);
     EXPECT_TRUE(GetBytes(job) == GetBytes(once));
   }
+}
+
+// A full job with a machine, as the first build saved it that had this version.
+TEST(JobFile, StoredJobsStayReadable) {
+  const misc::krstring path =
+      os::GetLibraryFolder() + L"../../libraries/shapedepot/jobfile/tests/full2242.job";
+  krShapeDepot opened(kMetric);
+  cadcam::krToolPath toolPath(kMetric);
+  opened.Deserialize(path, toolPath, true);
+  test::FullJob expected(kInch);
+  EXPECT_EQ(L"Mill 50/60", opened.GetMachineDefinition()->GetName());
+  EXPECT_EQ(expected.GetMachParam().GetCutTolerance(), opened.GetMachParam().GetCutTolerance());
+  // Parameters and machines may have become more; the rest is the same.
+  opened.SetMachineDefinition({});
+  opened.SetMachParam(expected.GetMachParam());
+  EXPECT_TRUE(GetBytes(expected) == GetBytes(opened));
 }
 
 TEST(JobFile, AFileThatCannotBeReadLeavesTheJob) {
