@@ -7,6 +7,7 @@
 #include "misc/krdataintegrityutils.h"
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/process.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
@@ -101,6 +102,16 @@ TEST(JobFile, AJobThatCannotBeSavedLeavesTheFile) {
   job.GetInt().cachingInfoOut[0].SetCacheFileName(folder.Path("missing.dat"));
   EXPECT_EQ(0u, GetFailure([&] { job.Serialize(folder.Path("job.bin"), "", true); }).find("0 File size for"));
   EXPECT_EQ("the old job", folder.Stored("job.bin"));
+
+  // The disk may become full anywhere, also at the checksum.
+  krShapeDepot small(kMetric);
+  small.Serialize(folder.Path("job.bin"));
+  const std::string whole = folder.Stored("job.bin");
+  for (const size_t size : {size_t{0}, size_t{20}, whole.size() - 33, whole.size() - 1}) {
+    const FullDisk disk(size);
+    EXPECT_NE("none", GetFailure([&] { small.Serialize(folder.Path("job.bin"), "text"); })) << size;
+  }
+  EXPECT_TRUE(whole == folder.Stored("job.bin"));
   EXPECT_EQ(1u, folder.CountEntries());
   EXPECT_NE("none", GetFailure([&] { job.Serialize(folder.Path("no/folder/job.bin")); }));
 }
