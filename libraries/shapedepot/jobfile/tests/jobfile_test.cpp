@@ -61,6 +61,21 @@ TEST(JobFile, SavedJobsOpenAsTheyWere) {
   }
 }
 
+TEST(JobFile, WhatAFileLacksStaysUnlessItBelongsToTheToolPath) {
+  const ScratchFolder folder;
+  krShapeDepot(kMetric).Serialize(folder.Path("empty.job"));
+  test::FullJob job(kMetric);
+  const auto tool = job.GetToolInfo();
+  const krShapeDepot::krOrthoList& directions = job.GetOriginalTPOrthoList();
+  job.Deserialize(folder.Path("empty.job"));
+  EXPECT_EQ(tool.Get(), job.GetToolInfo().Get());
+  EXPECT_FALSE(job.GetToolPath().IsEmpty());
+  EXPECT_FALSE(job.AreMachiningSurfacesPresent());
+  EXPECT_FALSE(job.HasOriginalToolPathSet());
+  EXPECT_FALSE(job.HasOriginalTPOrthoList());
+  EXPECT_TRUE(directions.empty());  // which a host may still look at
+}
+
 // A full job with a machine, as the first build saved it that had this version.
 TEST(JobFile, StoredJobsStayReadable) {
   const misc::krstring path =
