@@ -7,17 +7,24 @@
 
 #include "platform/os/debugoutput.h"
 #include "platform/os/messagebox.h"
+#include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "rigkitmachdef/krv2xmlwriter.h"
 #include "rigkitmachdef/tests/everymachineobject.h"
 
 namespace {
 
+misc::krAutoPointer<rigkit::krRigkitMachDef> Read(const misc::krstring& path) {
+  const auto machine = rigkit::krV2XMLReader::Read(path);
+  machine->SetPostDefinitions(krPostXMLReader().ReadFromMachineFile(path));
+  return machine;
+}
+
 std::string WriteAndRead(const ScratchFolder& folder, misc::krAutoPointer<rigkit::krRigkitMachDef>& machine) {
   const misc::krstring path = folder.Path("copy.xml");
   try {
     rigkit::krV2XMLWriter::Write(path, *machine);
-    machine = rigkit::krV2XMLReader::Read(path);
+    machine = Read(path);
   } catch (const misc::krException& exception) {
     std::cerr << "Read, but not again: " << misc::ToNarrowString(exception.GetMessageWithHistory()) << '\n';
     std::abort();
@@ -44,7 +51,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   folder.Store("damaged.xml", std::string(reinterpret_cast<const char*>(data), size));
   misc::krAutoPointer<rigkit::krRigkitMachDef> machine;
   try {
-    machine = rigkit::krV2XMLReader::Read(folder.Path("damaged.xml"));
+    machine = Read(folder.Path("damaged.xml"));
   } catch (const misc::krException&) {
     return 0;
   }

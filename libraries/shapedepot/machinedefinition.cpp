@@ -1,4 +1,5 @@
 #include "platform/motrex/krengine.h"
+#include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "shapedepot/krshapedepotint.h"
 
@@ -7,6 +8,9 @@ void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path) {
   misc::krAutoPointer<motrex::krEngine> engine;
   if (!path.IsEmpty()) {
     machine = rigkit::krV2XMLReader::Read(path, {.defaultUnits = params.GetUnits()});
+    krPostXMLReader reader;
+    reader.SetDefaultSettings(post::krORXParam::MakeJobDefaults(params.GetUnits(), {}));
+    machine->SetPostDefinitions(reader.ReadFromMachineFile(path));
     engine = misc::MakeAutoPointer<motrex::krEngine>(motrex::krSimulationOptions(), path);
   }
   machineDefinition = machine;

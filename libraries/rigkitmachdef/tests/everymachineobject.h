@@ -42,6 +42,26 @@ inline const char* const kEveryMachineObject = R"(<?xml version="1.0" encoding="
     </head>
     <head name="shelf"/>
   </magazine>
+  <post_definition>
+    <post_settings id="saws">
+      <post_data detection_mode="manual_mode" machine_type="laser"/>
+      <axis id="tool" type="spindle" x="0" y="0" z="1" dx="1" dy="0" dz="0"/>
+      <axis id="X" type="translation" order="first" pos="table" x="1" y="0" z="0" minvalue="-inf" maxvalue="5"/>
+      <axis id="Y" type="translation" order="second" pos="head" x="0" y="1" z="0" minvalue="-6" maxvalue="6"/>
+      <axis id="Z" type="translation" order="third" pos="head" x="0" y="0" z="1" minvalue="-7" maxvalue="7"/>
+      <use tool_name="tool" workpiece="spindle"/>
+      <dynamic_direction x="0" y="0" z="-1"/>
+    </post_settings>
+    <post_data version="1.0"/>
+    <post_settings id="mills" detection_mode="autodetect_semiautomatic" machine_type="mill">
+      <machine_dynamics feed_rate="100" rapid_rate="200" tool_change_time="3"/>
+      <transform id="tool" initialvalue="1,0,0,5,0,1,0,6,0,0,1,7,0,0,0,1"/>
+      <axis id="B" type="rotation" order="first"/>
+      <additional_axis id="C" value="2.5"/>
+      <use tool_name="tool" workpiece_name="part"/>
+      <orxParam><param rot_axis_1_output_format_angle_type="custom_values" min="-90" max="270"/></orxParam>
+    </post_settings>
+  </post_definition>
 </machine_definition>
 )";
 

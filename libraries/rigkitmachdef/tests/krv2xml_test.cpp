@@ -3,6 +3,7 @@
 #include "misc/krfilename.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/messagebox.h"
+#include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "rigkitmachdef/krv2xmlwriter.h"
@@ -248,12 +249,18 @@ std::string Describe(const Machine& machine) {
   return text;
 }
 
+Machine ReadWhole(const krstring& path) {
+  const Machine machine = krV2XMLReader::Read(path);
+  machine->SetPostDefinitions(krPostXMLReader().ReadFromMachineFile(path));
+  return machine;
+}
+
 TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   Machine machine;
   {
     const ScratchFolder folder;
     StoreEveryMachineObject(folder);
-    machine = krV2XMLReader::Read(folder.Path("mill.xml"));
+    machine = ReadWhole(folder.Path("mill.xml"));
   }
   const std::string first = Describe(machine);
   {
@@ -262,7 +269,7 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
     EXPECT_EQ(names, (Names{L"copy.xml", L"base-1.stl", L"base.stl", L"blank.wp", L"feeds.src", L"path.asc",
                             L"posx.bmp", L"sky.bmp", L"tool.dat", L"vice.stl"}));
     EXPECT_EQ(folder.CountEntries(), names.size());
-    machine = krV2XMLReader::Read(folder.Path("copy.xml"));
+    machine = ReadWhole(folder.Path("copy.xml"));
   }
   EXPECT_EQ(Describe(machine), first);
 
@@ -284,6 +291,11 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   EXPECT_FLOAT_EQ(part->GetMesh()->GetBoundingBox().max.x, 13);
   EXPECT_TRUE(part->GetHeaderData().hasColor);
   EXPECT_EQ(*column->GetAppearance().GetReflectionMap().faces[0], "face");
+  ASSERT_EQ(machine->GetPostDefinitions().size(), 2u);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].additionalAxes[0].second, 2.5);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].outputFormats.axes[0].max, 270);
+  machine->ChangeUnits(kMetric);
+  EXPECT_NEAR(machine->GetPostDefinitions()[0].axes[1].maximum, 6 * 25.4, 1e-9);
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
