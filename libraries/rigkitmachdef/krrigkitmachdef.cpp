@@ -6,6 +6,7 @@
 #include "platform/os/files.h"
 #include "platform/os/messagebox.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/mkdcoordinatetransform.h"
 
 namespace rigkit {
 
@@ -23,6 +24,18 @@ void RegisterSubtree(const mkdKinematicNode& node, krRigkitMachDef::ObjectMap& o
 void UnregisterSubtree(const mkdKinematicNode& node, krRigkitMachDef::ObjectMap& objects) {
   for (const auto& child : node.children) UnregisterSubtree(*child, objects);
   objects.erase(node.object->GetName());
+}
+
+// Turns the coordinate systems that objects got from their carriers into those in the carriers.
+void DetachFrames(const mkdKinematicNode& node) {
+  const auto* carrier = dynamic_cast<const mkdCoordinateTransform*>(node.object.Get());
+  for (const auto& child : node.children) {
+    DetachFrames(*child);
+    if (!carrier) continue;
+    const krRigkitMachDef::Matrix &frame = child->object->GetCoordinateSystem(),
+                                  &given = carrier->GetPropagatedMatrix();
+    child->object->SetCoordinateSystem(frame == given ? krRigkitMachDef::Matrix() : given.Inverse() * frame);
+  }
 }
 
 }  // namespace
@@ -59,6 +72,7 @@ misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry
   for (const auto& [magazine, module] : modules_) {
     KinematicModule& target = copy->modules_[magazine];
     target.tree = module.tree->Clone(withoutGeometry, attach);
+    if (attach_ && !attach) DetachFrames(target.tree->GetRoot());
     RegisterSubtree(target.tree->GetRoot(), target.objects);
   }
   copy->data_ = data_;

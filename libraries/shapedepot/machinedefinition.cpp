@@ -1,4 +1,5 @@
 #include "platform/motrex/krengine.h"
+#include "post/krpostdefinitioninput.h"
 #include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "shapedepot/krshapedepotint.h"
@@ -25,6 +26,12 @@ const misc::krAutoPointer<rigkit::krRigkitMachDef>& krShapeDepot::GetMachineDefi
 }
 bool krShapeDepot::IsMachineDefinitionPresent() const {
   return impl_->machineDefinition.IsSet();
+}
+std::vector<misc::krstring> krShapeDepot::GetRotationAxisNames() const {
+  if (!impl_->machineDefinition) return {};
+  const krPostDefinitionInput input(*impl_->machineDefinition);
+  const std::vector<misc::krstring>& names = input.GetCurrent()->axisNames;  // the first three are X, Y and Z
+  return {names.begin() + std::min<ptrdiff_t>(3, std::ssize(names)), names.end()};
 }
 bool krShapeDepot::IsSimulationEnginePresent() const {
   return impl_->simulationEngine.IsSet();

@@ -27,4 +27,23 @@ TEST(krShapeDepot, KeepsItsMachineUntilItGetsAnother) {
   EXPECT_EQ(copy.GetMachineDefinition().Get(), machine.Get());
 }
 
+TEST(krShapeDepot, NamesTheRotationsOfItsMachine) {
+  const ScratchFolder folder;
+  std::string axes;
+  for (const char* axis :
+       {"id='X' type='translation' x='1' y='0' z='0'", "id='Y' type='translation' x='0' y='1' z='0'",
+        "id='tilt' type='rotation' x='1' y='0' z='0' rzx='0' rzy='0' rzz='0'",
+        "id='table' type='rotation' x='0' y='0' z='1' rzx='0' rzy='0' rzz='0'"}) {
+    axes += "<axis " + std::string(axis) + ">";
+  }
+  folder.Store("m.xml", "<machine_definition><machine_data version='1.8' units='metric'/>" + axes +
+                            "<geometry name='part' objtype='workpiece' clrr='1' clrg='1' clrb='1'/>"
+                            "</axis></axis></axis></axis><axis id='Z' type='translation' x='0' y='0' z='1'>"
+                            "<geometry name='tool' objtype='tool'/></axis></machine_definition>");
+  krShapeDepot job(measures::krUnitsFactory::Metric);
+  EXPECT_TRUE(job.GetRotationAxisNames().empty());
+  job.SetMachineDefinition(folder.Path("m.xml"));
+  EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"table", L"tilt"}));
+}
+
 }  // namespace
