@@ -7,6 +7,7 @@
 #include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/tests/everytool.h"
 #include "misc/krfstream.h"
+#include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 #include "shapedepot/krcadtranslators.h"
@@ -41,16 +42,6 @@ size_t Find(const std::wstring& text, const std::wstring& part, size_t from = 0)
   const size_t place = text.find(part, from);
   EXPECT_NE(text.npos, place) << misc::ToNarrowString(part);
   return place;
-}
-
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return std::to_string(failure.GetErrorCode()) + " " + misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
 }
 
 TEST(krGeoSaver, IgesFilesHoldCurvesPointsAndSurfaces) {

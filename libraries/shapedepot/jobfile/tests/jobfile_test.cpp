@@ -8,6 +8,7 @@
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
 #include "misc/tests/fulldisk.h"
+#include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/process.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
@@ -18,16 +19,6 @@ namespace {
 
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return std::to_string(failure.GetErrorCode()) + " " + misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
-}
 
 // All of a job, for comparison.
 std::string GetBytes(krShapeDepot& job) {
