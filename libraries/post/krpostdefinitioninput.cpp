@@ -196,7 +196,7 @@ krPostDefinition Reader::Read() {
     return result_;
   }
   if (options_.checkSixAxes && source_.axes.size() == 6 && source_.machineType == Types::Mill &&
-      !source_.axes[5].IsFixed()) {
+      source_.axes[5].minimum != source_.axes[5].maximum) {
     throw krPostException(5125);
   }
   switch (source_.detectionMode) {
