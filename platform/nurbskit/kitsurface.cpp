@@ -184,6 +184,21 @@ bool IsClosedV(const Surface& surface) {
   return IsClosedU(Transpose(surface));
 }
 
+std::array<bool, 4> FindPoles(const Surface& surface) {
+  const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
+    const Point start = ToPoint(surface.GetPoint(firstRow, firstColumn));
+    for (size_t i = firstRow; i <= lastRow; ++i) {
+      for (size_t j = firstColumn; j <= lastColumn; ++j) {
+        if ((ToPoint(surface.GetPoint(i, j)) - start).Length() > kModelTolerance) return false;
+      }
+    }
+    return true;
+  };
+  const size_t row = surface.rows - 1, column = surface.columns - 1;
+  return {isPoint(0, 0, 0, column), isPoint(row, row, 0, column), isPoint(0, row, 0, 0),
+          isPoint(0, row, column, column)};
+}
+
 Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v) {
   return Transpose(CutAlongU(Transpose(CutAlongU(surface, u)), v));
 }

@@ -4,6 +4,8 @@
 // as its border. The functions take surfaces that MakeSurface made.
 #pragma once
 
+#include <array>
+
 #include "platform/nurbskit/kitcurve.h"
 
 namespace kit {
@@ -45,6 +47,9 @@ KR_EXPORT Result<Point> GetNormal(const Surface& surface, double u, double v);
 // Whether the borders at the two ends of u meet within the model tolerance, control point by control point.
 KR_EXPORT bool IsClosedU(const Surface& surface);
 KR_EXPORT bool IsClosedV(const Surface& surface);
+
+// Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
+KR_EXPORT std::array<bool, 4> FindPoles(const Surface& surface);
 
 // The piece over a rectangle inside the domain.
 KR_EXPORT Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v);

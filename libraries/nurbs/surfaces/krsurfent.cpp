@@ -73,22 +73,6 @@ krSurfEnt::Point krSurfEnt::GetNormal(double u, double v) const {
   return normal.value;
 }
 
-std::array<bool, 4> krSurfEnt::FindPoles() const {
-  const kit::Surface& surface = GetNative();
-  const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
-    const Point start = kit::ToPoint(surface.GetPoint(firstRow, firstColumn));
-    for (size_t i = firstRow; i <= lastRow; ++i) {
-      for (size_t j = firstColumn; j <= lastColumn; ++j) {
-        if ((kit::ToPoint(surface.GetPoint(i, j)) - start).Length() > kit::kModelTolerance) return false;
-      }
-    }
-    return true;
-  };
-  const size_t row = surface.rows - 1, column = surface.columns - 1;
-  return {isPoint(0, 0, 0, column), isPoint(row, row, 0, column), isPoint(0, row, 0, 0),
-          isPoint(0, row, column, column)};
-}
-
 bool krSurfEnt::ContainsPoleInsideTrimLoop() const {
   if (!IsTrimmed()) return false;
   const std::array<bool, 4> poles = FindPoles();

@@ -46,7 +46,7 @@ class KR_EXPORT krSurfEnt {
   Point GetNormal(double u, double v) const;
 
   // Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
-  std::array<bool, 4> FindPoles() const;
+  std::array<bool, 4> FindPoles() const { return kit::FindPoles(GetNative()); }
   // Whether the trim loops reach such a pole.
   bool ContainsPoleInsideTrimLoop() const;
 
