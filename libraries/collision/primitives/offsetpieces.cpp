@@ -402,6 +402,9 @@ void OffsetPrimitiveVector(const krPrimitiveVector& source, const krCollPartOffs
     throw misc::krException(0, L"Not common nor different offsets present");
   }
   std::vector<krCollPiece> pieces = source.GetPieces();
+  for (const krCollPiece& piece : pieces) {
+    RefuseMesh(piece, L"cc::krToolPrimitiveOffsetFactory::Visit: not implemented yet");
+  }
   const auto apply = [&](const auto& offsetPiece) {
     krPrimitiveVector next(source.GetTolerance());
     for (const krCollPiece& piece : pieces) offsetPiece(piece, next);

@@ -25,6 +25,7 @@ class Tilter {
   }
 
   void Add(const krCollPiece& piece) {
+    RefuseMesh(piece, L"cc::krToolPrimitiveClearanceFactory::Visit: not implemented yet");
     if (piece.As<krCollLens>()) return result_.Add(piece);
     const ProfilePoint bottom = Turn({piece.z, piece.GetBottomRadius()});
     const ProfilePoint top = Turn({piece.GetTop(), piece.GetTopRadius()});

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "mathdef/krboundingbox.h"
 
 namespace dt {
 
@@ -73,6 +74,11 @@ inline const Point& GetFarthestCorner(const cadcam::krTriangleCorners& triangle,
   const double d0 = direction.Dot(triangle.p0), d1 = direction.Dot(triangle.p1),
                d2 = direction.Dot(triangle.p2);
   return d0 >= d1 ? (d0 >= d2 ? triangle.p0 : triangle.p2) : (d1 >= d2 ? triangle.p1 : triangle.p2);
+}
+
+inline Point GetFarthestCorner(const cadcam::kr3dBoundingBox<double>& box, const Point& direction) {
+  return {direction.x > 0 ? box.max.x : box.min.x, direction.y > 0 ? box.max.y : box.min.y,
+          direction.z > 0 ? box.max.z : box.min.z};
 }
 
 }  // namespace dt

@@ -8,7 +8,6 @@ namespace {
 
 using Box = cadcam::kr3dBoundingBox<double>;
 using cadcam::krTriangleCorners;
-using dt::GetFarthestCorner;
 
 // Answers for a convex shape in the frame that the placement leads to.
 class PlacedFarthest {
@@ -26,10 +25,6 @@ class PlacedFarthest {
   const krShape::Farthest& farthest_;
   const Placement& placement_;
 };
-
-Point GetFarthestCorner(const Box& box, const Point& d) {
-  return {d.x > 0 ? box.max.x : box.min.x, d.y > 0 ? box.max.y : box.min.y, d.z > 0 ? box.max.z : box.min.z};
-}
 
 void KeepNearer(const krNearestPoints& other, krNearestPoints& best) {
   if (other.distance < best.distance) best = other;

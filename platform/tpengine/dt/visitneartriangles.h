@@ -41,15 +41,36 @@ class krBoxDistance {
   Point axes_[3];
 };
 
+inline cadcam::kr3dBoundingBox<double> GetTriangleBox(const cadcam::krTriangleCorners& triangle) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) box.Extend(*corner);
+  return box;
+}
+
 template <class Limit, class Visitor>
 void VisitNearTriangles(const cadcam::krTriangleTree& a, const cadcam::krMatrix<double, 4, 4>& placement,
                         const cadcam::krTriangleTree& b, const Limit& limit, const Visitor& visit) {
   using cadcam::krTriangleCorners;
+  // Each triangle comes with several others in a row.
+  const krTriangleCorners* last = nullptr;
+  krTriangleCorners placed;
+  cadcam::kr3dBoundingBox<double> box;
   a.VisitNearestPairs(b, krBoxDistance(placement), limit,
-                      [&](uint32_t number, krTriangleCorners piece, uint32_t otherNumber,
+                      [&](uint32_t number, const krTriangleCorners& piece, uint32_t otherNumber,
                           const krTriangleCorners& otherPiece) {
-                        for (auto* corner : {&piece.p0, &piece.p1, &piece.p2}) corner->Transform(placement);
-                        visit(number, piece, otherNumber, otherPiece);
+                        if (last != &piece) {
+                          last = &piece;
+                          placed = piece;
+                          for (auto* p : {&placed.p0, &placed.p1, &placed.p2}) p->Transform(placement);
+                          box = GetTriangleBox(placed);
+                        }
+                        const auto otherBox = GetTriangleBox(otherPiece);
+                        for (int i = 0; i < 3; ++i) {
+                          const double gap =
+                              std::max(box.min[i] - otherBox.max[i], otherBox.min[i] - box.max[i]);
+                          if (!(gap <= limit())) return;
+                        }
+                        visit(number, placed, otherNumber, otherPiece);
                       });
 }
 
