@@ -136,7 +136,7 @@ void Reader::ReadSemiAutomatic() {
   if (source_.postDataVersion < 1) machine->SetSpindleDirection(source_.spindleDirection);
   SetMachineType(*machine);
   result_.detectionKind = Kinds::SemiAutomatic;
-  result_.axisNames = source_.axisNames;
+  result_.axisNames = kinematics.axisNames;
   result_.spindles = source_.spindles;
   result_.toolName = FirstOf(tool_, source_.toolName);
   result_.workpieceName =
