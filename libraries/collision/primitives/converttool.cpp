@@ -70,6 +70,23 @@ void AddHolderAndArbor(const cadcam::krToolWithHolder& tool, krCollToolParts& pa
   AddSolid(arbor, tool.GetShoulderLength(), parts.cutting.tolerance, parts.arbor);
 }
 
+// A narrower shank right on the flutes leaves the rim of their upper face free.
+void MarkStep(const cadcam::krTypedRevolvedTool& tool, krTypedToolPieces& pieces) {
+  const auto& shank = tool.GetShoulderDefinitionExtender();
+  if (shank.GetShoulderBaseLength() > tool.GetFluteLength() + 1e-6) return;
+  krCollPiece* highest = nullptr;
+  for (krPrimitiveVector* list : {&pieces.tip, &pieces.cutting}) {
+    for (krCollPiece& piece : list->GetPieces()) {
+      if (!highest || piece.GetTop() > highest->GetTop()) highest = &piece;
+    }
+  }
+  if (!highest || highest->GetArc()) return;
+  const bool touches = highest->origin == krCollOrigin::Side || highest->origin == krCollOrigin::Shaft;
+  if (touches && highest->GetTopRadius() > shank.GetShoulderDiameter() / 2 + 1e-6) {
+    highest->origin = krCollOrigin::Step;
+  }
+}
+
 template <class Tool>
 void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
   AddHolderAndArbor(tool, parts);
@@ -77,6 +94,7 @@ void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
                            krPrimitiveVector(parts.tip.tolerance),
                            krPrimitiveVector(parts.cutting.tolerance)};
   AddPieces(tool, pieces);
+  MarkStep(tool, pieces);
   AddList(pieces.shoulder, parts.shoulder);
   AddList(pieces.tip, parts.tip);
   AddList(pieces.cutting, parts.cutting);

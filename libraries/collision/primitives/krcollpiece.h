@@ -84,6 +84,7 @@ struct krCollBore {
 enum class krCollOrigin {
   AllSides,
   Side,         // both faces touch
+  Step,         // the same, but the upper neighbour is narrower: the rim around it grows round
   RoundEnds,    // free faces whose rims grow round
   RoundBottom,  // the same below only
   RoundTop,     // the same above only
