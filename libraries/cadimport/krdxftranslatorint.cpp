@@ -1,15 +1,13 @@
 #include "cadimport/krdxftranslatorint.h"
 
 #include <algorithm>
-#include <fstream>
 #include <iterator>
 #include <map>
 
 #include "cadimport/dxfentities.h"
 #include "cadimport/vexception.h"
-#include "misc/krfileutils.h"
 #include "platform/os/debugoutput.h"
-#include "platform/os/paths.h"
+#include "platform/os/files.h"
 
 namespace {
 
@@ -136,11 +134,7 @@ void krDXFTranslatorInt::DXFRead(const std::wistream& stream, krCurvArrayInt& cu
 }
 
 void krDXFTranslatorInt::DXFRead(const misc::krstring& path, krCurvArrayInt& curves) {
-  const int64_t size = misc::krFileUtils::GetFileSize64(path);
-  std::ifstream file(os::ToNativePath(path.Wide()), std::ios::binary);
-  if (size < 0 || !file.is_open()) throw VException("DxfIO::DxfIO exception.File can not be opened");
-  std::string text(static_cast<size_t>(size), '\0');
-  file.read(text.data(), size);
-  text.resize(static_cast<size_t>(file.gcount()));
-  Drawing(text).AppendTo(curves);
+  const std::optional<std::string> text = os::ReadFile(path.Wide());
+  if (!text) throw VException("DxfIO::DxfIO exception.File can not be opened");
+  Drawing(*text).AppendTo(curves);
 }

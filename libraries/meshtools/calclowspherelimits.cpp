@@ -38,6 +38,16 @@ double FindLowestV(const krAbstractSpline& spline, const krLowSphereInput& input
   return middle;
 }
 
+// Also half-way between the entries: at the edges of a blade the limit changes quickly.
+std::vector<double> GetLimitUs(const krAbstractSpline& spline) {
+  std::vector<double> us;
+  for (const double u : spline.GetUEntries()) {
+    if (!us.empty()) us.push_back((us.back() + u) / 2);
+    us.push_back(u);
+  }
+  return us;
+}
+
 std::vector<double> FindLowestVs(const krAbstractSpline& spline, const krLowSphereInput& input,
                                  double radius) {
   const auto offset = cadcam::OffsetOpenProfile(input.hub, -radius, input.tolerance);
@@ -46,8 +56,7 @@ std::vector<double> FindLowestVs(const krAbstractSpline& spline, const krLowSphe
   }
   const auto profile = krContour::FromPolyLine(offset[0]);
   std::vector<double> result;
-  for (const double u : spline.GetUEntries())
-    result.push_back(FindLowestV(spline, input, *profile, radius, u));
+  for (const double u : GetLimitUs(spline)) result.push_back(FindLowestV(spline, input, *profile, radius, u));
   return result;
 }
 
@@ -68,7 +77,7 @@ Limits FindLowestVRanges(const krAbstractSpline& spline, const krLowSphereInput&
                          double radius) {
   const double extension = GetRadiusExtension(spline, input, hub, radius);
   KR_ASSERT(radius > extension);
-  const std::vector<double> us = spline.GetUEntries();
+  const std::vector<double> us = GetLimitUs(spline);
   const std::vector<double> lower = FindLowestVs(spline, input, radius - extension);
   const std::vector<double> upper = FindLowestVs(spline, input, radius + extension);
   Limits limits;

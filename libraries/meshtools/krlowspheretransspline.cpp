@@ -12,7 +12,7 @@ using Sample = cadcam::krTPoint2d<double>;
 
 // A smooth curve through the limits, as samples from 0 to 1.
 std::vector<Sample> FitLimits(const krLowSphereTransSpline::Limits& limits, bool isPeriodic) {
-  KR_ASSERT(limits.size() > 1 && limits.begin()->first == 0 && limits.rbegin()->first <= 1);
+  KR_ASSERT(limits.size() > 1 && limits.begin()->first == 0 && limits.rbegin()->first == 1);
   std::vector<double> us;
   std::vector<mathdef::krValueInterval> intervals;
   for (const auto& [u, limit] : limits) {
@@ -26,13 +26,10 @@ std::vector<Sample> FitLimits(const krLowSphereTransSpline::Limits& limits, bool
       curve, us, intervals,
       mathdef::kBuildFromFirst | mathdef::kBuildFromLast | mathdef::kBuildFromNarrowest);
 
-  constexpr double kNearEnd = 1e-6;
-  std::vector<Sample> samples{{0, curve.Eval(0)}};
-  for (const auto& sample : curve.GetSamples()) {
-    if (sample.parameter > kNearEnd && sample.parameter < 1 - kNearEnd)
-      samples.push_back({sample.parameter, sample.value});
-  }
-  samples.push_back({1, curve.Eval(1)});
+  // With all of them the other kind of curve, which doesn't swing out, keeps to this one.
+  std::vector<Sample> samples;
+  for (const double u : us) samples.push_back({u, curve.Eval(u)});
+  samples.back() = {1, curve.Eval(1)};
   return samples;
 }
 

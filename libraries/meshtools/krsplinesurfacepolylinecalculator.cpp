@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/kropenmeshutilities.h"
 #include "mathdef/krpointdistributor.h"
+#include "meshtools/curvechords.h"
 
 namespace meshtools {
 namespace {
@@ -14,12 +14,7 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Spacing = cadcam::krPointDistributor::Spacing;
 
-constexpr double kStraight = 1e10;  // the radius of what has none
-
-// Of the circle through the origin and two other points; infinite for points in line.
-double GetCircleRadius(const Point& a, const Point& b) {
-  return a.Length() * b.Length() * Distance(a, b) / (2 * a.Cross(b).Length());
-}
+constexpr double kLongest = 1e10;
 
 // The entries on the longest stretch without a gap; the first one of several.
 std::vector<double> GetLongestValidRange(const krAbstractSpline& spline, double v) {
@@ -38,11 +33,10 @@ std::vector<double> GetLongestValidRange(const krAbstractSpline& spline, double 
 std::vector<Spacing> GetSpacing(const std::vector<krSphereCenterPoint>& path, double tolerance) {
   std::vector<Spacing> spacing;
   for (size_t i = 1; i + 1 < path.size(); ++i) {
-    const Point &point = path[i].center, back = path[i - 1].center - point, way = path[i + 1].center - point;
-    if (back == Point() || way == Point()) continue;
-    const double radius = std::clamp(GetCircleRadius(back, way), tolerance, kStraight);
-    const double step = (path[i + 1].u - path[i].u) * CalcLongestChord(radius, tolerance) / way.Length();
-    spacing.push_back({path[i].u, step});
+    const Point &point = path[i].center, &next = path[i + 1].center;
+    const double chord = std::min(GetLongestChord(path[i - 1].center, point, next, tolerance), kLongest);
+    if (point != next)
+      spacing.push_back({path[i].u, (path[i + 1].u - path[i].u) * chord / Distance(point, next)});
   }
   // The outermost corners are often cut short by the ends.
   if (spacing.size() < 2) return spacing;
@@ -94,17 +88,6 @@ double krSplineSurfacePolylineCalculator::CalcMeanEdgeSagitta(const cadcam::krOp
     }
   }
   return count == 0 ? 0 : sum / static_cast<double>(count);
-}
-
-double EstimateRadius(const Point& previous, const Point& corner, const Point& next, double tolerance) {
-  if (previous == corner || next == corner) return 0;
-  const double cosine = (previous - corner).Normalized().Dot((next - corner).Normalized());
-  const double sine = std::sqrt(std::max(0.0, (1 - cosine) / 2));
-  return sine >= 1 ? kStraight : tolerance / (1 - sine);
-}
-
-double CalcLongestChord(double radius, double tolerance) {
-  return 2 * std::sqrt(tolerance * (2 * radius - tolerance));
 }
 
 }  // namespace meshtools

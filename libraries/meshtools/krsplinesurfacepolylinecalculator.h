@@ -22,12 +22,4 @@ struct KR_EXPORT krSplineSurfacePolylineCalculator {
   static double CalcMeanEdgeSagitta(const cadcam::krOpenMesh& mesh);
 };
 
-// The radius of a curve at a corner of a polyline that follows it just within the tolerance. It needs no
-// lengths: where a plane cuts a mesh, they vary without meaning. 0 where two points coincide.
-KR_EXPORT double EstimateRadius(const cadcam::krTPoint3d<double>& previous,
-                                const cadcam::krTPoint3d<double>& corner,
-                                const cadcam::krTPoint3d<double>& next, double tolerance);
-// The longest straight piece along a curve of this radius that stays within the tolerance.
-KR_EXPORT double CalcLongestChord(double radius, double tolerance);
-
 }  // namespace meshtools

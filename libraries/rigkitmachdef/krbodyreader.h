@@ -29,7 +29,7 @@ class krBodyReader {
   using Object = krRigkitMachDef::Object;
 
   mmedia::krAppearance ReadAppearance(const TiXmlElement& element);
-  misc::krstring ReadReflectionImage(const TiXmlElement& element);
+  void ReadReflectionMap(const TiXmlElement& element, mmedia::krTextureMap& map);
   MeshFile ReadStockMesh(const misc::krstring& name);
   Object ReadHeldTool(const TiXmlElement& element);
   Object MakeBody(const TiXmlElement& element, krObjType type, const MeshFile& file) const;

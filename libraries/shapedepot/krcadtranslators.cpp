@@ -1,5 +1,6 @@
 #include "shapedepot/krcadtranslators.h"
 
+#include "cadimport/krdxftranslatorint.h"
 #include "cadimport/readcad.h"
 #include "platform/faceport/krigestranslatorintif.h"
 
@@ -19,6 +20,14 @@ void Import(krSurfArray& surfaces, krCurvArray& curves, krIGESTranslator::Points
   points.swap(newPoints);
 }
 
+template <class Source>
+void ReadDxfChains(const Source& source, krCurvArray& curves) {
+  krCurvArrayInt all = curves.GetInt();
+  krDXFTranslatorInt::DXFRead(source, all);
+  all.ConcatenateCurves(1e-10);
+  curves = krCurvArray(all);
+}
+
 }  // namespace
 
 void krIGESTranslator::IGESRead(const krstring& path, krSurfArray& surfaces, krCurvArray& curves,
@@ -27,7 +36,7 @@ void krIGESTranslator::IGESRead(const krstring& path, krSurfArray& surfaces, krC
          [&](auto&... lists) { krIGESTranslatorIntIf::IGESRead(path, lists..., units, resolution); });
 }
 
-void krIGESTranslator::IGESRead(std::wistream& stream, krSurfArray& surfaces, krCurvArray& curves,
+void krIGESTranslator::IGESRead(const std::wistream& stream, krSurfArray& surfaces, krCurvArray& curves,
                                 Points& points, Units* units, double* resolution) {
   Import(surfaces, curves, points,
          [&](auto&... lists) { krIGESTranslatorIntIf::IGESRead(stream, lists..., units, resolution); });
@@ -50,4 +59,12 @@ void krIGESTranslator::IGESWrite(const krstring& path, const krSurfArray& surfac
            [&](auto&... lists) { kr_cad_file_translator::read(source, {lists...}, &units); });               \
   }
 KR_STEP(const krstring&, ReadCADFile)
-KR_STEP(std::wistream&, ReadCADStream)
+KR_STEP(const std::wistream&, ReadCADStream)
+
+void krDXFTranslator::DXFRead(const krstring& path, krCurvArray& curves) {
+  ReadDxfChains(path, curves);
+}
+
+void krDXFTranslator::DXFRead(const std::wistream& stream, krCurvArray& curves) {
+  ReadDxfChains(stream, curves);
+}

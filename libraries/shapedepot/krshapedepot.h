@@ -112,6 +112,10 @@ class KR_EXPORT krShapeDepot {
   void SetMachineDefinition(const misc::krstring& path);
   const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
   bool IsMachineDefinitionPresent() const;
+  // Of the machine, in the order of its post-processor: from the workpiece to the tool where the first post
+  // definition doesn't say otherwise. Empty without a machine. Raises krPostException for a machine that no
+  // post-processor can handle.
+  std::vector<misc::krstring> GetRotationAxisNames() const;
   bool IsSimulationEnginePresent() const;
 
   Units GetUnits() const;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "misc/tests/scratchfolder.h"
 #include "platform/nurbskit/exchange/cadmodel.h"
 
@@ -28,6 +30,16 @@ TEST(krIGESTranslator, FilesRoundTrip) {
   EXPECT_THROW(krIGESTranslator::IGESRead(folder.Path("no.igs"), surfaces, curves, points, &units, nullptr),
                misc::krException);
   EXPECT_EQ(2u, curves.Size());
+}
+
+TEST(krDXFTranslator, DrawingsGiveChains) {
+  const std::wstring lines = L"0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n0\nLINE\n10\n1\n20\n1\n11\n1\n21\n0\n";
+  krCurvArray curves;
+  krDXFTranslator::DXFRead(std::wistringstream(lines), curves);
+  ASSERT_EQ(curves.Size(), 1);
+  EXPECT_EQ(curves[0].Length(), 2);
+  EXPECT_THROW(krDXFTranslator::DXFRead(L"missing.dxf", curves), misc::krException);
+  EXPECT_EQ(curves.Size(), 1);
 }
 
 }  // namespace

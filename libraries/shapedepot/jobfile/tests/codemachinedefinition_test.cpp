@@ -1,27 +1,17 @@
 // Jobs keep their machine though its files go.
 #include <gtest/gtest.h>
 
-#include "cadcam/mesh/krstlwriter.h"
-#include "misc/tests/scratchfolder.h"
 #include "misc/tests/settingsfixture.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/codemachinedefinition.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
+#include "shapedepot/jobfile/tests/machinefiles.h"
 
 namespace {
 
 constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-constexpr const char* kMachine = R"(<machine_definition>
-  <machine_data name="Mill 50/60" version="1.8" units="inch"/>
-  <preprocessor fileName="feeds.src" instance="feeds"/>
-  <geometry name="bed" geo="left/base.stl" clrr="1" clrg="1" clrb="1" objtype="geometry"
-            reflectivity="0.5" reflectivityBitmapFileName="sky.bmp"/>
-  <geometry name="column" geo="right/base.stl" clrr="1" clrg="1" clrb="1" objtype="geometry"/>
-  <geometry name="blank" geo="blank.wp" clrr="1" clrg="1" clrb="1" objtype="stock"/>
-</machine_definition>)";
 
 std::string GetBytes(krShapeDepot& job) {
   misc::krMemoryIOStream stream;
@@ -45,15 +35,7 @@ class MachineInJob : public misc::Settings {
 TEST_F(MachineInJob, ComesBackWithAllItsFiles) {
   test::FullJob job(kInch);
   {
-    scratch_.Store("machine/mill.xml", kMachine);
-    scratch_.Store("machine/feeds.src", "source");
-    scratch_.Store("machine/sky.bmp", "sky");
-    scratch_.Store("machine/blank.wp", "blank");
-    for (const char* side : {"left", "right"}) {
-      const std::string name = std::string("machine/") + side;
-      std::filesystem::create_directories(scratch_.At(name));
-      cadcam::krSTLWriter::WriteFile(scratch_.Path(name + "/base.stl"), test::MakeMesh(strlen(side), kInch));
-    }
+    test::StoreMachine(scratch_);
     job.SetMachineDefinition(scratch_.Path("machine/mill.xml"));
     std::filesystem::remove_all(scratch_.At("machine"));
   }
@@ -68,6 +50,7 @@ TEST_F(MachineInJob, ComesBackWithAllItsFiles) {
     ASSERT_TRUE(opened.IsMachineDefinitionPresent());
     EXPECT_EQ(L"Mill 50/60", opened.GetMachineDefinition()->GetName());
     EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPreprocessors().size());
+    EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPostDefinitions().size());
     for (const char* text : {"source", "blank", "base-1.stl"}) EXPECT_NE(bytes[0].npos, bytes[0].find(text));
     bytes[i] = GetBytes(opened);
   }
