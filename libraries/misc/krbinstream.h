@@ -21,6 +21,8 @@ class KR_EXPORT krBinStream {
   virtual const void* GetHandle() const { return nullptr; }
   // Size of the whole stream; 0 when it is not known.
   virtual size_t GetSize() { return 0; }
+  // How much there can be at most to read into memory. Zlib files tell it only here; 0 when it is not known.
+  virtual size_t GetSizeToReserve() { return GetSize(); }
 };
 
 class KR_EXPORT krBinInputStream : public virtual krBinStream {

@@ -4,8 +4,10 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <string_view>
 #include <vector>
 
 #include "misc/krexception.h"
@@ -32,6 +34,7 @@ class krCompressedInputFileStream::Reader {
   virtual ~Reader() = default;
   virtual void Read(void* buffer, size_t& count) = 0;
   virtual size_t GetSize() { return 0; }
+  virtual size_t GetSizeToReserve() { return GetSize(); }
 };
 
 namespace {
@@ -71,6 +74,9 @@ class Output {
   std::ostream::pos_type start_;
 };
 
+// The uncompressed size of all blocks of a zlib file but the last.
+constexpr size_t kZlibBlock = 1 << 20;
+
 // Blocks are compressed side by side. None looks back at the one before, which costs about 0.1 % in size, and
 // together they are one ordinary zlib stream.
 class ZlibWriter final : public krCompressedOutputFileStream::Writer {
@@ -107,7 +113,7 @@ class ZlibWriter final : public krCompressedOutputFileStream::Writer {
   }
 
  private:
-  static constexpr size_t kBlock = 1 << 20;
+  static constexpr size_t kBlock = kZlibBlock;
   static constexpr size_t kBatch = 32 * kBlock;
 
   struct Header {
@@ -223,6 +229,65 @@ class Bzip2Writer final : public krCompressedOutputFileStream::Writer {
   bz_stream compressor_ = {};
 };
 
+// Decompresses the blocks of a file by ZlibWriter side by side. False for anything else, such as damage.
+class BlockInflater {
+ public:
+  BlockInflater(const unsigned char* packed, size_t packedSize, unsigned char* data, size_t size)
+      : packed_(packed), packedSize_(packedSize), data_(data), size_(size) {}
+
+  bool Run() {
+    if (size_ <= kZlibBlock || packedSize_ < 2 + 4 || !FindBlocks()) return false;
+    std::vector<uLong> checksums(starts_.size() - 1);
+    std::atomic<bool> isGood = true;
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(checksums.size()), [&](int32_t i) {
+      const auto block = static_cast<size_t>(i);
+      if (isGood && !Inflate(block)) isGood = false;
+      checksums[block] = adler32(1, data_ + block * kZlibBlock, static_cast<uInt>(GetBlockSize(block)));
+    });
+    uLong checksum = adler32(0, nullptr, 0), stored = 0;
+    for (size_t i = 0; i < checksums.size(); ++i)
+      checksum = adler32_combine(checksum, checksums[i], static_cast<z_off_t>(GetBlockSize(i)));
+    for (size_t i = packedSize_ - 4; i < packedSize_; ++i) stored = stored << 8 | packed_[i];
+    return isGood && checksum == stored;
+  }
+
+ private:
+  size_t GetBlockSize(size_t block) const { return std::min(kZlibBlock, size_ - block * kZlibBlock); }
+
+  // Blocks end with a marker. Where other bytes look like one their number is wrong.
+  bool FindBlocks() {
+    constexpr std::string_view kMarker("\0\0\xFF\xFF", 4);
+    const std::string_view packed(reinterpret_cast<const char*>(packed_), packedSize_ - 4);
+    const size_t count = (size_ + kZlibBlock - 1) / kZlibBlock;
+    starts_ = {2};
+    for (size_t at = packed.find(kMarker, 2); at != packed.npos; at = packed.find(kMarker, starts_.back())) {
+      if (starts_.size() == count) return false;
+      starts_.push_back(at + kMarker.size());
+    }
+    starts_.push_back(packed.size());
+    return starts_.size() == count + 1;
+  }
+
+  bool Inflate(size_t block) const {
+    z_stream inflater = {};
+    if (inflateInit2(&inflater, -MAX_WBITS) != Z_OK) return false;
+    inflater.next_in = const_cast<unsigned char*>(packed_ + starts_[block]);
+    inflater.avail_in = static_cast<uInt>(starts_[block + 1] - starts_[block]);
+    inflater.next_out = data_ + block * kZlibBlock;
+    inflater.avail_out = static_cast<uInt>(GetBlockSize(block));
+    const int result = inflate(&inflater, Z_SYNC_FLUSH);
+    inflateEnd(&inflater);
+    const bool isLast = block + 2 == starts_.size();
+    return result == (isLast ? Z_STREAM_END : Z_OK) && inflater.avail_in == 0 && inflater.avail_out == 0;
+  }
+
+  const unsigned char* packed_;
+  size_t packedSize_;
+  unsigned char* data_;
+  size_t size_;
+  std::vector<size_t> starts_;  // and the end of the last one
+};
+
 class ZlibReader final : public krCompressedInputFileStream::Reader {
  public:
   // The stream stands behind the tag.
@@ -237,6 +302,7 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
     size_ = uncompressed;
     data_ = std::make_unique_for_overwrite<unsigned char[]>(size_ + 1);
     os::UseLargePages(data_.get(), size_);
+    if (BlockInflater(packed.get(), compressed, data_.get(), size_).Run()) return;
     uLongf length = size_ + 1;
     if (uncompress(data_.get(), &length, packed.get(), compressed) != Z_OK || length != size_) RaiseDamaged();
   }
@@ -248,6 +314,7 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
     if (count) std::memcpy(buffer, data_.get() + position_, count);
     position_ += count;
   }
+  size_t GetSizeToReserve() override { return size_; }
 
  private:
   static uint64_t GetRest(std::istream& stream) {
@@ -390,6 +457,10 @@ void krCompressedInputFileStream::Read(void* buffer, size_t& count) {
 
 size_t krCompressedInputFileStream::GetSize() {
   return reader_->GetSize();
+}
+
+size_t krCompressedInputFileStream::GetSizeToReserve() {
+  return reader_->GetSizeToReserve();
 }
 
 }  // namespace pack

@@ -45,6 +45,7 @@ class KR_EXPORT krCompressedInputFileStream : public misc::krBinInputStream {
   void Read(void* buffer, size_t& count) override;
   // The uncompressed size of a bzip2 file, 0 for zlib.
   size_t GetSize() override;
+  size_t GetSizeToReserve() override;
 
   class Reader;
 

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -47,6 +48,27 @@ mode_t GetCreationMask() {
     if (line.starts_with("Umask:")) return static_cast<mode_t>(std::strtoul(line.c_str() + 6, nullptr, 8));
   }
   return 0022;
+}
+
+krstring ToLowerCase(const fs::path& name) {
+  krstring text = name.native();
+  text.ToLower();
+  return text;
+}
+
+// The entry with its folder; empty when the folder has none of that name.
+fs::path FindEntryIgnoringCase(const fs::path& folder, const fs::path& name) {
+  std::error_code error;
+  if (fs::exists(folder / name, error)) return folder / name;
+  const krstring wanted = ToLowerCase(name);
+  fs::path found;
+  for (fs::directory_iterator i(folder.empty() ? "." : folder, error), end; !error && i != end;
+       i.increment(error)) {
+    const fs::path entry = i->path().filename();
+    // The first of several, so that it doesn't depend on the file system.
+    if (ToLowerCase(entry) == wanted && (found.empty() || entry < found)) found = entry;
+  }
+  return found.empty() ? found : folder / found;
 }
 
 bool Rename(const std::string& from, const std::string& to, bool failIfExists) {
@@ -120,6 +142,17 @@ bool krFileUtils::IsFileWritable(const krstring& path) {
   return FileExists(path) && faccessat(AT_FDCWD, Native(path).c_str(), W_OK, AT_EACCESS) == 0;
 }
 
+krstring krFileUtils::FindIgnoringCase(const krstring& path) {
+  if (FileExists(path)) return path;
+  fs::path found;
+  for (const fs::path& part : fs::path(Native(path))) {
+    found = FindEntryIgnoringCase(found, part);
+    if (found.empty()) return {};
+  }
+  const krstring result = os::FromNativePath(found.native());
+  return FileExists(result) ? result : krstring();
+}
+
 bool krFileUtils::IsAbsolutePath(const krstring& path) {
   return path.Wide().starts_with(L'\\') || path.Wide().starts_with(L'/');
 }
@@ -157,6 +190,22 @@ krstring krFileUtils::CreateUniqueTempFile(const krstring& extension) {
   if (!CreateUniqueFile(GetTempFolder(), extension, {}, path))
     throw krException(0, L"Cannot create temp file " + path + L": " + krstring(os::ErrorText(errno)));
   return path;
+}
+
+krstring krFileUtils::CreateUniqueFolder(const krstring& folder, const krstring& prefix) {
+  std::string path = Native(JoinPath(folder, prefix + L"XXXXXX"));
+  return mkdtemp(path.data()) ? os::FromNativePath(path + "/") : krstring();
+}
+
+krstring krFileUtils::MakeFileName(const krstring& text) {
+  std::wstring name = text.Wide();
+  std::replace_if(
+      name.begin(), name.end(),
+      [](wchar_t c) {
+        return c < L' ' || std::wstring_view(L"\\/:*?\"<>|").find(c) != std::wstring_view::npos;
+      },
+      L'_');
+  return name;
 }
 
 bool krFileUtils::CreateFolders(const krstring& path) {

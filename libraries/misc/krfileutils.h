@@ -17,6 +17,9 @@ class KR_EXPORT krFileUtils {
   // True for anything but a folder.
   static bool FileExists(const krstring& path) { return GetFileSize64(path) >= 0; }
   static bool FolderExists(const krstring& path);
+  // The path of the file itself, else of one whose folders and name differ from it only in the case of
+  // letters. Empty without any.
+  static krstring FindIgnoringCase(const krstring& path);
   // In bytes; -1 for a missing file and for a folder.
   static int64_t GetFileSize64(const krstring& path);
   // In seconds since 1970-01-01 UTC, 0 for a missing file. Where the file system keeps no creation time, the
@@ -36,6 +39,12 @@ class KR_EXPORT krFileUtils {
                                         const krstring& prefix);
   // Creates an empty file in the temporary folder that only the user may read, or raises.
   static krstring CreateUniqueTempFile(const krstring& extension = {});
+
+  // Creates a folder for the user alone; its name begins with the prefix. Returns it with a backslash at the
+  // end, or an empty text.
+  static krstring CreateUniqueFolder(const krstring& folder, const krstring& prefix);
+  // The text as the name of a file: "_" stands for what some system allows in none, such as separators.
+  static krstring MakeFileName(const krstring& text);
 
   // Creates what is missing of the path, except the first level of a relative one.
   static bool CreateFolders(const krstring& path);

@@ -7,7 +7,7 @@
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
 #include "platform/tpengine/job/krparametricsurfacelib.h"
-#include "shapedepot/parsenumber.h"
+#include "misc/parsenumber.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "cadcam/toolpath/krtoolpath.h"
 #include "cadcam/tools/krtool.h"
 #include "mathdef/krangles.h"
+#include "misc/krbasictypes.h"
 #include "misc/krcompatibilitychecker.h"
 #include "misc/krupdatehandlerinterface.h"
 #include "misc/krwinregorcustomparamstorage.h"
@@ -24,6 +25,9 @@
 #include "shapedepot/krstltranslator.h"
 
 struct krShapeDepotInt;
+namespace rigkit {
+class krRigkitMachDef;
+}
 
 namespace misc {
 // Reserved for a host's internal use; there is nothing in it.
@@ -103,6 +107,17 @@ class KR_EXPORT krShapeDepot {
   krRole<krMeshArray> GetArborMesh() const;
   krRole<krMeshArray> GetHolderMesh() const;
 
+  // Reads the machine tool from its definition file; an empty path takes it away. When that fails the old one
+  // stays. Copies of the job share it.
+  void SetMachineDefinition(const misc::krstring& path);
+  const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
+  bool IsMachineDefinitionPresent() const;
+  // Of the machine, in the order of its post-processor: from the workpiece to the tool where the first post
+  // definition doesn't say otherwise. Empty without a machine. Raises krPostException for a machine that no
+  // post-processor can handle.
+  std::vector<misc::krstring> GetRotationAxisNames() const;
+  bool IsSimulationEnginePresent() const;
+
   Units GetUnits() const;
   kr5axParams& GetMachParam();
   const kr5axParams& GetMachParam() const;
@@ -136,6 +151,24 @@ class KR_EXPORT krShapeDepot {
   const krCachingInfo& GetCachingInfo() const;
   // Where the toolpath was calculated; empty without one.
   misc::krAutoPointer<krCalculatedToolpathHostInfo> GetCalculatedToolpathHostInfo() const;
+
+  // Saves the whole job, with the toolpath. On any failure the old file stays as it was. The text is appended
+  // as it is; with caching the cache files of the last calculation go into the file, too. The last argument
+  // has no effect.
+  void Serialize(const misc::krstring& path, std::string text = {}, bool withCaching = false,
+                 bool writerFlag = false);
+  void Serialize(misc::krBinOutputStream& stream, bool writerFlag = false);
+  // Opens a job. What the file lacks stays, and so does the whole job on any failure. Only with takeOver does
+  // the toolpath become the job's own. References to the job's values stay good, those into its parameters
+  // don't. A file that is damaged raises code 0, one of a later version 2335, and one that is no job 2013.
+  void Deserialize(const misc::krstring& path);
+  void Deserialize(const misc::krstring& path, cadcam::krToolPath& toolPath, bool takeOver);
+  // From the stream's position. Memory without a checksum raises 3700 unless checking is skipped; other
+  // streams needn't have one. Without a pointer the toolpath isn't read.
+  void Deserialize(misc::krBinInputStream& stream, bool skipCheck = false,
+                   misc::krAutoPointer<cadcam::krToolPath> toolPath = {});
+  // What the last opened file lacked, or had to be changed.
+  const std::vector<misc::krBILostData>& GetLostData() const;
 
   // Kept for the host and written to job files.
   void SetCalcTimeMs(uint64_t time);
@@ -171,6 +204,11 @@ class KR_EXPORT krShapeDepot {
   }
 
  private:
+  // The user's settings can have another program calculate; true when it has. They can also ask for a copy of
+  // each calculated job.
+  bool RunPatch();
+  void SaveToRegistry();
+
   std::unique_ptr<krShapeDepotInt> impl_;
 };
 

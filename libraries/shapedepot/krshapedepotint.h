@@ -20,6 +20,8 @@ struct krShapeDepotValues {
   misc::krAutoPointer<cadcam::krTool> tool;
   misc::krAutoPointer<rigkit::krRigkitMachDef> machineDefinition;
   misc::krAutoPointer<motrex::krEngine> simulationEngine;
+  // Both from the machine's file, or neither.
+  void SetMachineDefinition(const misc::krstring& path);
 
   interact::krUpdateHandlerInterface* updateHandler = nullptr;     // the host's
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's
@@ -49,6 +51,9 @@ struct krShapeDepotInt : krShapeDepotValues {
   void Validate() const;
   std::vector<misc::krException> BatchValidation() const;
 
+  // Becomes a job that was read from a file into a job with the values of this one. Never fails.
+  void TakeOver(krShapeDepotInt& read);
+
   // The geometry for the engine, which may change it. Raises 2000 for geometry that it can't read.
   kr5axGeoSet Get5axGeoSet() const;
   // A copy of the parameters, moved from their working coordinate system into that of the geometry.
@@ -59,7 +64,9 @@ struct krShapeDepotInt : krShapeDepotValues {
   misc::krAutoPointer<cadcam::krToolPath> originalToolPath;
   misc::krAutoPointer<krShapeDepot::krOrthoList> originalTPOrthoList;
   misc::krAutoPointer<kr5axDataProxy> dataProxy;
-  misc::krstring systemInfo, hardwareInfo;  // copies start without them
+  // Copies start without these.
+  misc::krstring systemInfo, hardwareInfo;
+  std::vector<misc::krBILostData> lostData;  // of the last file
 
  private:
   bool IsToolMissing() const;

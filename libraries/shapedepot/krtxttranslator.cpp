@@ -4,7 +4,7 @@
 
 #include "misc/krfileutils.h"
 #include "misc/krfstream.h"
-#include "shapedepot/parsenumber.h"
+#include "misc/parsenumber.h"
 
 namespace {
 

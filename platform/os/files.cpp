@@ -21,6 +21,12 @@ bool OpenInput(std::filebuf& file, std::wstring_view path) {
   return file.open(native, std::ios_base::in | std::ios_base::binary) != nullptr;
 }
 
+std::optional<std::string> ReadFile(std::wstring_view path) {
+  std::filebuf file;
+  if (!OpenInput(file, path)) return {};
+  return std::string(std::istreambuf_iterator<char>(&file), {});
+}
+
 std::wstring ErrorText(int number) {
   return FromAnsi(std::system_category().message(number));
 }

@@ -57,7 +57,7 @@ krBOHelper& krBOHelper::operator<<(const kr2dGeometry<double>& geometry) {
   return *this;
 }
 
-krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<krTMesh<double>>& mesh) {
+krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<const krTMesh<double>>& mesh) {
   if (!mesh) {
     basic_.Write<uint64_t>(0);
     return *this;

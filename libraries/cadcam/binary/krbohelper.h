@@ -22,7 +22,7 @@ class KR_EXPORT krBOHelper {
   krBOHelper& operator<<(const kr2dGeometry<double>& geometry);
   // An equal mesh that this writer has written before is written as its number alone. An empty pointer is
   // written as 0.
-  krBOHelper& operator<<(const misc::krAutoPointer<krTMesh<double>>& mesh);
+  krBOHelper& operator<<(const misc::krAutoPointer<const krTMesh<double>>& mesh);
 
  private:
   void WriteTriangles(const std::vector<krTTriangle<double>>& triangles);

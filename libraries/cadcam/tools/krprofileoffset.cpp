@@ -7,6 +7,7 @@
 #include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/krvisitwith.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "misc/krcadcamexception.h"
 
 namespace cadcam::krToolOffsetter {
 namespace {
@@ -60,20 +61,33 @@ void RotateToGap(Profile& profile) {
   }
 }
 
-Profile Offset(const Profile& profile, double distance, double depth) {
-  const auto sections = kr2dContourOffsetter::Offset({MakeSection(profile, depth)}, distance);
-  if (sections.size() != 1) return {};
-  Profile result = sections.front();
+// The half of a whole cross-section, from its lowest point on the axis to its highest one.
+Profile TakeHalf(const Profile& section) {
+  Profile result = section;
   const auto box = result.GetBoundingBox();
   CutByLine(result, {{0, box.min.y - 1}, {0, box.max.y + 1}});
   RotateToGap(result);
   return result;
 }
 
+Profile Offset(const Profile& profile, double distance, double depth) {
+  const auto sections = kr2dContourOffsetter::Offset({MakeSection(profile, depth)}, distance);
+  return sections.size() == 1 ? TakeHalf(sections.front()) : Profile();
+}
+
 }  // namespace
 
 Profile OffsetBody(const Profile& profile, double distance) {
   return Offset(profile, distance, 0);
+}
+
+Profile ShrinkPart(const Profile& profile, double distance) {
+  if (profile.GetElements().empty() || std::abs(distance) <= 1e-12) return profile;
+  const bool isRing = profile.IsClosed();
+  const auto sections = kr2dContourOffsetter::Offset({isRing ? profile : MakeSection(profile, 0)}, -distance);
+  if (sections.empty()) throw krcadcamException(3425);
+  if (sections.size() > 1) throw krcadcamException(3427);
+  return isRing ? sections.front() : TakeHalf(sections.front());
 }
 
 Profile OffsetSide(const Profile& profile, double distance) {

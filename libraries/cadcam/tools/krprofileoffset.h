@@ -12,6 +12,10 @@ using Profile = kr2dContour<double>;
 // Empty when nothing is left, or more than one piece.
 Profile OffsetBody(const Profile& profile, double distance);
 
+// The outline of a part made smaller by the distance, or larger by a negative one. Closed profiles are rings
+// around the axis. Raises 3425 when nothing is left, and 3427 for more than one piece.
+Profile ShrinkPart(const Profile& profile, double distance);
+
 // The body goes on below its profile: only side and top move, and the result begins at the same height.
 Profile OffsetSide(const Profile& profile, double distance);
 

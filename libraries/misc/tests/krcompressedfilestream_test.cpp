@@ -92,6 +92,31 @@ TEST(CompressedFile, LargeFilesRoundTrip) {
   EXPECT_LT(std::filesystem::file_size(folder.At("zlib")), ZlibFile(data).size() * 1.005);
 }
 
+// The writer's blocks are found by their ends. Data that look like one, and files from elsewhere, have to be
+// read in another way.
+TEST(CompressedFile, BlocksAreReadWhateverTheyHold) {
+  const ScratchFolder folder;
+  std::string noise(size_t{3} << 20, '\0');
+  uint64_t seed = 1;
+  for (char& c : noise) c = static_cast<char>((seed = seed * 6364136223846793005u + 1) >> 56);
+  noise.replace(1000, 4, std::string("\0\0\xFF\xFF", 4));
+  const std::string plain = Sample(noise.size() + 1);
+  Write(folder.Path("noise"), noise, false);
+  Write(folder.Path("plain"), plain, false);
+  folder.Store("elsewhere", ZlibFile(plain));
+  EXPECT_TRUE(Read(folder.Path("noise"), noise.size()) == noise);
+  EXPECT_TRUE(Read(folder.Path("plain"), plain.size()) == plain);
+  EXPECT_TRUE(Read(folder.Path("elsewhere"), plain.size()) == plain);
+
+  krCompressedInputFileStream stream(folder.Path("plain"));
+  EXPECT_EQ(0u, stream.GetSize());
+  EXPECT_EQ(plain.size(), stream.GetSizeToReserve());
+  std::string damaged = folder.Stored("plain");
+  damaged[damaged.size() - 1] ^= 1;
+  folder.Store("damaged", damaged);
+  EXPECT_THROW(Read(folder.Path("damaged"), plain.size()), misc::krException);
+}
+
 TEST(CompressedFile, RecognisesTheMethod) {
   const ScratchFolder folder;
   const std::string data = Sample(300000);

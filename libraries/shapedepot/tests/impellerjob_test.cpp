@@ -1,98 +1,45 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
-#include <gtest/gtest.h>
+#include "shapedepot/tests/impellerjob.h"
 
-#include "cadcam/mesh/krdisttoolmeshpoint.h"
-#include "cadcam/tools/krmills.h"
-#include "examples/cutcheck.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
-#include "platform/tpengine/params/krimpellercutparams.h"
-#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
-#include "platform/tpengine/params/krimpellerparams.h"
-#include "platform/tpengine/params/krimpellerpatternparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
-#include "shapedepot/krshapedepot.h"
-#include "toolpathstrategies/multiblade/tests/wheel.h"
+#include <gtest/gtest.h>
 
 namespace {
 
-using RotConfSpace::test::Wheel;
-using Point = Wheel::Point;
-using Mesh = cadcam::krTMesh<double>;
+using namespace impellerjob;
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr double kBallRadius = 3;
-constexpr cutcheck::Mill kMill{.diameter = 2 * kBallRadius,
-                               .fluteLength = 20,
-                               .cornerRadius = kBallRadius,
-                               .shankLength = 60,
-                               .holderLength = 100,
-                               .holderDiameter = 30};
+using Pattern = krImpellerPatternParams::Pattern;
 
-// A ball mill finishes the blades of a wheel.
-struct Job : krShapeDepot {
-  Job() : krShapeDepot(kMetric) {
-    krImpellerGeos geometry;
-    krMeshArray blades, hubs;
-    for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
-    hubs.AddMesh(*hub);
-    geometry.SetBladeSurfaces(blades);
-    geometry.SetHubSurfaces(hubs);
-    SetImpellerGeos(geometry);
-    SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
-        .units = kMetric,
-        .diameter = kMill.diameter,
-        .fluteLength = kMill.fluteLength,
-        .shoulderLength = kMill.shankLength,
-        .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
-        .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)}));
-    SetUpdateHandler(handler);
-
-    kr5axParams& params = GetMachParam();
-    krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
-    methods.SetMethod(krTpCalcMethodsParams::Method::TcmMultiBladePartsBased);
-    krImpellerParams& impeller = methods.GetImpellerParams();
-    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
-    impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
-    impeller.GetCutParams().SetAutodetectDimensionAndPositionFlg(true);
-    params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
-    params.SetResearchProjectFlg(true);
-    params.SetResearchProjectSettings(L"GenericSlicing=true");
+TEST(ImpellerJob, FinishesWithoutGouges) {
+  const struct {
+    const char* name;
+    Pattern pattern;
+    const wchar_t* switches;
+    size_t passes, slices;  // of the path, and of each pass
+    bool isTilted;
+  } cases[] = {
+      {"blades, as sliced", Pattern::IpBladeFinishing, L"GenericSlicing=true", 7, 5, false},
+      {"blades, tool upright on the hub", Pattern::IpBladeFinishing, L"SkipTilt=true", 7, 5, false},
+      {"blades", Pattern::IpBladeFinishing, L"", 7, 5, true},
+      {"hub", Pattern::IpHubFinishing, L"", 1, 25, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetCutParams().SetNoCutsPerSection(5);
+    params.SetResearchProjectSettings(c.switches);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(c.passes, path.GetPassesCount());
+    for (const auto& pass : path.GetChildren()) EXPECT_EQ(c.slices, pass->GetChildren().size());
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, params.GetCutTolerance());
+    if (!c.isTilted) continue;
+    EXPECT_LT(onLinks, params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
   }
-
-  const Wheel wheel;
-  const meshtools::krMeshPointer hub = Wheel::MakeHub();
-  interact::krUpdateHandlerGeneric handler;
-};
-
-// How deep the ball cuts into the wheel, on cuts and on links.
-std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
-  std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
-  const meshtools::krMeshes blades = job.wheel.MakeBlades();
-  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
-  const distTool::krDistToolMeshPoint distance(meshes);
-  std::pair<double, double> deepest;
-  const auto positions = cutcheck::GetPositions(path);
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const Point from = positions[i - 1].tip + positions[i - 1].axis * kBallRadius;
-    const Point way = positions[i].tip + positions[i].axis * kBallRadius - from;
-    const int steps = 1 + static_cast<int>(way.Length() / 0.5);
-    double& worst = positions[i - 1].isLink || positions[i].isLink ? deepest.second : deepest.first;
-    for (int k = 1; k <= steps; ++k)
-      worst = std::max(worst, kBallRadius - distance.GetDistance(from + way * k / steps));
-  }
-  return deepest;
-}
-
-TEST(ImpellerJob, FinishesBladesWithoutGouges) {
-  Job job;
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  EXPECT_EQ(7, path.GetPassesCount());
-  for (const auto& pass : path.GetChildren()) {
-    EXPECT_EQ(5, pass->GetChildren().size());  // one slice for each blade
-  }
-  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace

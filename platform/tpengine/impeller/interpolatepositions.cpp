@@ -87,7 +87,14 @@ Stretch FindStretch(const krToolPosition& before, const krToolPosition& after, c
   return stretch;
 }
 
-krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPosition& before) {
+double GetShare(double from, double to, double value) {
+  return from == to ? 0 : std::clamp((value - from) / (to - from), 0.0, 1.0);
+}
+
+// Positions that were taken out keep the shape of the cut, not how the tool leans: it may have been tilted
+// since.
+krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPosition& before,
+                                            const krToolPosition& after, double share) {
   auto created = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(
       *stretch.before, *stretch.after, stretch.fraction);
   if (before.GetReservoir()) {
@@ -95,6 +102,8 @@ krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPositi
     auto rest = std::make_shared<krToolPosition::Reservoir>();
     rest->splice(rest->end(), reservoir, stretch.afterInReservoir, reservoir.end());
     if (!rest->empty()) created->SetReservoir(rest);
+    created->SetToolDir(TurnKnown(before.GetToolDir(), after.GetToolDir(), share));
+    krToolPositionCreator::UpdateToolDirReverse(*created);
   }
   return created;
 }
@@ -145,9 +154,8 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
 
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByT(
     const krToolPosition& before, const krToolPosition& after, double t) {
-  const double length = after.GetT() - before.GetT();
-  auto created = CreateToolPositionInterpolatedAlongCut(
-      before, after, length == 0 ? 0 : std::clamp((t - before.GetT()) / length, 0.0, 1.0));
+  auto created =
+      CreateToolPositionInterpolatedAlongCut(before, after, GetShare(before.GetT(), after.GetT(), t));
   created->SetT(t);
   return created;
 }
@@ -157,11 +165,11 @@ krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByTUsingReservoir(k
                                                                                const krToolPosition& after,
                                                                                double t) {
   const Stretch found = FindStretch(before, after, [t](Stretch& stretch) {
-    const double from = t - stretch.before->GetT(), to = t - stretch.after->GetT();
-    stretch.fraction = from == to ? 0 : std::clamp(from / (from - to), 0.0, 1.0);
-    return from * to <= 0;
+    const double from = stretch.before->GetT(), to = stretch.after->GetT();
+    stretch.fraction = GetShare(from, to, t);
+    return (t - from) * (t - to) <= 0;
   });
-  auto created = CreateIn(found, before);
+  auto created = CreateIn(found, before, after, GetShare(before.GetT(), after.GetT(), t));
   created->SetT(t);
   return created;
 }
@@ -176,8 +184,8 @@ krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByHeightUsingReserv
     way += cadcam::Distance(stretch.before->GetSphereCenter(), stretch.after->GetSphereCenter());
     return false;
   });
-  const double rise = after.GetHeight() - before.GetHeight();
-  double rest = rise > 0 ? std::clamp((height - before.GetHeight()) / rise, 0.0, 1.0) * way : 0;
+  const double share = GetShare(before.GetHeight(), after.GetHeight(), height);
+  double rest = share * way;
   const Stretch found = FindStretch(before, after, [&rest](Stretch& stretch) {
     const double length =
         cadcam::Distance(stretch.before->GetSphereCenter(), stretch.after->GetSphereCenter());
@@ -185,7 +193,7 @@ krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByHeightUsingReserv
     rest -= length;
     return rest <= 0;
   });
-  auto created = CreateIn(found, before);
+  auto created = CreateIn(found, before, after, share);
   created->SetHeight(height);
   return created;
 }

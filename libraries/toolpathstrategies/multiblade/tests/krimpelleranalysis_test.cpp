@@ -199,7 +199,6 @@ TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
         if (height < -0.01) continue;
         aside = std::max(aside, toSharp.GetDistance(p));
       }
-      std::cout << low << " " << high << " " << aside << " " << extension->GetNumberOfTriangles() << std::endl;
     }
   }
 }

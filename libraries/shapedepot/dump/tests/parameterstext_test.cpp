@@ -1,4 +1,4 @@
-#include "shapedepot/parameterstext.h"
+#include "shapedepot/dump/parameterstext.h"
 
 #include <gtest/gtest.h>
 
@@ -26,15 +26,6 @@
 namespace {
 
 constexpr auto Metric = measures::krUnitsFactory::Metric;
-
-class TurningMachine : public post::krMachDef {
- public:
-  TurningMachine() : krMachDef(Metric) {
-    holderTransform_ = misc::MakeAutoPointer<cadcam::krMatrix<double, 4, 4>>();
-  }
-  void Scale(measures::krUnitsFactory::Units, const double&) override {}
-  MachineTurningType GetMachineTurningType() const override { return MachineTurningType::ThreeAndOne; }
-};
 
 struct Mediator : krIParamsMediator {
   bool GetAdaptiveFlag() const override { return true; }
@@ -130,16 +121,22 @@ TEST(SaveParametersText, AnEmptyOperationListFailsOnlyWhereAnOperationIsRead) {
 
 TEST(SaveParametersText, WritesTheMachine) {
   kr5axParams params(Metric);
-  params.SetMachDef(misc::MakeAutoPointer<TurningMachine>());
+  params.SetMachDef(misc::MakeAutoPointer<post::kr4axMachDef>(
+      post::krMachDefData{.spindleDir = {0, 0, 1},
+                          .rotationAxes = {{.direction = {0, 0, 1}}},
+                          .holderTransform = misc::MakeAutoPointer<cadcam::krMatrix<double, 4, 4>>(),
+                          .machineDefinitionType = post::krMachDef::MachineDefinitionType::Turning}));
+  const std::wstring text = Write(params);
   EXPECT_NE(
-      Write(params).find(
+      text.find(
           L"\n\tMachDef = class krMachDef\n\t\tArrowDirectionPtr = \n\t\tHolderTransform = class krMatrix"
           L"\n\t\t\tData = [(1.00000, 0.00000, 0.00000, 0.00000) (0.00000, 1.00000, 0.00000, 0.00000) "
-          L"(0.00000, "
-          L"0.00000, 1.00000, 0.00000) (0.00000, 0.00000, 0.00000, 1.00000)]\n\t\t\tIsHomogenous = true"
-          L"\n\t\tHolderTransformInv = \n\t\tIsSpindleDefinedAsVector = true\n\t\tIsSystemOrthogonal = true"
-          L"\n\t\tMachineDefinitionType = Milling machine\n\t\tMachineTurningType =  3tr 1rot\n"),
+          L"(0.00000, 0.00000, 1.00000, 0.00000) (0.00000, 0.00000, 0.00000, 1.00000)]"
+          L"\n\t\t\tIsHomogenous = true\n\t\tHolderTransformInv = class krMatrix"),
       std::wstring::npos);
+  EXPECT_NE(text.find(L"\n\t\tIsSpindleDefinedAsVector = true\n\t\tIsSystemOrthogonal = true"
+                      L"\n\t\tMachineDefinitionType = Turning machine\n\t\tMachineTurningType =  3tr 1rot\n"),
+            std::wstring::npos);
 }
 
 }  // namespace

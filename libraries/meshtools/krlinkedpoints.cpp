@@ -1,0 +1,161 @@
+#include "meshtools/krlinkedpoints.h"
+
+#include <algorithm>
+#include <queue>
+#include <tuple>
+
+#include "cadcam/spatial/krnearesttree.h"
+
+namespace meshtools {
+namespace {
+
+constexpr uint32_t kNone = krLinkedPoint::kNone;
+
+class EndJoiner {
+ public:
+  EndJoiner(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);
+  void Join();
+
+ private:
+  struct Pair {
+    double distance;  // squared
+    uint32_t first, second;
+    bool operator>(const Pair& other) const {
+      return std::tie(distance, first, second) > std::tie(other.distance, other.first, other.second);
+    }
+  };
+
+  krLinkedPoint& GetPoint(uint32_t end) { return points_[ends_[end]]; }
+  void FindOppositeEnds();
+  bool CanJoin(uint32_t end, uint32_t partner);
+  bool IsStraightLine(uint32_t end);
+  void QueueNearest(uint32_t end);
+  void Link(uint32_t end, uint32_t partner);
+
+  std::vector<krLinkedPoint>& points_;
+  const double limit_;
+  const bool keepDirection_;
+  std::vector<uint32_t> ends_;      // indices of points
+  std::vector<uint32_t> opposite_;  // the other end of each end's line
+  cadcam::krNearestTree tree_;
+  std::priority_queue<Pair, std::vector<Pair>, std::greater<>> queue_;
+};
+
+EndJoiner::EndJoiner(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection)
+    : points_(points), limit_(tolerance * tolerance), keepDirection_(keepDirection) {
+  std::vector<cadcam::krNearestTree::Box> boxes;
+  for (uint32_t i = 0; i < points.size(); ++i) {
+    if (!points[i].IsEnd()) continue;
+    ends_.push_back(i);
+    boxes.emplace_back(points[i].point, points[i].point);
+  }
+  tree_ = cadcam::krNearestTree(boxes);
+  FindOppositeEnds();
+}
+
+void EndJoiner::FindOppositeEnds() {
+  opposite_.assign(ends_.size(), kNone);
+  for (uint32_t end = 0; end < ends_.size(); ++end) {
+    if (opposite_[end] != kNone) continue;
+    uint32_t cameFrom = kNone, at = ends_[end];
+    for (uint32_t next; (next = points_[at].GetNextFrom(cameFrom)) != kNone; at = next) cameFrom = at;
+    opposite_[end] = static_cast<uint32_t>(std::lower_bound(ends_.begin(), ends_.end(), at) - ends_.begin());
+    opposite_[opposite_[end]] = end;
+  }
+}
+
+// Whether no point of the end's line is farther than 0.001 from the line between its ends.
+bool EndJoiner::IsStraightLine(uint32_t end) {
+  const auto& start = GetPoint(end).point;
+  const auto chord = GetPoint(opposite_[end]).point - start;
+  if (chord.Length() == 0) return false;
+  const auto direction = chord / chord.Length();
+  uint32_t cameFrom = kNone;
+  for (uint32_t at = ends_[end]; at != kNone;) {
+    if ((points_[at].point - start).Cross(direction).Length() > 1e-3) return false;
+    const uint32_t next = points_[at].GetNextFrom(cameFrom);
+    cameFrom = at;
+    at = next;
+  }
+  return true;
+}
+
+bool EndJoiner::CanJoin(uint32_t end, uint32_t partner) {
+  const krLinkedPoint &a = GetPoint(end), &b = GetPoint(partner);
+  if (end == partner || !a.IsEnd() || !b.IsEnd()) return false;
+  if (keepDirection_ && (a.next != kNone || b.previous != kNone)) return false;
+  return opposite_[end] != partner || !IsStraightLine(end);
+}
+
+void EndJoiner::QueueNearest(uint32_t end) {
+  if (keepDirection_ && GetPoint(end).next != kNone) return;
+  Pair best{limit_, end, kNone};
+  const auto& from = GetPoint(end).point;
+  tree_.Visit(from, limit_, [&](uint32_t place) {
+    const uint32_t partner = tree_.GetOrder()[place];
+    const Pair pair{(GetPoint(partner).point - from).SquaredLength(), end, partner};
+    if (pair.distance < limit_ && best > pair && CanJoin(end, partner)) best = pair;
+    return best.distance;
+  });
+  if (best.second != kNone) queue_.push(best);
+}
+
+void EndJoiner::Link(uint32_t end, uint32_t partner) {
+  const auto addNeighbour = [&](uint32_t to, uint32_t neighbour) {
+    krLinkedPoint& point = GetPoint(to);
+    (point.previous == kNone ? point.previous : point.next) = ends_[neighbour];
+  };
+  addNeighbour(partner, end);
+  addNeighbour(end, partner);
+  const uint32_t a = opposite_[end], b = opposite_[partner];
+  opposite_[a] = b;
+  opposite_[b] = a;
+}
+
+void EndJoiner::Join() {
+  for (uint32_t end = 0; end < ends_.size(); ++end) QueueNearest(end);
+  while (!queue_.empty()) {
+    const Pair pair = queue_.top();
+    queue_.pop();
+    if (!GetPoint(pair.first).IsEnd()) continue;
+    if (CanJoin(pair.first, pair.second))
+      Link(pair.first, pair.second);
+    else
+      QueueNearest(pair.first);
+  }
+}
+
+}  // namespace
+
+void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection) {
+  EndJoiner(points, tolerance, keepDirection).Join();
+}
+
+std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points) {
+  std::vector<std::vector<uint32_t>> lines;
+  std::vector<bool> isVisited(points.size());
+  const auto follow = [&](uint32_t start) {
+    std::vector<uint32_t>& line = lines.emplace_back();
+    uint32_t cameFrom = kNone, at = start;
+    do {
+      line.push_back(at);
+      isVisited[at] = true;
+      const uint32_t next = points[at].GetNextFrom(cameFrom);
+      cameFrom = at;
+      at = next;
+    } while (at != kNone && at != start);
+    if (at == start) line.push_back(start);
+  };
+  const auto followAll = [&](const auto& isStart) {
+    for (uint32_t i = 0; i < points.size(); ++i) {
+      if (!isVisited[i] && isStart(points[i])) follow(i);
+    }
+  };
+  followAll([](const krLinkedPoint& point) { return point.previous == kNone; });
+  // Lines that were joined at their beginnings.
+  followAll([](const krLinkedPoint& point) { return point.next == kNone; });
+  followAll([](const krLinkedPoint&) { return true; });
+  return lines;
+}
+
+}  // namespace meshtools

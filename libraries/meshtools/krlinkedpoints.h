@@ -1,0 +1,30 @@
+// Lines on a mesh while they are put together: points that know their neighbours.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "mathdef/krtpoint.h"
+
+namespace meshtools {
+
+struct krLinkedPoint {
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+  bool IsEnd() const { return previous == kNone || next == kNone; }
+  // Where a walk goes on that came from another point, whichever way the links run.
+  uint32_t GetNextFrom(uint32_t cameFrom) const { return next != cameFrom ? next : previous; }
+
+  cadcam::krTPoint3d<double> point;
+  uint32_t previous = kNone, next = kNone;
+};
+
+// Joins the nearest ends first, as long as they are nearer than the tolerance. The two ends of a straight
+// line stay apart. With keepDirection only a point without next is joined to one without previous.
+void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);
+
+// The numbers of the points along each line: open lines first, from an end without previous if there is one;
+// then the closed ones, which end with their first point.
+std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points);
+
+}  // namespace meshtools

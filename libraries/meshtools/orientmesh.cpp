@@ -1,0 +1,249 @@
+#include "meshtools/orientmesh.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <span>
+#include <utility>
+
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krindextable.h"
+#include "cadcam/mesh/kropenmeshtraits.h"
+
+namespace meshtools {
+namespace {
+
+using Mesh = cadcam::krTMesh<double>;
+using Point = cadcam::krTPoint3d<double>;
+using Triangle = cadcam::krTTriangle<double>;
+
+constexpr uint32_t kNone = 0xFFFFFFFF;
+
+class Orienter {
+ public:
+  Orienter(const Mesh& mesh, const krOrientOptions& options);
+  krOrientedMesh Run();
+
+ private:
+  using Corners = std::array<uint32_t, 3>;
+  struct Side {
+    uint32_t edge;
+    bool isBackward;  // runs from the larger index to the smaller one
+  };
+  struct Facet {
+    Corners corners;
+    std::array<Side, 3> sides;
+    bool isTurned = false, isDone = false;
+  };
+  struct Edge {
+    uint32_t low, high;
+    uint32_t count = 0, first = 0;  // of its facets in the list of all edges
+    bool isCut = false;
+    // How the first part that came here runs along a cut edge: 1 upwards, -1 back.
+    int direction = 0;
+  };
+
+  void AddFacet(const Corners& corners);
+  bool IsRepeated(const Corners& corners);
+  Side AddSide(uint32_t from, uint32_t to);
+  void ListFacetsOfEdges();
+  std::span<const uint32_t> GetFacets(const Edge& edge) const {
+    return {facetsOfEdges_.data() + edge.first, edge.count};
+  }
+  void CutFolds();
+  void RemovePairs();
+  // The numbers of the facets that hang together with this one, all turned to its side.
+  std::vector<uint32_t> CollectPart(uint32_t first);
+  void TurnPart(const std::vector<uint32_t>& part);
+
+  const Point& GetPoint(uint32_t index) const { return mesh_.GetPoints()[index]; }
+  Point GetNormal(const Facet& facet) const {
+    const auto [a, b, c] = facet.corners;
+    return cadcam::GetFaceNormal(GetPoint(a), GetPoint(b), GetPoint(c));
+  }
+  static Corners Sorted(Corners corners) { return std::sort(corners.begin(), corners.end()), corners; }
+
+  const Mesh& mesh_;
+  const krOrientOptions& options_;
+  std::vector<Facet> facets_;
+  std::vector<Edge> edges_;
+  std::vector<uint32_t> facetsOfEdges_;
+  cadcam::krIndexTable facetTable_, edgeTable_;
+};
+
+Orienter::Orienter(const Mesh& mesh, const krOrientOptions& options)
+    : mesh_(mesh),
+      options_(options),
+      facetTable_(mesh.GetNumberOfTriangles()),
+      edgeTable_(mesh.GetNumberOfTriangles() * 3 / 2) {
+  const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    const auto& v = triangle.vertices;
+    AddFacet({firstPoint[v[0]], firstPoint[v[1]], firstPoint[v[2]]});
+  }
+  ListFacetsOfEdges();
+}
+
+void Orienter::AddFacet(const Corners& corners) {
+  const auto [a, b, c] = corners;
+  if (a == b || b == c || c == a) return;
+  facets_.push_back({corners, {}});
+  if (IsRepeated(corners)) return facets_.pop_back();
+  facets_.back().sides = {AddSide(a, b), AddSide(b, c), AddSide(c, a)};
+}
+
+// Entered in the table, unless it is there.
+bool Orienter::IsRepeated(const Corners& corners) {
+  const auto normalize = [&](const Corners& c) {
+    if (options_.uniqueTriangles) return Sorted(c);
+    Corners turned = c;
+    std::rotate(turned.begin(), std::min_element(turned.begin(), turned.end()), turned.end());
+    return turned;
+  };
+  const Corners key = normalize(corners);
+  const auto number = static_cast<uint32_t>(facets_.size() - 1);
+  return facetTable_.FindOrInsert(cadcam::krIndexTable::Hash({key[0], key[1], key[2]}), number,
+                                  [&](uint32_t i) { return normalize(facets_[i].corners) == key; }) != number;
+}
+
+Orienter::Side Orienter::AddSide(uint32_t from, uint32_t to) {
+  const auto [low, high] = std::minmax(from, to);
+  const auto added = static_cast<uint32_t>(edges_.size());
+  const uint32_t edge =
+      edgeTable_.FindOrInsert(cadcam::krIndexTable::Hash({low, high}), added,
+                              [&](uint32_t i) { return edges_[i].low == low && edges_[i].high == high; });
+  if (edge == added) edges_.push_back({low, high});
+  ++edges_[edge].count;
+  return {edge, from > to};
+}
+
+void Orienter::ListFacetsOfEdges() {
+  uint32_t first = 0;
+  for (Edge& edge : edges_) {
+    edge.isCut = edge.count > 2;
+    edge.first = first;
+    first += std::exchange(edge.count, 0);
+  }
+  facetsOfEdges_.resize(first);
+  for (uint32_t i = 0; i < facets_.size(); ++i) {
+    for (const Side& side : facets_[i].sides) {
+      Edge& edge = edges_[side.edge];
+      facetsOfEdges_[edge.first + edge.count++] = i;
+    }
+  }
+}
+
+void Orienter::CutFolds() {
+  const double cosine = std::cos(options_.foldAngle);
+  for (Edge& edge : edges_) {
+    if (edge.count != 2) continue;
+    // Seen from the edge, the two look the same way when they lie on each other.
+    std::array<Point, 2> normals;
+    for (int i = 0; i < 2; ++i) {
+      const Corners& corners = facets_[GetFacets(edge)[i]].corners;
+      const uint32_t third = corners[0] ^ corners[1] ^ corners[2] ^ edge.low ^ edge.high;
+      normals[i] = (GetPoint(edge.high) - GetPoint(edge.low)).Cross(GetPoint(third) - GetPoint(edge.low));
+    }
+    const double product = normals[0].Dot(normals[1]);
+    const double lengths = normals[0].SquaredLength() * normals[1].SquaredLength();
+    edge.isCut = product > 0 && lengths * cosine * cosine <= product * product;
+  }
+}
+
+void Orienter::RemovePairs() {
+  for (const Edge& edge : edges_) {
+    if (!edge.isCut) continue;
+    const std::span<const uint32_t> facets = GetFacets(edge);
+    for (size_t i = 0; i < facets.size(); ++i) {
+      for (size_t j = i + 1; j < facets.size(); ++j) {
+        Facet &a = facets_[facets[i]], &b = facets_[facets[j]];
+        if (!a.isDone && !b.isDone && Sorted(a.corners) == Sorted(b.corners)) a.isDone = b.isDone = true;
+      }
+    }
+  }
+}
+
+std::vector<uint32_t> Orienter::CollectPart(uint32_t first) {
+  for (const Side& side : facets_[first].sides) {
+    const int direction = edges_[side.edge].direction;
+    if (direction != 0) facets_[first].isTurned = side.isBackward == (direction < 0);
+  }
+  std::vector<uint32_t> part{first};
+  facets_[first].isDone = true;
+  for (size_t i = 0; i < part.size(); ++i) {
+    const Facet& facet = facets_[part[i]];
+    for (const Side& side : facet.sides) {
+      Edge& edge = edges_[side.edge];
+      const bool isBackward = side.isBackward != facet.isTurned;
+      if (edge.isCut) {
+        if (edge.direction == 0) edge.direction = isBackward ? -1 : 1;
+        continue;
+      }
+      for (const uint32_t neighbour : GetFacets(edge)) {
+        Facet& other = facets_[neighbour];
+        if (other.isDone) continue;
+        const auto shared = std::ranges::find_if(
+            other.sides, [&](const Side& candidate) { return candidate.edge == side.edge; });
+        other.isTurned = shared->isBackward == isBackward;
+        other.isDone = true;
+        part.push_back(neighbour);
+      }
+    }
+  }
+  return part;
+}
+
+void Orienter::TurnPart(const std::vector<uint32_t>& part) {
+  const Point origin = mesh_.GetPoints().front();
+  double volume = 0, kept = 0;
+  for (const uint32_t i : part) {
+    const Facet& facet = facets_[i];
+    const Point normal = GetNormal(facet);
+    const double sign = facet.isTurned ? -1 : 1;
+    volume += sign * (GetPoint(facet.corners[0]) - origin).Dot(normal);
+    kept += sign * normal.Length();
+  }
+  if (((options_.byArea ? kept : volume) < 0) == options_.invert) return;
+  for (const uint32_t i : part) facets_[i].isTurned = !facets_[i].isTurned;
+}
+
+krOrientedMesh Orienter::Run() {
+  if (options_.foldAngle > 0) CutFolds();
+  RemovePairs();
+  std::vector<uint32_t> order;
+  krOrientedMesh result{mesh_, {}, false};
+  for (uint32_t i = 0; i < facets_.size(); ++i) {
+    if (facets_[i].isDone) continue;
+    const std::vector<uint32_t> part = CollectPart(i);
+    TurnPart(part);
+    result.parts.push_back(order.size());
+    order.insert(order.end(), part.begin(), part.end());
+  }
+  result.mesh.ChangeTriangles([&](std::vector<Triangle>& triangles) {
+    triangles.clear();
+    for (const uint32_t i : order) {
+      const auto [a, b, c] = facets_[i].corners;
+      const Point normal = GetNormal(facets_[i]);
+      const bool isTurned = facets_[i].isTurned;
+      triangles.push_back(isTurned ? Triangle(b, a, c, -normal) : Triangle(a, b, c, normal));
+      result.isChanged |= isTurned && normal != Point();
+    }
+  });
+  return result;
+}
+
+}  // namespace
+
+krOrientedMesh OrientMesh(const Mesh& mesh, const krOrientOptions& options) {
+  return Orienter(mesh, options).Run();
+}
+
+misc::krAutoPointer<cadcam::krOpenMesh> CreateOpenMesh(const Mesh& mesh, bool orient) {
+  auto result = misc::MakeAutoPointer<cadcam::krOpenMesh>();
+  CreateOpenMesh(*result, orient ? OrientMesh(mesh, {.byArea = true}).mesh : mesh);
+  result->update_face_normals();
+  result->update_vertex_normals();
+  return result;
+}
+
+}  // namespace meshtools

@@ -1,0 +1,89 @@
+#include "meshtools/orientmesh.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/mesh/kropenmeshtraits.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+
+namespace meshtools {
+namespace {
+
+using Mesh = cadcam::krTMesh<double>;
+using Triangles = std::vector<cadcam::krTTriangle<double>>;
+
+// Turns each triangle with this probability, after repeating some of them.
+Mesh Spoil(const Mesh& mesh, double probability, int repeated = 0) {
+  std::mt19937 random(5);
+  Triangles triangles = mesh.GetTriangles();
+  for (int i = 0; i < repeated; ++i) triangles.push_back(triangles[random() % triangles.size()]);
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    if (std::uniform_real_distribution<double>(0, 1)(random) < probability)
+      std::swap(triangles[i].vertices[0], triangles[i].vertices[1]);
+  }
+  return Mesh(std::vector(mesh.GetPoints()), std::move(triangles), mesh.GetUnits());
+}
+
+TEST(OrientMesh, ClosedPartsLookOutwards) {
+  const Mesh torus = cadcam::test::MakeTorus(40, 30);
+  const double volume = cadcam::test::Measure(torus).volume;
+  const struct {
+    const char* name;
+    Mesh mesh;
+    krOrientOptions options;
+    double volume;
+    bool isChanged;
+  } cases[] = {
+      {"as it was", torus, {}, volume, false},
+      {"mixed", Spoil(torus, 0.5), {}, volume, true},
+      {"inverted", Spoil(torus, 0.5), {.invert = true}, -volume, true},
+      {"single triangles", cadcam::test::MakeSoup(Spoil(torus, 0.5)), {}, volume, true},
+      {"mostly inwards, by area", Spoil(torus, 0.8), {.byArea = true}, -volume, true},
+      {"repeated", Spoil(torus, 0, 20), {}, volume, false},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const krOrientedMesh result = OrientMesh(row.mesh, row.options);
+    const auto measures = cadcam::test::Measure(result.mesh);
+    EXPECT_TRUE(measures.closed);
+    EXPECT_NEAR(measures.volume, row.volume, 1e-9);
+    EXPECT_EQ(result.isChanged, row.isChanged);
+    const auto& triangle = result.mesh.GetTriangles()[7];
+    EXPECT_NEAR(triangle.normal.Length(), 2 * measures.area / 2400, 1);
+  }
+}
+
+TEST(OrientMesh, PartsSeparateWhereThreeTrianglesMeet) {
+  // Three leaves of a book along the z axis; the second leaf exists twice, back to back, in the second case.
+  const std::vector<cadcam::krTPoint3d<double>> points = {
+      {0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
+  const Triangles leaves = {{0, 1, 2}, {0, 1, 3}, {0, 1, 4}};
+  const auto orient = [&](const Triangles& triangles, const krOrientOptions& options) {
+    return OrientMesh(Mesh(std::vector(points), Triangles(triangles), measures::krUnitsFactory::Metric),
+                      options);
+  };
+  EXPECT_EQ(orient(leaves, {.byArea = true}).mesh.GetNumberOfTriangles(), 3u);
+  EXPECT_FALSE(orient(leaves, {.byArea = true}).isChanged);
+  EXPECT_EQ(orient({leaves[0], leaves[1], {1, 0, 3}, leaves[2]}, {}).mesh.GetNumberOfTriangles(), 2u);
+  // Two alone are a flat body, unless folds are looked for.
+  EXPECT_EQ(orient({leaves[1], {1, 0, 3}}, {}).mesh.GetNumberOfTriangles(), 2u);
+  EXPECT_EQ(orient({leaves[1], {1, 0, 3}}, {.foldAngle = 0.1}).mesh.GetNumberOfTriangles(), 0u);
+  EXPECT_EQ(orient({leaves[1], {1, 0, 3}}, {.uniqueTriangles = true}).mesh.GetNumberOfTriangles(), 1u);
+  EXPECT_EQ(orient({}, {}).mesh.GetNumberOfTriangles(), 0u);
+}
+
+TEST(OrientMesh, HalfEdgeMeshesGetNormals) {
+  const Mesh torus = Spoil(cadcam::test::MakeTorus(40, 30), 0.2);
+  const auto mesh = CreateOpenMesh(torus, true);
+  EXPECT_EQ(mesh->n_vertices(), 1200u);
+  EXPECT_EQ(mesh->n_faces(), 2400u);
+  for (const auto vertex : mesh->vertices()) {
+    const auto point = mesh->point(vertex), normal = mesh->normal(vertex);
+    const auto ring = OpenMesh::Vec3f(point[0], point[1], 0).normalize() * 10;
+    EXPECT_GT(dot(normal, point - ring), 2.9);
+  }
+}
+
+}  // namespace
+}  // namespace meshtools

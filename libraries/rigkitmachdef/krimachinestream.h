@@ -1,0 +1,29 @@
+// The place of a machine definition on disk: one XML file, and the files that it names.
+#pragma once
+
+#include "misc/krfilename.h"
+
+namespace rigkit {
+
+class KR_EXPORT krIMachineStream {
+ public:
+  // Without an extension the XML file gets "xml".
+  explicit krIMachineStream(const misc::krstring& path);
+
+  // With a backslash at its end, or empty.
+  const misc::krstring& GetFolder() const { return file_.GetFolder(); }
+  // Of the XML file, which need not exist.
+  misc::krstring GetFullName() const { return file_.GetFullName(); }
+
+  // The full path of a file that the definition names. Relative names start in the definition's folder.
+  // Machines move from one computer to another: letters may differ in case, and a file that isn't where its
+  // name says is looked for in the definition's folder. A name without extension gets the default one.
+  misc::krstring FindFile(const misc::krstring& name, const misc::krstring& defaultExtension = {}) const;
+  // The full path that the name itself says.
+  misc::krstring GetFullName(const misc::krstring& name) const;
+
+ private:
+  misc::krFileName file_;
+};
+
+}  // namespace rigkit

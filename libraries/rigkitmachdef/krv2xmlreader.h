@@ -1,0 +1,34 @@
+// Reads machine definition files.
+#pragma once
+
+#include <optional>
+
+#include "rigkitmachdef/krrigkitmachdef.h"
+
+class TiXmlDocument;
+
+namespace rigkit {
+
+struct krMachineReadOptions {
+  // Of files that name none; without them such a file raises.
+  std::optional<measures::krUnitsFactory::Units> defaultUnits{};
+  bool loadMeshes = true;  // else all bodies are empty
+  bool attachTree = true;  // whether objects move what they carry
+  bool readCollisionGroups = true;
+};
+
+class KR_EXPORT krV2XMLReader {
+ public:
+  krV2XMLReader() = delete;
+
+  // Every workpiece without a stock gets one, and every stock an initial stock. What is wrong with the file
+  // or with the files that it names raises krRigKitMachDefException, a number that is none 2579. A body whose
+  // mesh is missing or damaged is empty. The user is warned of matrices that turn into the identity.
+  static misc::krAutoPointer<krRigkitMachDef> Read(const misc::krstring& path,
+                                                   const krMachineReadOptions& options = {});
+  // The same for a file that has been parsed already.
+  static misc::krAutoPointer<krRigkitMachDef> Read(const misc::krstring& path, const TiXmlDocument& document,
+                                                   const krMachineReadOptions& options = {});
+};
+
+}  // namespace rigkit

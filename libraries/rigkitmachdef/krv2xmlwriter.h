@@ -1,0 +1,18 @@
+// Writes machine definition files.
+#pragma once
+
+#include "rigkitmachdef/krrigkitmachdef.h"
+
+namespace rigkit {
+
+class KR_EXPORT krV2XMLWriter {
+ public:
+  krV2XMLWriter() = delete;
+
+  // Writes the XML file and, beside it, all files that it names, whether or not those that the definition was
+  // read from are still there. Without an extension the XML file gets "xml". Returns the names of all files
+  // written, that of the XML file first. The user is warned of matrices that are written as the identity.
+  static krRigkitMachDef::Names Write(const misc::krstring& path, const krRigkitMachDef& machine);
+};
+
+}  // namespace rigkit

@@ -1,0 +1,87 @@
+// The words and number formats of machine definition files.
+#pragma once
+
+#include <tinyxml.h>
+
+#include <cmath>
+
+#include "misc/krexception.h"
+#include "misc/krtixmlreadwritehelper.h"
+#include "rigkitmachdef/krappearance.h"
+#include "rigkitmachdef/krobjgettype.h"
+
+namespace rigkit::xml {
+
+using misc::krstring;
+using Matrix = mkdKinematicObject::Matrix;
+using Point = mkdKinematicObject::Point;
+
+struct TypeWord {
+  krObjType type;
+  const wchar_t* word;
+};
+// The "objtype" of "geometry" elements.
+inline constexpr TypeWord kBodyTypes[] = {
+    {HeldTool, L"tool"},       {ToolpathGeometry, L"toolpath"},  {WorkPiece, L"workpiece"},
+    {Fixture, L"fixture"},     {StockGeometry, L"stock"},        {InitialStock, L"initialstock"},
+    {TailStock, L"tailstock"}, {PolygonalGeometry, L"geometry"}, {WireEDMHead, L"wireedmhead"},
+};
+
+// The attributes of three numbers that belong together.
+struct Triple {
+  const wchar_t* names[3];
+};
+inline constexpr Triple kDirection{L"x", L"y", L"z"}, kRotationPoint{L"rzx", L"rzy", L"rzz"},
+    kColor{L"clrr", L"clrg", L"clrb"}, kCuttingColor{L"cuttr", L"cuttg", L"cuttb"},
+    kNonCuttingColor{L"noncuttr", L"noncuttg", L"noncuttb"}, kArborColor{L"arborr", L"arborg", L"arborb"},
+    kHolderColor{L"holderr", L"holderg", L"holderb"};
+
+// A spindle's word, and the attribute that says whether it is reversed.
+struct SpindleWords {
+  const wchar_t *type, *reversed;
+};
+inline constexpr SpindleWords kHolderSpindle{L"holder_spindle", L"reverse_tool_spindle_rotation"},
+    kWorkpieceSpindle{L"workpiece_spindle", L"reverse_workpiece_spindle_orientation"};
+
+inline krstring Get(const TiXmlElement& element, const krstring& name) {
+  return misc::krTiXMLReadWriteHelper::GetAttributeValue(&element, name);
+}
+inline void Set(TiXmlElement& element, const krstring& name, const krstring& value) {
+  misc::krTiXMLReadWriteHelper::SetAttribute(&element, name, value);
+}
+inline krstring ToLower(krstring text) {
+  text.ToLower();
+  return text;
+}
+inline bool Is(const krstring& text, const wchar_t* word) {
+  return text.Wide() == word;
+}
+
+// Raises 2579 for what is no finite number.
+template <class T = float>
+T ToNumber(const krstring& text) {
+  T value;
+  misc::FromString(text, value);
+  if (!std::isfinite(value)) throw krmiscException(2579);
+  return value;
+}
+inline Point GetPoint(const TiXmlElement& element, const Triple& triple) {
+  Point point;
+  for (int i = 0; i < 3; ++i) point[i] = ToNumber(Get(element, triple.names[i]));
+  return point;
+}
+inline void SetPoint(TiXmlElement& element, const Triple& triple, const Point& point) {
+  for (int i = 0; i < 3; ++i) Set(element, triple.names[i], misc::ToString(point[i], 8));
+}
+inline Point ToPoint(const mmedia::krColor& color) {
+  return {color.red, color.green, color.blue};
+}
+inline mmedia::krColor ToColor(const Point& point) {
+  return {point.x, point.y, point.z};
+}
+
+// The identity, with a warning, in place of a matrix that does more than turn and move. The outcome says what
+// becomes of the identity.
+Matrix ReplaceUnlessRigid(const Matrix& matrix, const krstring& name, const wchar_t* outcome);
+
+}  // namespace rigkit::xml

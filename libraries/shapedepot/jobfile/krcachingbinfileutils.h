@@ -1,0 +1,20 @@
+// Cache files inside a job file: their bytes stand one behind the other, right before the checksum. Failures
+// raise misc::krException with code 0.
+#pragma once
+
+#include <vector>
+
+#include "platform/tpengine/job/krcachinginfo.h"
+
+struct krCachingBinFileUtils {
+  using Records = std::vector<krCachedOperationInfo>;
+
+  // Appends the cache files to a job file that has no checksum yet. One whose size isn't that of its record
+  // raises.
+  static void SaveCachingToBin(const misc::krstring& binFile, const Records& records);
+  // Copies the cache files of a whole job file into the cache folder. The result are their records, the last
+  // one first, with the names of the copies.
+  static void LoadCachingFromBin(const misc::krstring& binFile, const Records& records, Records& restored);
+  // The name of such a copy, made from that of the job file and the run index.
+  static misc::krstring GetCacheFileName(const misc::krstring& binFile, const krCachedOperationInfo& record);
+};

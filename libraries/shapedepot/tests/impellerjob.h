@@ -1,0 +1,108 @@
+// A whole impeller job for tests: a generated wheel and a ball mill.
+#pragma once
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/tools/krmills.h"
+#include "examples/cutcheck.h"
+#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krlinkparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/multiblade/tests/wheel.h"
+
+namespace impellerjob {
+
+using RotConfSpace::test::Wheel;
+using Point = Wheel::Point;
+using Mesh = cadcam::krTMesh<double>;
+
+inline constexpr auto kMetric = measures::krUnitsFactory::Metric;
+inline constexpr double kBallRadius = 3;
+inline constexpr cutcheck::Mill kMill{.diameter = 2 * kBallRadius,
+                                      .fluteLength = 20,
+                                      .cornerRadius = kBallRadius,
+                                      .shankLength = 60,
+                                      .holderLength = 100,
+                                      .holderDiameter = 30};
+
+// Finishes the blades unless other parameters are set.
+struct Job : krShapeDepot {
+  Job() : krShapeDepot(kMetric) {
+    krImpellerGeos geometry;
+    krMeshArray blades, hubs;
+    for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
+    hubs.AddMesh(*hub);
+    geometry.SetBladeSurfaces(blades);
+    geometry.SetHubSurfaces(hubs);
+    SetImpellerGeos(geometry);
+    SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        .units = kMetric,
+        .diameter = kMill.diameter,
+        .fluteLength = kMill.fluteLength,
+        .shoulderLength = kMill.shankLength,
+        .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
+        .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)}));
+    SetUpdateHandler(handler);
+
+    kr5axParams& params = GetMachParam();
+    krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+    methods.SetMethod(krTpCalcMethodsParams::Method::TcmMultiBladePartsBased);
+    krImpellerParams& impeller = methods.GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
+    impeller.GetCutParams().SetAutodetectDimensionAndPositionFlg(true);
+    params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    params.SetResearchProjectFlg(true);
+    params.SetResearchProjectSettings(L"GenericSlicing=true");
+  }
+
+  const Wheel wheel;
+  const meshtools::krMeshPointer hub = Wheel::MakeHub();
+  interact::krUpdateHandlerGeneric handler;
+};
+
+// From the nearest surface of the wheel.
+struct Distance {
+  explicit Distance(const Job& job) : blades(job.wheel.MakeBlades()) {
+    std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
+    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+    tool.emplace(meshes);
+  }
+  double operator()(const Point& point) const { return tool->GetDistance(point); }
+
+  const meshtools::krMeshes blades;
+  std::optional<distTool::krDistToolMeshPoint> tool;
+};
+
+// How deep the ball cuts into the wheel, on cuts and on links.
+inline std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krToolPath& path) {
+  const Distance distance(job);
+  std::pair<double, double> deepest;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const Point from = positions[i - 1].tip + positions[i - 1].axis * kBallRadius;
+    const Point way = positions[i].tip + positions[i].axis * kBallRadius - from;
+    const int steps = 1 + static_cast<int>(way.Length() / 0.5);
+    double& worst = positions[i - 1].isLink || positions[i].isLink ? deepest.second : deepest.first;
+    for (int k = 1; k <= steps; ++k) worst = std::max(worst, kBallRadius - distance(from + way * k / steps));
+  }
+  return deepest;
+}
+
+// How deep shank and holder come at any position.
+inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance) {
+  double worst = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    for (double height = 2 * kBallRadius; height < kMill.shankLength - kBallRadius; height += kBallRadius)
+      worst = std::max(worst, kBallRadius - distance(position.tip + position.axis * height));
+    const double radius = kMill.holderDiameter / 2;
+    worst = std::max(worst, radius - distance(position.tip + position.axis * (kMill.shankLength + radius)));
+  }
+  return worst;
+}
+
+}  // namespace impellerjob

@@ -1,0 +1,76 @@
+// Whole jobs that clear the channels of an impeller.
+#include <gtest/gtest.h>
+
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "shapedepot/tests/impellerjob.h"
+
+namespace {
+
+using namespace impellerjob;
+
+using Cuts = krImpellerCutParams;
+
+struct RoughingJob : Job {
+  RoughingJob() {
+    GetMachParam().SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpRoughing);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(2);
+    Cuts& cuts = impeller.GetCutParams();
+    cuts.SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsMaximalStepover);
+    cuts.SetStepover(3);
+    cuts.SetCutDirection(Cuts::CutDirection::CdZigZagStartFromLeadEdge);
+  }
+};
+
+// The ways of the ball's centre on cuts.
+std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path) {
+  std::vector<std::pair<Point, Point>> ways;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (positions[i].isLink) continue;
+    ways.emplace_back(positions[i - 1].tip + positions[i - 1].axis * kBallRadius,
+                      positions[i].tip + positions[i].axis * kBallRadius);
+  }
+  return ways;
+}
+
+// Places between the heights above the hub where the ball fits, but that no way passes as close as its
+// radius.
+int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Distance& distance, double low,
+                      double high) {
+  int missed = 0;
+  for (double degrees = 4; degrees <= 84; degrees += 16) {
+    const auto hub = Wheel::GetHub(degrees), before = Wheel::GetHub(degrees - 0.01);
+    const auto along = (hub - before).Normalized();
+    for (double height = low; height <= high; ++height) {
+      const double r = hub.x + along.y * height, z = hub.y - along.x * height;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r) {
+        const Point place(r * std::cos(angle), r * std::sin(angle), z);
+        if (distance(place) < kBallRadius) continue;
+        missed += std::none_of(ways.begin(), ways.end(), [&](const auto& way) {
+          const Point line = way.second - way.first;
+          const double t =
+              std::clamp((place - way.first).Dot(line) / std::max(line.SquaredLength(), 1e-12), 0.0, 1.0);
+          return (way.first + line * t - place).Length() < kBallRadius;
+        });
+      }
+    }
+  }
+  return missed;
+}
+
+TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
+  RoughingJob job;
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(path.GetPassesCount(), 2);
+  const Distance distance(job);
+  // From the centres of the lower layer's balls to those of the upper one.
+  EXPECT_EQ(CountMissedPlaces(GetBallWays(path), distance, kBallRadius, kBallRadius + 5), 0);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
+}  // namespace
