@@ -106,8 +106,8 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const Contour profile = FillValleys(GetContour(contours.layer), toolRadius, calcTol);
   if (!profile) return;
-  const Contour layer = FitToBlades(*profile, geo.bladeSilhouette.GetPoints(),
-                                    1.1 * toolRadius + std::max(bladeOffset, 0.0));
+  const Contour layer =
+      FitToBlades(*profile, geo.bladeSilhouette.GetPoints(), 1.1 * toolRadius + std::max(bladeOffset, 0.0));
   if (!layer) return;
   if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
