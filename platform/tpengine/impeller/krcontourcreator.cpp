@@ -63,14 +63,17 @@ bool HasValleys(const krContour& contour, double radius, double tolerance) {
 }
 
 // Fills narrow valleys, as where a layer below the shroud meets the hub, so that the ball passes above them.
+// The profile's directions are smoothed, so that it has to be rounder there than the ball alone asks for.
 Contour FillValleys(const Contour& contour, double radius, double tolerance) {
-  if (!HasValleys(*contour, radius, 0.5 * tolerance)) return contour;
-  const double valley = 1.1 * radius;  // leaves the ball's centre some way
   Contour filled = contour;
-  for (const double offset : {valley, -valley}) {
-    filled = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(filled), offset)
-                 ->GetContour(0.25 * tolerance);
-    if (!filled) return {};
+  for (const double share : {1.5, 2.5, 4.0, 6.0}) {
+    if (!filled || !HasValleys(*filled, radius, 0.5 * tolerance)) break;
+    filled = contour;
+    for (const double offset : {share * radius, -share * radius}) {
+      filled = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(filled), offset)
+                   ->GetContour(0.25 * tolerance);
+      if (!filled) break;
+    }
   }
   return filled;
 }
@@ -106,8 +109,8 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const Contour profile = FillValleys(GetContour(contours.layer), toolRadius, calcTol);
   if (!profile) return;
-  const Contour layer = FitToBlades(*profile, geo.bladeSilhouette.GetPoints(),
-                                    1.1 * toolRadius + std::max(bladeOffset, 0.0));
+  const Contour layer =
+      FitToBlades(*profile, geo.bladeSilhouette.GetPoints(), 1.1 * toolRadius + std::max(bladeOffset, 0.0));
   if (!layer) return;
   if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
