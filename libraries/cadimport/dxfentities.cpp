@@ -50,6 +50,7 @@ void AppendArc(const DxfObject& arc, Curves& curves) {
   if (!HasAll(arc, {10, 20, 40}) || (!isCircle && !HasAll(arc, {50, 51}))) return;
   const Matrix frame = GetDxfFrame(arc);
   const double radius = arc.GetNumber(40), start = arc.GetNumber(50);
+  if (!(radius > 0)) return;
   AppendConic(GetDxfPoint(arc, 10).Transform(frame), frame.GetColumn(0) * radius, frame.GetColumn(1) * radius,
               start, isCircle ? 360 : GetSweep(start, arc.GetNumber(51)), curves);
 }

@@ -136,7 +136,7 @@ void Reader::ReadSemiAutomatic() {
   if (source_.postDataVersion < 1) machine->SetSpindleDirection(source_.spindleDirection);
   SetMachineType(*machine);
   result_.detectionKind = Kinds::SemiAutomatic;
-  result_.axisNames = source_.axisNames;
+  result_.axisNames = kinematics.axisNames;
   result_.spindles = source_.spindles;
   result_.toolName = FirstOf(tool_, source_.toolName);
   result_.workpieceName =
@@ -196,7 +196,7 @@ krPostDefinition Reader::Read() {
     return result_;
   }
   if (options_.checkSixAxes && source_.axes.size() == 6 && source_.machineType == Types::Mill &&
-      !source_.axes[5].IsFixed()) {
+      source_.axes[5].minimum != source_.axes[5].maximum) {
     throw krPostException(5125);
   }
   switch (source_.detectionMode) {

@@ -7,7 +7,7 @@ void krPostedMove::SetShortMove(bool isShort) {
     extended_.reset();
     reportFlag_ = false;
   } else if (!extended_) {
-    extended_.emplace();
+    extended_ = Extended();
   }
 }
 

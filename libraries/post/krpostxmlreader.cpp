@@ -82,11 +82,11 @@ void ReadSpindle(const TiXmlElement& element, krGenericPostDef& definition) {
   definition.spindles.insert_or_assign(Get(element, L"id"), spindle);
 }
 
-// A fixed rotation may leave out its order: it comes behind the last one before it.
+// A rotation that doesn't move may leave out its order: it comes behind the last one before it.
 int ReadOrder(const TiXmlElement& element, const GenericAxis& axis, const krGenericPostDef& definition) {
   int order = 0;
   if (FindWord(Get(element, L"order"), kOrders, order)) return order;
-  if (!axis.IsFixed()) throw krPostException(5063);
+  if (axis.minimum != axis.maximum) throw krPostException(5063);
   for (const GenericAxis& other : definition.axes) {
     if (other.type != Types::Rotation) continue;
     order = other.order + 1;
@@ -98,12 +98,14 @@ int ReadOrder(const TiXmlElement& element, const GenericAxis& axis, const krGene
 void ReadWholeAxis(const TiXmlElement& element, GenericAxis& axis) {
   axis.direction = GetPoint(element, kDirection);
   const krstring minimum = Get(element, L"minvalue"), maximum = Get(element, L"maxvalue");
-  if (!minimum.IsEmpty() || !maximum.IsEmpty()) {
+  axis.hasLimits = !minimum.IsEmpty() || !maximum.IsEmpty();
+  if (axis.hasLimits) {
     axis.minimum = ToLimit(minimum);
     axis.maximum = ToLimit(maximum);
   }
   const bool isRotation = axis.type == Types::Rotation;
-  if (!FindWord(Get(element, L"pos"), kPositions, axis.position) && !(isRotation && axis.IsFixed())) {
+  if (!FindWord(Get(element, L"pos"), kPositions, axis.position) &&
+      !(isRotation && axis.minimum == axis.maximum)) {
     throw krPostException(5064);
   }
   if (isRotation) {
@@ -121,8 +123,9 @@ void ReadAxis(const TiXmlElement& element, krGenericPostDef& definition) {
   axis.type = Is(type, L"rotation") ? Types::Rotation : Types::Translation;
   if (HasWholeAxes(definition)) {
     ReadWholeAxis(element, axis);
-  } else if (!value.IsEmpty()) {
-    axis.minimum = axis.maximum = ToNumber<double>(value);
+  } else {
+    axis.hasLimits = !value.IsEmpty();
+    if (axis.hasLimits) axis.minimum = axis.maximum = ToNumber<double>(value);
   }
   axis.order = ReadOrder(element, axis, definition);
   // Machines that are detected automatically have at most five axes, but for chain saws.

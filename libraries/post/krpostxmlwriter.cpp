@@ -64,8 +64,10 @@ void WriteWholeAxis(TiXmlElement& parent, const GenericAxis& axis) {
   TiXmlElement& element = AppendAxis(parent, axis);
   Set(element, L"pos", GetWord(axis.position, kPositions));
   SetPoint(element, kDirection, axis.direction * (isReversed ? -1.0 : 1.0));
-  SetNumber(element, L"minvalue", axis.minimum);
-  SetNumber(element, L"maxvalue", axis.maximum);
+  if (axis.hasLimits) {
+    SetNumber(element, L"minvalue", axis.minimum);
+    SetNumber(element, L"maxvalue", axis.maximum);
+  }
   if (isRotation) SetPoint(element, kRotationPoint, axis.rotationPoint);
 }
 
@@ -74,7 +76,8 @@ void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis, const krGener
   TiXmlElement& element = AppendAxis(parent, axis);
   const bool mayBeFixed = definition.machineType == Machines::Turn ||
                           (definition.machineType == Machines::Mill && definition.axes.size() == 6);
-  if (mayBeFixed && misc::krAreEqual(axis.minimum, axis.maximum)) SetNumber(element, L"value", axis.minimum);
+  if (mayBeFixed && axis.hasLimits && misc::krAreEqual(axis.minimum, axis.maximum))
+    SetNumber(element, L"value", axis.minimum);
 }
 
 void WriteAxes(TiXmlElement& parent, const krGenericPostDef& definition) {

@@ -18,11 +18,6 @@ constexpr double kToolTolerance = 0.005;
 constexpr mmedia::krColor kCutting{1.0f, 0.50196081f, 0.0f}, kNonCutting{0.5f, 0.5f, 0.5f},
     kArbor{0.75294119f, 0.75294119f, 0.75294119f}, kHolder{0, 1, 1};
 
-krstring ToLower(krstring text) {
-  text.ToLower();
-  return text;
-}
-
 bool Contains(const krstring& text, const wchar_t* part) {
   return text.Wide().find(part) != std::wstring::npos;
 }

@@ -6,17 +6,14 @@
 #include "misc/krstdstream.h"
 #include "platform/os/debugoutput.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/machinexml.h"
 
 namespace rigkit {
 
 using misc::krstring;
+using xml::ToLower;
 
 namespace {
-
-krstring ToLower(krstring text) {
-  text.ToLower();
-  return text;
-}
 
 bool AreEqual(const cadcam::krTMesh<float>& a, const cadcam::krTMesh<float>& b) {
   return &a == &b || (a.GetNumberOfTriangles() == b.GetNumberOfTriangles() && a.GetPoints() == b.GetPoints());

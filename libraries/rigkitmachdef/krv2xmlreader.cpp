@@ -252,9 +252,7 @@ misc::krAutoPointer<mkdCoordinateTransform> Reader::ReadTransform(const TiXmlEle
   const krstring type = Get(element, L"objtype");
   bool isAdapter = Is(type, L"mountadapter");
   if (!isAdapter && machine_->GetVersion() <= 1.7f) {
-    krstring lowerCase = name;
-    lowerCase.ToLower();
-    isAdapter = !isInMagazine && lowerCase.Wide().find(L"adapter") != std::wstring::npos;
+    isAdapter = !isInMagazine && ToLower(name).Wide().find(L"adapter") != std::wstring::npos;
   } else if (!isAdapter && !type.IsEmpty()) {
     throw krRigKitMachDefSemanticException(181, type);
   }

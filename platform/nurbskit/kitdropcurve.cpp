@@ -15,16 +15,12 @@ constexpr double kSameBorder = 1e-9;
 constexpr int kStepsInSpan = 8;
 constexpr int kMostHalvings = 10;
 
-Interval GetDomain(const Surface& surface, int k) {
-  return k == 0 ? surface.GetDomainU() : surface.GetDomainV();
-}
-
 // A curve between two poles, or its ends. What is known of it serves as the start of each further search.
 class Tracer {
  public:
-  Tracer(const CurveDropper& dropper, const SurfaceProjector& projector, const Curve& curve, double tolerance,
-         double limit)
-      : dropper_(dropper), projector_(projector), curve_(curve), tolerance_(tolerance), limit_(limit) {}
+  Tracer(const UnrolledSurface& surface, const SurfaceProjector& projector, const Curve& curve,
+         double tolerance, double limit)
+      : surface_(surface), projector_(projector), curve_(curve), tolerance_(tolerance), limit_(limit) {}
 
   // False when the curve leaves the surface.
   bool Trace(const Interval& stretch, bool startsAtPole, bool endsAtPole, std::vector<Curve>& pieces) {
@@ -69,47 +65,19 @@ class Tracer {
       return;
     }
     const double beside = to + 1e-3 * (from - to);
-    Point place = places_[beside] = Find(beside, last);
-    const Surface& surface = dropper_.GetSurface();
-    const std::array<bool, 4> poles = FindPoles(surface);
-    double nearest = INFINITY;
-    for (size_t i = 0; i < 4; ++i) {
-      const int k = static_cast<int>(i / 2);
-      const Interval domain = GetDomain(surface, k);
-      const double border = i % 2 == 0 ? domain.low : domain.high;
-      const double distance = std::abs(place[k] - border) / domain.GetLength();
-      if (!poles[i] || distance >= nearest) continue;
-      nearest = distance;
-      places_[to] = place;
-      places_[to][k] = border;
-    }
-  }
-
-  Point ToDomain(Point place) const {
-    for (int k = 0; k < 2; ++k) {
-      const Interval domain = GetDomain(dropper_.GetSurface(), k);
-      const double period = dropper_.GetPeriods()[k];
-      if (period > 0) place[k] -= period * std::floor((place[k] - domain.low) / period);
-      place[k] = domain.Clamp(place[k]);
-    }
-    return place;
-  }
-  Point GetPoint(const Point& place) const {
-    const Point inside = ToDomain(place);
-    return Evaluate(dropper_.GetSurface(), inside.x, inside.y);
+    places_[to] = surface_.MoveToPole(places_[beside] = Find(beside, last));
   }
 
   // The place below the curve that is next to a guess.
   Point Find(double t, const Point& guess) {
-    const Point point = Evaluate(curve_, t), start = ToDomain(guess);
+    const Point point = Evaluate(curve_, t), start = surface_.ToDomain(guess);
     Foot foot = projector_.Approach(point, start.x, start.y);
     for (int k = 0; k < 2; ++k) {
       // The way down may lead across a seam.
-      const Interval domain = GetDomain(dropper_.GetSurface(), k);
+      const Interval domain = surface_.GetDomain(k);
       const double margin = kSameBorder * domain.GetLength();
       Point other(foot.u, foot.v, 0);
-      if (dropper_.GetPeriods()[k] == 0 ||
-          (other[k] > domain.low + margin && other[k] < domain.high - margin))
+      if (surface_.GetPeriod(k) == 0 || (other[k] > domain.low + margin && other[k] < domain.high - margin))
         continue;
       other[k] = other[k] > domain.low + margin ? domain.low : domain.high;
       const Foot next = projector_.Approach(point, other.x, other.y);
@@ -126,7 +94,7 @@ class Tracer {
     sum_ += distance;
     ++count_;
     const Point place(foot.u, foot.v, 0);
-    return place + dropper_.GetMove(guess, place);
+    return place + surface_.GetMove(guess, place);
   }
 
   Point GetPlace(double t) {
@@ -143,7 +111,7 @@ class Tracer {
     for (int i = 0; i < 7; ++i) p[i] = GetPlace(i == 6 ? piece.high : piece.low + i * piece.GetLength() / 6);
     if (isLost_) return;
     const auto isNear = [&](const Point& a, const Point& b, double tolerance) {
-      return (GetPoint(a) - GetPoint(b)).Length() <= tolerance;
+      return (surface_.GetPoint(a) - surface_.GetPoint(b)).Length() <= tolerance;
     };
     const Point chord = p[6] - p[0];
     const double squaredLength = chord.SquaredLength();
@@ -170,7 +138,7 @@ class Tracer {
     Fit({middle, piece.high}, halvings - 1, parts);
   }
 
-  const CurveDropper& dropper_;
+  const UnrolledSurface& surface_;
   const SurfaceProjector& projector_;
   const Curve& curve_;
   const double tolerance_, limit_;
@@ -182,16 +150,7 @@ class Tracer {
 
 }  // namespace
 
-CurveDropper::CurveDropper(const Surface& surface)
-    : surface_(surface),
-      projector_(surface),
-      periods_(IsClosedU(surface) ? surface.GetDomainU().GetLength() : 0,
-               IsClosedV(surface) ? surface.GetDomainV().GetLength() : 0, 0),
-      poles_(FindPoles(surface)) {
-  // A border that is a point only looks like a closed one.
-  if (poles_[0] && poles_[1]) periods_.x = 0;
-  if (poles_[2] && poles_[3]) periods_.y = 0;
-}
+CurveDropper::CurveDropper(const Surface& surface) : surface_(surface), projector_(surface) {}
 
 Result<DroppedCurve> CurveDropper::Drop(const Curve& curve, double tolerance) const {
   const double length = GetLength(curve);
@@ -199,10 +158,12 @@ Result<DroppedCurve> CurveDropper::Drop(const Curve& curve, double tolerance) co
   const Interval domain = curve.GetDomain();
   std::vector<double> atPoles;
   const double reach = std::min(tolerance, 1e-3 * length);
+  const Surface& surface = surface_.Get();
+  const std::array<bool, 4> poles = FindPoles(surface);
   for (size_t i = 0; i < 4; ++i) {
-    if (!poles_[i]) continue;
+    if (!poles[i]) continue;
     const Point pole =
-        ToPoint(surface_.GetPoint(i == 1 ? surface_.rows - 1 : 0, i == 3 ? surface_.columns - 1 : 0));
+        ToPoint(surface.GetPoint(i == 1 ? surface.rows - 1 : 0, i == 3 ? surface.columns - 1 : 0));
     for (const double t : {domain.low, FindClosestPoint(curve, pole).t, domain.high}) {
       if ((Evaluate(curve, t) - pole).Length() <= reach) atPoles.push_back(t);
     }
@@ -216,7 +177,7 @@ Result<DroppedCurve> CurveDropper::Drop(const Curve& curve, double tolerance) co
   cuts.push_back(domain.high);
 
   DroppedCurve result;
-  Tracer tracer(*this, projector_, curve, tolerance, tolerance + 0.01 * length);
+  Tracer tracer(surface_, projector_, curve, tolerance, tolerance + 0.01 * length);
   for (size_t i = 1; i < cuts.size(); ++i) {
     const bool startsAtPole = i > 1 || (!atPoles.empty() && atPoles.front() == domain.low);
     const bool endsAtPole = i + 1 < cuts.size() || (!atPoles.empty() && atPoles.back() == domain.high);
@@ -224,52 +185,22 @@ Result<DroppedCurve> CurveDropper::Drop(const Curve& curve, double tolerance) co
       return {{}, Status::NotWithinTolerance};
     if (i > 1) {
       Curve& piece = result.pieces.back();
-      MoveCurve(piece, GetMove(GetEnd(result.pieces[i - 2]), GetStart(piece)));
+      MoveCurve(piece, surface_.GetMove(GetEnd(result.pieces[i - 2]), GetStart(piece)));
     }
   }
   result.distances = tracer.GetDistances();
   return {std::move(result)};
 }
 
-bool CurveDropper::IsAtPole(const Point& parameters) const {
-  for (size_t i = 0; i < 4; ++i) {
-    const int k = static_cast<int>(i / 2);
-    const Interval domain = GetDomain(surface_, k);
-    const double border = i % 2 == 0 ? domain.low : domain.high;
-    if (poles_[i] && std::abs(parameters[k] - border) <= kSameBorder * domain.GetLength()) return true;
-  }
-  return false;
-}
-
-Point CurveDropper::GetMove(const Point& last, const Point& next) const {
-  Point move;
-  for (int k = 0; k < 2; ++k) {
-    if (periods_[k] == 0) continue;
-    // The surface is on the left where the border of low v is followed forwards, and that of low u backwards.
-    const Interval other = GetDomain(surface_, 1 - k);
-    const bool isLow = 2 * last[1 - k] < other.low + other.high;
-    const double preference = isLow == (k == 0) ? 1e-6 : -1e-6;
-    move[k] = periods_[k] * std::round((last[k] - next[k]) / periods_[k] + preference);
-  }
-  return move;
-}
-
-void MoveCurve(Curve& curve, const Point& move) {
-  for (cadcam::krControlPoint& p : curve.points) {
-    p.x += move.x * p.weight;
-    p.y += move.y * p.weight;
-  }
-}
-
-std::vector<Curve> CutAtSeams(const CurveDropper& dropper, const Curve& curve) {
+std::vector<Curve> CutAtSeams(const UnrolledSurface& surface, const Curve& curve) {
   const Interval domain = curve.GetDomain();
   std::vector<double> cuts{domain.low, domain.high};
   const auto getMove = [&](int k, const Point& place) {
-    const double period = dropper.GetPeriods()[k], low = GetDomain(dropper.GetSurface(), k).low;
+    const double period = surface.GetPeriod(k), low = surface.GetDomain(k).low;
     return period == 0 ? 0 : -period * std::floor((place[k] - low) / period);
   };
   for (int k = 0; k < 2; ++k) {
-    const double period = dropper.GetPeriods()[k], low = GetDomain(dropper.GetSurface(), k).low;
+    const double period = surface.GetPeriod(k), low = surface.GetDomain(k).low;
     if (period == 0) continue;
     Interval range{INFINITY, -INFINITY};
     for (const cadcam::krControlPoint& p : curve.points) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/nurbskit/kitsurfaceprojector.h"
+#include "platform/nurbskit/kitunrolledsurface.h"
 
 namespace kit {
 
@@ -16,7 +17,7 @@ struct DroppedCurve {
   DropDistances distances;
 };
 
-// The surface must outlive the dropper. Queries are safe from many threads at once. Points hold u, v and 0.
+// The surface must outlive the dropper. Queries are safe from many threads at once.
 class KR_EXPORT CurveDropper {
  public:
   explicit CurveDropper(const Surface& surface);
@@ -26,24 +27,14 @@ class KR_EXPORT CurveDropper {
   // length, InvalidInput for one without a length and for a tolerance that isn't positive.
   Result<DroppedCurve> Drop(const Curve& curve, double tolerance) const;
 
-  const Surface& GetSurface() const { return surface_; }
-  // After which step in u and in v the surface repeats itself; 0 where it isn't closed.
-  const Point& GetPeriods() const { return periods_; }
-  // Whether the surface has only one point there, whatever the other parameter.
-  bool IsAtPole(const Point& parameters) const;
-  // The whole periods that bring a place closest to the last one. Where half a period is left either way, as
-  // can be at poles, the way there then has the surface on its left.
-  Point GetMove(const Point& last, const Point& next) const;
+  const UnrolledSurface& GetSurface() const { return surface_; }
 
  private:
-  const Surface& surface_;
+  UnrolledSurface surface_;
   SurfaceProjector projector_;
-  Point periods_;
-  std::array<bool, 4> poles_;
 };
 
-KR_EXPORT void MoveCurve(Curve& curve, const Point& move);
 // Cuts a dropped curve where it crosses seams, and moves all pieces into the domain.
-KR_EXPORT std::vector<Curve> CutAtSeams(const CurveDropper& dropper, const Curve& curve);
+KR_EXPORT std::vector<Curve> CutAtSeams(const UnrolledSurface& surface, const Curve& curve);
 
 }  // namespace kit

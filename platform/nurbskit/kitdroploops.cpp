@@ -65,7 +65,11 @@ double GetSize(const std::vector<Curve>& loop) {
 class LoopDropper {
  public:
   LoopDropper(const Surface& surface, double tolerance)
-      : dropper_(surface), domains_{surface.GetDomainU(), surface.GetDomainV()}, tolerance_(tolerance) {}
+
+      : dropper_(surface),
+        surface_(dropper_.GetSurface()),
+        domains_{surface.GetDomainU(), surface.GetDomainV()},
+        tolerance_(tolerance) {}
 
   // False when the loop can't be dropped.
   bool Add(const std::vector<Curve>& loop) {
@@ -78,7 +82,7 @@ class LoopDropper {
                     std::max(distances_.mean, dropped.value.distances.mean)};
       Point move;
       if (!pieces.empty())
-        move = dropper_.GetMove(GetEnd(pieces.back()), GetStart(dropped.value.pieces.front()));
+        move = surface_.GetMove(GetEnd(pieces.back()), GetStart(dropped.value.pieces.front()));
       for (Curve& piece : dropped.value.pieces) {
         MoveCurve(piece, move);
         pieces.push_back(std::move(piece));
@@ -123,8 +127,8 @@ class LoopDropper {
       for (int k = 0; k < 2; ++k) {
         const Interval range = GetRange(loop, k);
         const double margin = 1e-9 * domains_[k].GetLength();
-        result.leavesDomain |= dropper_.GetPeriods()[k] > 0 && (range.low < domains_[k].low - margin ||
-                                                                range.high > domains_[k].high + margin);
+        result.leavesDomain |= surface_.GetPeriod(k) > 0 && (range.low < domains_[k].low - margin ||
+                                                             range.high > domains_[k].high + margin);
       }
     }
     result.loops = std::move(closed_);
@@ -135,9 +139,9 @@ class LoopDropper {
   // How far the end is from the start, in whole periods.
   Point GetTurn(const Curve& curve) const {
     const Point start = GetStart(curve), end = GetEnd(curve);
-    Point turn = dropper_.GetMove(end, start);
+    Point turn = surface_.GetMove(end, start);
     // Along a pole any way leads back.
-    if (dropper_.IsAtPole(start) && dropper_.IsAtPole(end)) turn = {};
+    if (surface_.IsAtPole(start) && surface_.IsAtPole(end)) turn = {};
     return turn;
   }
 
@@ -145,13 +149,13 @@ class LoopDropper {
   // start, and round the surface if it would otherwise only go there and back.
   void CloseRound(std::vector<Curve>& pieces) const {
     size_t next = 1;
-    while (next < pieces.size() && !dropper_.IsAtPole(GetStart(pieces[next]))) ++next;
+    while (next < pieces.size() && !surface_.IsAtPole(GetStart(pieces[next]))) ++next;
     if (next >= pieces.size()) return;
     const Curve joined = Join(pieces).value;
     Point turn = -GetTurn(joined);
     if (turn == Point() &&
         std::abs(GetSignedArea(joined)) < 1e-9 * domains_[0].GetLength() * domains_[1].GetLength()) {
-      const Point pole = GetStart(pieces[next]), &periods = dropper_.GetPeriods();
+      const Point pole = GetStart(pieces[next]), periods(surface_.GetPeriod(0), surface_.GetPeriod(1), 0);
       const bool isHigh = 2 * pole.y > domains_[1].low + domains_[1].high;
       turn = {isHigh ? -periods.x : periods.x, 0, 0};
       if (periods.x == 0)
@@ -177,7 +181,7 @@ class LoopDropper {
   // Where the surface can be cut open without cutting a loop: at its seam, or else in the widest gap.
   double FindFreePlace(int k) const {
     const Interval domain = domains_[k];
-    const double period = dropper_.GetPeriods()[k], margin = 1e-9 * period;
+    const double period = surface_.GetPeriod(k), margin = 1e-9 * period;
     if (period == 0) return domain.low;
     std::vector<Interval> ranges;
     bool isSeamFree = true;
@@ -205,7 +209,7 @@ class LoopDropper {
   }
 
   void MoveBehind(Curve& curve, int k, double origin) const {
-    const double period = dropper_.GetPeriods()[k];
+    const double period = surface_.GetPeriod(k);
     if (period == 0) return;
     Point move;
     move[k] = -period * std::floor((GetRange(curve, k).low + 1e-9 * period - origin) / period);
@@ -214,7 +218,7 @@ class LoopDropper {
 
   // Lets a rim start at one end of the cut open surface and end at the other.
   void Turn(Rim& rim, double origin) const {
-    const double period = dropper_.GetPeriods()[rim.k];
+    const double period = surface_.GetPeriod(rim.k);
     const Interval domain = rim.curve.GetDomain();
     const double start = GetStart(rim.curve)[rim.k], end = GetEnd(rim.curve)[rim.k];
     Point place, normal, move;
@@ -248,7 +252,7 @@ class LoopDropper {
       closed_.push_back(JoinTwo(rims_[0], rims_[1]));
       return true;
     }
-    if ((hasOutline && rims_.size() > 2) || dropper_.GetPeriods()[other] > 0) return false;
+    if ((hasOutline && rims_.size() > 2) || surface_.GetPeriod(other) > 0) return false;
     for (const Rim& rim : rims_) closed_.push_back(CloseAtBorder(rim, hasOutline));
     return true;
   }
@@ -259,7 +263,7 @@ class LoopDropper {
   Curve JoinTwo(Rim a, Rim b) const {
     const int other = 1 - a.k;
     if (GetStart(a.curve)[other] > GetStart(b.curve)[other]) std::swap(a, b);
-    const double period = dropper_.GetPeriods()[other];
+    const double period = surface_.GetPeriod(other);
     if (period > 0 && !IsLeftHigh(a) && IsLeftHigh(b)) {
       // The other half of a ring.
       Point move;
@@ -288,6 +292,7 @@ class LoopDropper {
   }
 
   const CurveDropper dropper_;
+  const UnrolledSurface& surface_;
   const Interval domains_[2];
   const double tolerance_;
   std::vector<Curve> closed_;

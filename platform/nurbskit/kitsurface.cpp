@@ -1,6 +1,7 @@
 #include "platform/nurbskit/kitsurface.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace kit {
 namespace {
@@ -201,6 +202,36 @@ std::array<bool, 4> FindPoles(const Surface& surface) {
 
 Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v) {
   return Transpose(CutAlongU(Transpose(CutAlongU(surface, u)), v));
+}
+
+Result<Surface> ExtendAlongU(const Surface& surface, const Interval& range) {
+  const Interval domain = surface.GetDomainU();
+  const double period = domain.GetLength();
+  const double first = std::floor((range.low - domain.low) / period),
+               last = std::ceil((range.high - domain.high) / period);
+  const double factor = surface.GetPoint(surface.rows - 1, 0).weight / surface.GetPoint(0, 0).weight;
+  bool isSame = IsClosedU(surface);
+  for (size_t column = 0; column < surface.columns; ++column) {
+    const double expected = factor * surface.GetPoint(0, column).weight;
+    isSame &= std::abs(surface.GetPoint(surface.rows - 1, column).weight - expected) <= 1e-9 * expected;
+  }
+  if (!isSame || !(last - first <= 100)) return {{}, Status::OutsideOfDomain};
+  Surface result = surface;
+  for (double& knot : result.knotsU) knot += first * period;
+  double scale = 1;
+  for (double round = first + 1; round <= last; ++round) {
+    scale *= factor;
+    for (size_t i = surface.columns; i < surface.net.size(); ++i) {
+      krControlPoint p;
+      AddWeighed(p, surface.net[i], scale);
+      result.net.push_back(p);
+    }
+    result.rows += surface.rows - 1;
+    result.knotsU.pop_back();
+    for (size_t i = static_cast<size_t>(surface.degreeU) + 1; i < surface.knotsU.size(); ++i)
+      result.knotsU.push_back(std::max(surface.knotsU[i] + round * period, result.knotsU.back()));
+  }
+  return {CutAlongU(result, range)};
 }
 
 Surface Transpose(const Surface& surface) {

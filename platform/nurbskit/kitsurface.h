@@ -53,6 +53,10 @@ KR_EXPORT std::array<bool, 4> FindPoles(const Surface& surface);
 
 // The piece over a rectangle inside the domain.
 KR_EXPORT Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v);
+// Goes on past the seam of a surface that is closed in u, until it covers the range; that must reach beyond
+// the domain only there. OutsideOfDomain where a border isn't the same curve as the one that it meets, and
+// for more than 100 rounds.
+KR_EXPORT Result<Surface> ExtendAlongU(const Surface& surface, const Interval& range);
 // Rows become columns.
 KR_EXPORT Surface Transpose(const Surface& surface);
 

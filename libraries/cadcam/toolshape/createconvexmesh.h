@@ -14,7 +14,7 @@ struct krBodyPlane {
 };
 
 // Each body lies within the reach around the origin. Corners closer than 1e-9 become one. The time grows with
-// the square of the number of planes: 1,000 take some 50 ms.
+// the square of the number of planes: 1,000 take some 0.2 s.
 krTMesh<double> CreateConvexMesh(const std::vector<std::vector<krBodyPlane>>& bodies, double reach,
                                  measures::krUnitsFactory::Units units);
 

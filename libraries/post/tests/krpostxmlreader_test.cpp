@@ -118,6 +118,21 @@ TEST(krPostXMLWriter, ADefinitionWithoutModeAndTypeOpensAgain) {
   EXPECT_EQ(again[0].machineType, Machines::NotSet);
 }
 
+TEST(krPostXMLReader, FiveAxesAreALatheWhenOneIsFixed) {
+  const auto read = [](const std::string& limits) {
+    std::string axes = kXYZ;
+    for (const char* name : {"id='A' order='first' x='1'", "id='B' order='second' x='0'"}) {
+      axes += "<axis type='rotation' pos='head' y='0' z='1' rzx='0' rzy='0' rzz='0' " + std::string(name) +
+              limits + "/>";
+    }
+    return Read(
+        InMachine(kNewer + "<post_settings detection_mode='manual_mode'>" + axes + "</post_settings>"))[0];
+  };
+  EXPECT_EQ(read("").machineType, Machines::Mill);
+  EXPECT_EQ(read(" minvalue='-9' maxvalue='9'").machineType, Machines::Mill);
+  EXPECT_EQ(read(" minvalue='9' maxvalue='9'").machineType, Machines::Turn);
+}
+
 TEST(krPostXMLReader, TellsWhatIsWrong) {
   const auto settings = [](const std::string& content, const char* mode = "manual_mode") {
     return kNewer + "<post_settings id='a' detection_mode='" + mode + "'>" + content + "</post_settings>";

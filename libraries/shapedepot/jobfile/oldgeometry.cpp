@@ -68,10 +68,11 @@ void ReadCheckSurfaces(krBinInput& file, const kr5axParams& params, krGeoSetInt&
   const bool isSwarf =
       file.IsFrom(kFirstWithMeshes) && params.GetTpCalculationMethodsParams().GetMethod() ==
                                            krTpCalcMethodsParams::Method::TcmSwarfMillingBased;
+  const Set* const setters = isSwarf ? kSwarf : kUsual;
   const size_t count = file.IsFrom(8) ? 4 : 2;
   for (size_t i = 0; i < count; ++i) {
     const krRole<krMeshArray> meshes = ReadMeshes(file, params, GetCheckTolerance(params, i + 1));
-    if (meshes) (geos.*(isSwarf ? kSwarf : kUsual)[i])(*meshes);
+    if (meshes) (geos.*setters[i])(*meshes);
   }
 }
 

@@ -31,7 +31,7 @@ inline constexpr cutcheck::Mill kMill{.diameter = 2 * kBallRadius,
 
 // Finishes the blades unless other parameters are set.
 struct Job : krShapeDepot {
-  Job() : krShapeDepot(kMetric) {
+  explicit Job(const Wheel& generated = {}) : krShapeDepot(kMetric), wheel(generated) {
     krImpellerGeos geometry;
     krMeshArray blades, hubs;
     for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);

@@ -42,4 +42,25 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
+// Between two layers each helical path has a piece midway.
+TEST(ImpellerJob, FinishesABladeAlongAHelix) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  for (const SubPattern from : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
+    SCOPED_TRACE(static_cast<int>(from));
+    Job job(Wheel{.bladeCount = 1});
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(from);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(3);
+    impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+    params.SetResearchProjectSettings(L"");
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(5, path.GetPassesCount());
+    EXPECT_LT(MeasureGouges(job, path).first, params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+  }
+}
+
 }  // namespace

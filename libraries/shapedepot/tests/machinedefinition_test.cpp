@@ -2,6 +2,8 @@
 
 #include "misc/tests/scratchfolder.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
+#include "rigkitmachdef/krv2xmlwriter.h"
+#include "rigkitmachdef/tests/everymachineobject.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
@@ -44,6 +46,32 @@ TEST(krShapeDepot, NamesTheRotationsOfItsMachine) {
   EXPECT_TRUE(job.GetRotationAxisNames().empty());
   job.SetMachineDefinition(folder.Path("m.xml"));
   EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"table", L"tilt"}));
+}
+
+std::string WriteMachine(const krShapeDepot& job, const ScratchFolder& folder) {
+  rigkit::krV2XMLWriter::Write(folder.Path("machine.xml"), *job.GetMachineDefinition());
+  return folder.Stored("machine.xml");
+}
+
+TEST(krShapeDepot, MachinesKeepAllThatTheirFilesSaid) {
+  krShapeDepot job(measures::krUnitsFactory::Metric);
+  {
+    const ScratchFolder folder;
+    StoreEveryMachineObject(folder);
+    job.SetMachineDefinition(folder.Path("mill.xml"));
+  }
+  std::string written;
+  {
+    const ScratchFolder folder;
+    written = WriteMachine(job, folder);
+    job.SetMachineDefinition(folder.Path("machine.xml"));
+  }
+  const ScratchFolder folder;
+  EXPECT_EQ(WriteMachine(job, folder), written);
+  const auto& definitions = job.GetMachineDefinition()->GetPostDefinitions();
+  ASSERT_EQ(definitions.size(), 2u);
+  EXPECT_EQ(definitions[1].dynamics->toolChangeTime, 3);
+  EXPECT_EQ(definitions[1].transforms.at(L"tool")(2, 3), 7);
 }
 
 }  // namespace

@@ -66,12 +66,14 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
+  void DoCreateRails(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoExtendSlices(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoTilt(krImpellerLayer& layer) const;
+  void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
 

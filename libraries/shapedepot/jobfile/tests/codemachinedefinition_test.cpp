@@ -50,6 +50,7 @@ TEST_F(MachineInJob, ComesBackWithAllItsFiles) {
     ASSERT_TRUE(opened.IsMachineDefinitionPresent());
     EXPECT_EQ(L"Mill 50/60", opened.GetMachineDefinition()->GetName());
     EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPreprocessors().size());
+    EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPostDefinitions().size());
     for (const char* text : {"source", "blank", "base-1.stl"}) EXPECT_NE(bytes[0].npos, bytes[0].find(text));
     bytes[i] = GetBytes(opened);
   }

@@ -16,6 +16,10 @@ inline constexpr const char* kMachine = R"(<machine_definition>
             reflectivity="0.5" reflectivityBitmapFileName="sky.bmp"/>
   <geometry name="column" geo="right/base.stl" clrr="1" clrg="1" clrb="1" objtype="geometry"/>
   <geometry name="blank" geo="blank.wp" clrr="1" clrg="1" clrb="1" objtype="stock"/>
+  <post_definition>
+    <post_data version="1.0"/>
+    <post_settings id="post" detection_mode="autodetect_full" machine_type="mill"/>
+  </post_definition>
 </machine_definition>)";
 
 // As machine/mill.xml, with its files beside it.
