@@ -23,11 +23,11 @@ bool HasFrame(const DxfObject& entity) {
   return HasAll(entity, {210, 220, 230}) && GetDxfPoint(entity, 210) != Point();
 }
 
-// Two equal angles are a full turn.
+// Two equal angles are a full turn, also when they were rounded.
 double GetSweep(double start, double end) {
   double sweep = end - start;
   mathdef::NormalizeAngle360(sweep);
-  return sweep < 1e-10 ? 360 : sweep;
+  return sweep < 1e-5 ? 360 : sweep;
 }
 
 // A circle, an ellipse or an arc of one. Angles are parameters in degrees, counted from one half axis to the
@@ -49,10 +49,14 @@ void AppendArc(const DxfObject& arc, Curves& curves) {
   const bool isCircle = arc.Is("CIRCLE");
   if (!HasAll(arc, {10, 20, 40}) || (!isCircle && !HasAll(arc, {50, 51}))) return;
   const Matrix frame = GetDxfFrame(arc);
-  const double radius = arc.GetNumber(40), start = arc.GetNumber(50);
+  const double radius = arc.GetNumber(40), start = isCircle ? 0 : arc.GetNumber(50);
+  const double sweep = isCircle ? 360 : GetSweep(start, arc.GetNumber(51));
   if (!(radius > 0)) return;
-  AppendConic(GetDxfPoint(arc, 10).Transform(frame), frame.GetColumn(0) * radius, frame.GetColumn(1) * radius,
-              start, isCircle ? 360 : GetSweep(start, arc.GetNumber(51)), curves);
+  // Whole circles run counter-clockwise as seen from above, whichever way their normal points.
+  const bool isReversed = sweep == 360 && frame.GetColumn(2).z < 0;
+  AppendConic(GetDxfPoint(arc, 10).Transform(frame), frame.GetColumn(0) * radius,
+              frame.GetColumn(1) * (isReversed ? -radius : radius), isReversed ? -start : start, sweep,
+              curves);
 }
 
 // Unlike a circle's, the centre stands in world coordinates.

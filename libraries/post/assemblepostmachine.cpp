@@ -19,6 +19,10 @@ MatrixPointer Find(const Transforms& transforms, const krstring& name) {
   return found == transforms.end() ? nullptr : misc::MakeAutoPointer<Matrix>(found->second);
 }
 
+MatrixPointer Copy(const MatrixPointer& matrix) {
+  return matrix ? misc::MakeAutoPointer<Matrix>(*matrix) : nullptr;
+}
+
 std::optional<Point> GetCuttingDirection(const krGenericPostDef& definition) {
   const auto spindle = definition.spindles.find(definition.toolName);
   return spindle == definition.spindles.end() ? std::nullopt : spindle->second.cuttingDirection;
@@ -116,7 +120,11 @@ MachinePointer MakeChainSawMachine(const MachinePointer& machine, const krGeneri
     data.rotationAxes[2].min = definition.axes[5].minimum;
     data.rotationAxes[2].max = definition.axes[5].maximum;
   }
-  return misc::MakeAutoPointer<kr6axCSMachDef>(data);
+  const auto saw = misc::MakeAutoPointer<kr6axCSMachDef>(data);
+  // Additional axes may have moved the objects.
+  saw->SetHolderTransform(machine->GetHolderTransform(false), false);
+  saw->SetWorkpieceTransform(machine->GetWorkpieceTransform(false), false);
+  return saw;
 }
 
 void ApplyTransforms(krMachDef& machine, const krPostDefinition& target, const krTransfMatrix& transforms,
@@ -150,8 +158,13 @@ MachinePointer FoldFixedThirdRotation(krMachDef& machine, krPostDefinition& targ
   krMachDefData data = GetData(six);
   data.spindleDir = six.GetSpindleDir();
   data.fiveAxisType = GetFiveAxisType(data.rotationAxes[0], data.rotationAxes[1]);
-  data.holderTransform = Find(transforms.toolChains, target.toolName);
-  data.workpieceTransform = Find(transforms.workpieceChains, target.workpieceName);
+  if (target.additionalAxes.empty()) {
+    data.holderTransform = Find(transforms.toolChains, target.toolName);
+    data.workpieceTransform = Find(transforms.workpieceChains, target.workpieceName);
+  } else {  // they may have moved the objects
+    data.holderTransform = Copy(six.GetHolderTransform(false));
+    data.workpieceTransform = Copy(six.GetWorkpieceTransform(false));
+  }
   if (std::abs(angle) > 1e-12) {
     const Point axis = third.direction.Normalized();
     Matrix turn, turnAroundAxis;

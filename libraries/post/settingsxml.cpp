@@ -159,7 +159,8 @@ class Reader {
   }
   // The element may name another setting, too.
   void Direction(const wchar_t* key, Point& direction) {
-    if (Find(key)) ReadPoint(kDirection, direction);
+    if (!Find(key)) return;
+    ReadPoint(kDirection, direction);
     isDone_ = false;
   }
   void Directions(const wchar_t* key, std::vector<Point>& directions);

@@ -160,7 +160,7 @@ mmedia::krAppearance krBodyReader::ReadAppearance(const TiXmlElement& element) {
 
 void krBodyReader::ReadReflectionMap(const TiXmlElement& element, mmedia::krTextureMap& map) {
   map.SetWeight(GetFraction(element, L"reflectivity"));
-  map.imageFile = KeepFile(Get(element, L"reflectivityBitmapFileName"));
+  map.imageFile = KeepFile(Get(element, L"reflectivityBitmapFileName"), L"bmp");
   if (map.imageFile.IsEmpty()) return;
   const auto& files = machine_.GetReferencedFiles();
   for (size_t i = 0; i < map.faces.size(); ++i) {
@@ -170,8 +170,8 @@ void krBodyReader::ReadReflectionMap(const TiXmlElement& element, mmedia::krText
   }
 }
 
-krstring krBodyReader::KeepFile(const krstring& name) {
-  const krstring path = stream_.FindFile(name);
+krstring krBodyReader::KeepFile(const krstring& name, const krstring& defaultExtension) {
+  const krstring path = stream_.FindFile(name, defaultExtension);
   machine_.AddReferencedFile(path);
   return path;
 }

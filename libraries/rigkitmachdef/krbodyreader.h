@@ -33,7 +33,7 @@ class krBodyReader {
   MeshFile ReadStockMesh(const misc::krstring& name);
   Object ReadHeldTool(const TiXmlElement& element);
   Object MakeBody(const TiXmlElement& element, krObjType type, const MeshFile& file) const;
-  misc::krstring KeepFile(const misc::krstring& name);
+  misc::krstring KeepFile(const misc::krstring& name, const misc::krstring& defaultExtension = {});
 
   const krIMachineStream& stream_;
   krRigkitMachDef& machine_;

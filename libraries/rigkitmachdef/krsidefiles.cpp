@@ -66,6 +66,7 @@ krstring krSideFiles::AddBody(const mkdGeometry& body) {
 
 krstring krSideFiles::Add(const krstring& path, const Contents& contents) {
   misc::krFileName file(path);
+  file.SetFileName(misc::krFileUtils::MakeFileName(file.GetFileName()));
   const krstring baseName = file.GetName();
   for (int i = 1; !path.IsEmpty(); ++i) {
     const auto [place, isNew] = files_.try_emplace(ToLower(file.GetFileName()), file.GetFileName(), contents);

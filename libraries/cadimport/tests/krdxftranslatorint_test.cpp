@@ -97,6 +97,17 @@ TEST(DxfRead, EntitiesLieWhereTheFormatPutsThem) {
   }
 }
 
+TEST(DxfRead, WholeCirclesRunCounterClockwise) {
+  for (const char* pairs : {"0 CIRCLE|10 5|20 0|40 2", "0 CIRCLE|10 -5|20 0|40 2|210 0|220 0|230 -1",
+                            "0 ARC|10 -5|20 0|40 2|50 30|51 30.000001|210 0|220 0|230 -1"}) {
+    const std::vector<kit::Curve> curves = Read(ToLines(pairs));
+    ASSERT_EQ(curves.size(), 1) << pairs;
+    const Point centre(5, 0, 0), start = GetPointAt(curves[0], 0) - centre;
+    EXPECT_NEAR(start.Cross(GetPointAt(curves[0], 0.25) - centre).z, 4, 1e-9) << pairs;
+    EXPECT_LT(Distance(GetPointAt(curves[0], 1) - centre, start), 1e-9) << pairs;
+  }
+}
+
 TEST(DxfRead, BulgesGiveArcsOfTheirSweep) {
   for (const double bulge : {1e-9, 0.2, 0.415, 1.0, 7.0, 3000.0, -0.3, -50.0}) {
     std::ostringstream text;

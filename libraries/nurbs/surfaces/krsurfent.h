@@ -58,6 +58,15 @@ class KR_EXPORT krSurfEnt {
   // The nearest place of the whole surface within the distance; (0, 0) when there is none.
   kit::ParameterPoint ProjectPoint(const Point& point, double distance) const;
 
+  // The first place of the trimmed surface that the ray meets; if there is none, and both ways count, the
+  // first one behind its origin. False, with the parameters as they were, when it misses.
+  bool IntersectRay(const Point& origin, const Point& direction, bool bothWays,
+                    kit::ParameterPoint& parameters) const;
+  // Where a line between two places of the parameter plane crosses or touches the trim loops, each place
+  // once.
+  std::vector<kit::ParameterPoint> IntersectSegmentWithTrimLoops(const kit::ParameterPoint& start,
+                                                                 const kit::ParameterPoint& end) const;
+
   // Makes a mesh at the entity's tolerance and keeps it, also as the surface's own. Raises when there is
   // none.
   void Tessellate(measures::krUnitsFactory::Units units);

@@ -95,16 +95,28 @@ TEST(krPostDefinitionInput, TellsWhatIsWrong) {
   }
 }
 
-// Whatever place the fixed rotation has among those of the head.
+TEST(krPostDefinitionInput, AdditionalAxesMoveTheToolOfAChainSaw) {
+  std::string definition = MakeNamed("a", "ABC");
+  definition.replace(definition.find("mill"), 4, "contour");
+  const TestMachine machine = MakeMachine("part X(Y(Z(A(B(C(x(tool)))))))", definition);
+  const krPostDefinitionInput input(*machine, {.additionalAxes = {{L"", {{L"x", 7}}}}});
+  const post::krMachDef& saw = *input.GetDefinitions()[0].machine;
+  EXPECT_EQ(saw.GetNumberOfAxes(), post::krMachDef::NumbersOfAxes::SixContour);
+  ASSERT_TRUE(saw.GetHolderTransform(false));
+  EXPECT_EQ(saw.GetHolderTransform(false)->GetColumn(3), Point(7, 0, 0));
+}
+
+// Whatever place the fixed rotation has among those of the head. An additional axis carries the tool.
 TEST(krPostDefinitionInput, AFixedThirdRotationGoesIntoTheOthers) {
   for (const std::string order : {"ABC", "ACB", "CAB"}) {
     const std::map<char, TestAxis> axes = {
         {'A', {{1, 0, 0}, {1, 2, 3}}}, {'B', {{0, 0.6, 0.8}, {4, 5, 6}}}, {'C', {{0, 1, 0}, {7, 8, 9}}}};
     const std::string tree =
-        std::string("part X(Y(Z(") + order[0] + "(" + order[1] + "(" + order[2] + "(tool))))))";
+        std::string("part X(Y(Z(") + order[0] + "(" + order[1] + "(" + order[2] + "(x(tool)))))))";
     const TestMachine machine = MakeMachine(tree, MakeNamed("a", "ABC"), axes);
     const post::krPostDefinition definition =
-        krPostDefinitionInput(*machine, {.checkSixAxes = true}).GetDefinitions()[0];
+        krPostDefinitionInput(*machine, {.checkSixAxes = true, .additionalAxes = {{L"", {{L"x", 7}}}}})
+            .GetDefinitions()[0];
     ASSERT_EQ(definition.axisNames.size(), 5);
     EXPECT_EQ(definition.fixedAxis->second, 30);
     auto rotations = definition.machine->GetRotationAxes();
@@ -125,6 +137,9 @@ TEST(krPostDefinitionInput, AFixedThirdRotationGoesIntoTheOthers) {
                        Point(definition.machine->GetSpindleDir()).Transform(folded, true)),
               1e-6)
         << order;
+    ASSERT_TRUE(definition.machine->GetHolderTransform(false));
+    const Point tool = definition.machine->GetHolderTransform(false)->GetColumn(3);
+    EXPECT_LT(Distance(Point(7, 0, 0).Transform(whole), Point(tool).Transform(folded)), 1e-5) << order;
   }
 }
 

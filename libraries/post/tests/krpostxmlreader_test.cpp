@@ -229,7 +229,7 @@ TEST(PostSettings, JobsDefaultsComeInTheUnitsOfTheMachine) {
   reader.SetDefaultSettings(post::krORXParam::MakeJobDefaults(kMetric, {}));
   const std::string definition = kNewer +
                                  "<post_settings id='a' detection_mode='autodetect_full'><orxParam>"
-                                 "<param interpolation_step='7' angle_change_limit='8'/>"
+                                 "<param interpolation_step='7' angle_change_limit='8' filter_arcs='false'/>"
                                  "<param auto_angle_pair='no'/></orxParam></post_settings>";
   const post::krORXParam settings =
       *Read(InMachine(definition, "units='inch' version='1.8'"), reader)[0].settings;
@@ -238,6 +238,7 @@ TEST(PostSettings, JobsDefaultsComeInTheUnitsOfTheMachine) {
   EXPECT_EQ(settings.machineLimits, post::krORXParam::MachineLimits::All);
   EXPECT_EQ(settings.angleChangeLimit, 8);
   EXPECT_EQ(settings.interpolationStep, 3);  // an element holds one setting
+  EXPECT_TRUE(settings.filterArcs);
   EXPECT_FALSE(settings.autoAnglePair);
 }
 

@@ -173,6 +173,7 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   cadcam::krSTLWriter::WriteFile(folder.Path("other.stl"), mesh);
   folder.Store("Machine/Head.stl", "no mesh at all, but text that is long enough to be one");
   folder.Store("Machine/stock7.stl", folder.Stored("other.stl"));
+  folder.Store("Machine/Sky.bmp", "sky");
   const struct {
     const char *name, *path;
     bool hasMesh;
@@ -188,12 +189,15 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     folder.Store("Machine/a.xml",
-                 Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' geo='" +
+                 Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' "
+                          "reflectivityBitmapFileName='sky' geo='" +
                           std::string(test.name) + "'/>"));
     const auto body = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("Machine/a.xml")), L"w");
     EXPECT_EQ(body->GetFileName(),
               misc::krFileName(*test.path ? folder.Path(test.path) : krstring()).GetFullName());
     EXPECT_EQ(body->GetMesh()->GetNumberOfTriangles(), test.hasMesh ? mesh.GetNumberOfTriangles() : 0);
+    EXPECT_EQ(body->GetAppearance().GetReflectionImageFile(),
+              misc::krFileName(folder.Path("Machine/Sky.bmp")).GetFullName());
   }
 }
 

@@ -1,4 +1,5 @@
-// A machine whose definition needs files of all kinds, two of them with one name.
+// A machine whose definition needs files of all kinds, two of them with one name, one with a name that not
+// every system allows.
 #pragma once
 
 #include <cstring>
@@ -15,7 +16,7 @@ inline constexpr const char* kMachine = R"(<machine_definition>
   <geometry name="bed" geo="left/base.stl" clrr="1" clrg="1" clrb="1" objtype="geometry"
             reflectivity="0.5" reflectivityBitmapFileName="sky.bmp"/>
   <geometry name="column" geo="right/base.stl" clrr="1" clrg="1" clrb="1" objtype="geometry"/>
-  <geometry name="blank" geo="blank.wp" clrr="1" clrg="1" clrb="1" objtype="stock"/>
+  <geometry name="blank" geo="blank: 1?.wp" clrr="1" clrg="1" clrb="1" objtype="stock"/>
   <post_definition>
     <post_data version="1.0"/>
     <post_settings id="post" detection_mode="autodetect_full" machine_type="mill"/>
@@ -27,7 +28,7 @@ inline void StoreMachine(const ScratchFolder& folder) {
   folder.Store("machine/mill.xml", kMachine);
   folder.Store("machine/feeds.src", "source");
   folder.Store("machine/sky.bmp", "sky");
-  folder.Store("machine/blank.wp", "blank");
+  folder.Store("machine/blank: 1?.wp", "blank");
   for (const std::string side : {"left", "right"}) {
     std::filesystem::create_directories(folder.At("machine/" + side));
     cadcam::krSTLWriter::WriteFile(folder.Path("machine/" + side + "/base.stl"),

@@ -6,6 +6,7 @@
 
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
+#include "misc/tests/getfailure.h"
 #include "platform/tpengine/params/kr2dcontainmentparams.h"
 #include "platform/tpengine/params/kr5axparamsbinary.h"
 #include "platform/tpengine/params/krcollctrlopparams.h"
@@ -284,6 +285,33 @@ TEST(OldJobs, ParametersKeepTheirMeaning) {
     EXPECT_DOUBLE_EQ(row.expected, row.get(job.params));
     EXPECT_EQ(row.lostData, GetCodes(lostData));
   }
+}
+
+TEST(OldJobs, TheFirstMoveSaysHowTheToolPlaneLies) {
+  using Plane = kr5axParams::ToolPlaneDirTypeFor3Axis;
+  const auto convert = [](uint32_t version, bool withMove) {
+    krShapeDepotInt job(kMetric);
+    job.originalToolPath = misc::MakeAutoPointer<cadcam::krToolPath>(kMetric);
+    job.originalToolPath->GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPPass>());
+    job.originalToolPath->GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPPass>());
+    for (const double x : {1., 0.}) {
+      const auto move = misc::MakeAutoPointer<cadcam::kr5axMove>();
+      move->SetToolOrientation({x, 0, 1 - x});
+      if (withMove) job.originalToolPath->AddMove(move);
+    }
+    ConvertOriginalToolPath(job, version);
+    return job.params;
+  };
+  for (const uint32_t version : {165u, 166u, 449u}) {
+    const kr5axParams params = convert(version, true);
+    EXPECT_EQ(Plane::TpdCustomDirection, params.GetToolPlaneDirTypeFor3Axis());
+    EXPECT_EQ(1, params.GetToolPlaneCustomDirFor3Axis().x);
+    EXPECT_EQ(version == 165,
+              params.GetTpCalculationMethodsParams().GetMethod() == Method::TcmExistingToolpathBased);
+  }
+  EXPECT_EQ(kr5axParams(kMetric).GetToolPlaneDirTypeFor3Axis(),
+            convert(450, false).GetToolPlaneDirTypeFor3Axis());
+  EXPECT_EQ("0 First tool axis direction not detected", GetFailure([&] { convert(449, false); }));
 }
 
 TEST(OldJobs, GeometryStandsWhereItIsReadToday) {
