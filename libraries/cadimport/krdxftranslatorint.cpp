@@ -65,8 +65,8 @@ Drawing::Drawing(std::string_view text) : blocks_(1) {
     if (object.Is("BLOCK")) {
       names_.emplace(object.GetText(2, object.GetText(3)), blocks_.size());
       blocks_.push_back({GetDxfPoint(object, 10), {}, {}});
-    } else if (object.Is("SECTION")) {
-      if (object.GetText(2) == "ENTITIES") blocks_.emplace_back();
+    } else if (object.Is("SECTION")) {  // the last block has ended
+      blocks_.emplace_back();
     } else if (object.Is("INSERT")) {
       blocks_.back().inserts.push_back(ReadInsert(object));
     } else {

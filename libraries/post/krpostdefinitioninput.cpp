@@ -71,8 +71,9 @@ Reader::Reader(const krRigkitMachDef& machine, const Options& options, const krs
   result_.outputFormats = source_.outputFormats;
   result_.transforms = source_.transforms;
   result_.settings = source_.settings;
+  if (options.interpretOnly) return;
   if (source_.dynamics) result_.dynamics = *source_.dynamics;
-  if (options.interpretOnly || tool.IsEmpty()) return;
+  if (tool.IsEmpty()) return;
   source_.toolName = tool;
   const auto spindle = source_.spindles.find(tool);
   if (spindle != source_.spindles.end()) source_.spindleDirection = spindle->second.direction;

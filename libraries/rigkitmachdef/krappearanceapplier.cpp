@@ -30,7 +30,12 @@ bool IsOn(const krTextureMap& map) {
 void LoadTexture(const krTextureMap& map) {
   if (!IsOn(map)) return;
   const TextureKey key = GetKey(map);
-  if (!map.faces[0] && !misc::krFileUtils::FileExists(map.imageFile)) GetTextures().erase(key);
+  const auto found = GetTextures().find(key);
+  if (found != GetTextures().end()) {
+    if (map.faces[0] || misc::krFileUtils::FileExists(map.imageFile)) return;
+    found->second.Release();
+    GetTextures().erase(found);
+  }
   GetTextures().try_emplace(key, map);
 }
 

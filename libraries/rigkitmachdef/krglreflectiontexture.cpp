@@ -74,6 +74,11 @@ void krGLReflectionTexture::Upload() {
   gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
+void krGLReflectionTexture::Release() {
+  if (name_ != 0) GetGlFunctions().DeleteTextures(1, &name_);
+  name_ = 0;
+}
+
 void krGLReflectionTexture::Bind(float weight, bool reflect) {
   if (channels_ == 0) return;
   const krGlFunctions& gl = GetGlFunctions();

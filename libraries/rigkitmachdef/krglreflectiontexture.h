@@ -15,6 +15,8 @@ class krGLReflectionTexture {
 
   // The weight of reflections is how much of them shows; other textures multiply the body's colour.
   void Bind(float weight, bool reflect);
+  // Frees what OpenGL holds. The context has to be the one in which the texture was bound.
+  void Release();
 
  private:
   struct Image {

@@ -200,6 +200,15 @@ TEST(DxfRead, BlocksInThemselvesAndTooManyOfThemEndWell) {
   EXPECT_THROW(Read(ToLines(doubling + "0 EOF")), VException);
 }
 
+// However the section's name is written.
+TEST(DxfRead, EntitiesOfTheDrawingBelongToNoBlock) {
+  for (const std::string section : {"ENTITIES", "Entities", "entities"}) {
+    const std::string text = "0 BLOCK|2 a|0 LINE|10 0|20 0|11 1|21 0|0 ENDBLK|0 SECTION|2 " + section +
+                             "|0 INSERT|2 a|0 LINE|10 0|20 0|11 0|21 1";
+    EXPECT_EQ(Read(ToLines(text)).size(), 3) << section;
+  }
+}
+
 TEST(DxfRead, RefusesWhatIsNoDrawing) {
   EXPECT_TRUE(Read("").empty());
   EXPECT_TRUE(Read("0\r\nEOF\r\n\r\n").empty());

@@ -72,6 +72,17 @@ TEST(krPostDefinitionInput, DefinitionsSayHowTheMachineIsFound) {
   EXPECT_EQ(*byHand.machine->GetArrowDirectionPtr(), Point(1, 0, 0));
 }
 
+TEST(krPostDefinitionInput, KinematicsAloneHaveNoDynamics) {
+  const TestMachine machine = MakeTestMachine("X(Y(part)) Z(tool)");
+  krGenericPostDef definition;
+  definition.dynamics = post::krMachDynamics(measures::krUnitsFactory::Metric, 1, 2, 3);
+  machine->SetPostDefinitions({definition});
+  for (const bool interpretOnly : {false, true}) {
+    const krPostDefinitionInput input(*machine, {.interpretOnly = interpretOnly});
+    EXPECT_EQ(input.GetCurrent()->dynamics.feedRate, interpretOnly ? 5000 : 1);
+  }
+}
+
 TEST(krPostDefinitionInput, TellsWhatIsWrong) {
   const std::string untyped = "<post_settings id='a' detection_mode='autodetect_semiautomatic'/>";
   const struct {

@@ -118,6 +118,24 @@ TEST_F(Picture, ReflectionsMixWithTheColor) {
   EXPECT_EQ(Draw(appearance), (std::array{255, 0, 0}));
 }
 
+// Images whose named file is gone are read anew for each picture.
+TEST_F(Picture, TexturesThatAreReadAnewReplaceTheOldOnes) {
+  const ScratchFolder folder;
+  for (const wchar_t* face : mmedia::krTextureMap::kFaceNames)
+    folder.Store(misc::ToNarrowString(face), MakeBitmap(4, 4, std::string("\0\xFF\0", 3)));
+  krAppearance appearance = MakeRed();
+  appearance.SetReflectivity(0.25f);
+  appearance.SetReflectionImageFile(folder.Path("gone.bmp"));
+  const auto countTextures = [] {
+    int count = 0;
+    for (GLuint name = 1; name < 100; ++name) count += KR_CALL(glIsTexture)(name);
+    return count;
+  };
+  const int before = countTextures();
+  for (int i = 0; i < 5; ++i) EXPECT_NEAR(Draw(appearance)[1], 64, 2);
+  EXPECT_EQ(countTextures(), before + 1);
+}
+
 TEST(krAppearance, TakesFractionsOnly) {
   krAppearance appearance;
   for (const float value : {-0.1f, 1.1f, NAN}) {

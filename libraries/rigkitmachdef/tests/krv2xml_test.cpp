@@ -2,6 +2,7 @@
 
 #include "misc/krfilename.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/debugoutput.h"
 #include "platform/os/messagebox.h"
 #include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
@@ -192,7 +193,12 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
                  Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' "
                           "reflectivityBitmapFileName='sky' geo='" +
                           std::string(test.name) + "'/>"));
+    std::wstring notes;
+    os::SetDebugOutputSink([&](std::wstring_view text) { notes += text; });
     const auto body = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("Machine/a.xml")), L"w");
+    os::SetDebugOutputSink({});
+    EXPECT_EQ(notes.find(L"Missing mesh file") != std::wstring::npos,
+              test.name == std::string("missing.stl"));
     EXPECT_EQ(body->GetFileName(),
               misc::krFileName(*test.path ? folder.Path(test.path) : krstring()).GetFullName());
     EXPECT_EQ(body->GetMesh()->GetNumberOfTriangles(), test.hasMesh ? mesh.GetNumberOfTriangles() : 0);
