@@ -1,0 +1,130 @@
+// Layers whose channels are cleared in arcs of steady engagement.
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellersmoothparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/kradaptivetilter.h"
+#include "toolpathstrategies/multiblade/krimpelleradaptive.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/liftadaptivepaths.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Whether the channel's walls go on up to the ends of the blades there, not only to the next channel.
+std::pair<bool, bool> HasFreeEnds(const krRoughingArea& area) {
+  const krSlice& slice = *(area.first ? *area.first : *area.second).begin()->second;
+  std::pair ends(slice.front()->isStartComplete, slice.back()->isEndComplete);
+  if (slice.IsLeadingToTrailing()) std::swap(ends.first, ends.second);
+  return ends;
+}
+
+std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const krImpPrim& path, double step,
+                                   bool isLink) {
+  auto slice = std::make_shared<krSlice>();
+  slice->SetNonCutting(isLink);
+  auto cut = std::make_shared<krCut>();
+  const double length = path.GetLength(), count = std::max(1.0, std::ceil(length / step));
+  for (double i = 0; i <= count; ++i) {
+    const krImpPrim::Place place = path.Evaluate(length * i / count);
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetT(place.a);
+    position->SetAngleAroundPart(place.b);
+    position->SetNonCutting(isLink);
+    creator.UpdateSphereCenter(*position, false, true, true);
+    cut->push_back(position);
+  }
+  slice->push_back(cut);
+  return slice;
+}
+
+}  // namespace
+
+// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+// there.
+void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
+  if (!info_.isAdaptive || !space.flows) return;
+  for (krFlow& flow : *space.flows) {
+    if (!flow.IsRoughing()) continue;
+    auto& areas = flow.GetSelectedAreas();
+    const auto isLeft = [](const krSelectedArea& area) {
+      return area.GetSplitIndex() + 1 < area.GetSplitCount();
+    };
+    while (!areas.empty() && isLeft(areas.begin()->second)) areas.erase(areas.begin());
+    while (!areas.empty() && isLeft(std::prev(areas.end())->second)) areas.erase(std::prev(areas.end()));
+    for (auto& [t, area] : areas) {
+      if (!isLeft(area)) area.ResetSplit();
+    }
+  }
+}
+
+void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+  if (!info_.isAdaptive) return;
+  const kr5axParams& job = *GetParams();
+  const auto getSwitch = [&](const wchar_t* name, double value) {
+    return krResearchProject::GetDoubleParam(job, name, value);
+  };
+  const krImpellerAdaptiveParams& adaptive = impellerParams_.GetAdaptiveParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
+  const double size = GetSize(), stepover = cut.GetStepover();
+
+  krImpellerAdaptive::Options paths;
+  paths.step = stepover;
+  paths.cornerRadius =
+      getSwitch(L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
+  paths.linkRadius =
+      getSwitch(L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
+  paths.isReverse = Helper::IsStartFromLeadingEdge(job);
+  paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
+  double step = 0.001 * size;
+  if (job.GetDistanceFlag()) step = std::min(step, job.GetDistance());
+
+  krAdaptiveTilter::Options tilting;
+  tilting.tilter = layer.tilter;
+  tilting.cutDirection = layer.cutDirection;
+  tilting.cylCoordSpace = GetCylCoordSpace();
+  tilting.profile = layer.contour->GetContour();
+  tilting.toolRadius = GetToolRadius();
+  tilting.isReverse = paths.isReverse;
+  tilting.hasSeparateEnds = krResearchProject::GetBoolParam(
+      job, L"4plus1",
+      tilt.GetAdaptiveTiltingMode() == krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
+  tilting.smoothingLength = 0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * size;
+  const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
+
+  krAdaptiveLift lift;
+  lift.minLeadAngle = tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
+  lift.length =
+      getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+
+  for (const auto& area : layer.GetRoughAreas()) {
+    krImpellerAdaptive channel(layer.contour);
+    channel.Do(*area);
+    const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
+    // The ball has left the channel a radius before its centre is clear of the blades.
+    const double outrun = GetToolRadius() - info_.GetBladeOffset();
+    paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
+    paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
+    auto blade = std::make_shared<krBlade>();
+    for (const krImpPrimPtr& path : channel.CreatePaths(paths))
+      blade->push_back(MakeSlice(*positionCreator_, *path, step, blade->size() % 2 == 1));
+    tilter.TiltBlade(*blade);
+    LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+    layer.adaptivePaths.push_back(blade);
+  }
+  layer.GetRoughAreas().clear();
+}
+
+}  // namespace RotConfSpace
