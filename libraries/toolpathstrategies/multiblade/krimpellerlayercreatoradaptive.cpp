@@ -1,4 +1,5 @@
 // Layers whose channels are cleared in arcs of steady engagement.
+#include <algorithm>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -29,21 +30,51 @@ std::pair<bool, bool> HasFreeEnds(const krRoughingArea& area) {
   return ends;
 }
 
-std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const krImpPrim& path, double step,
-                                   bool isLink) {
+struct Sampling {
+  double step;        // of the positions that keep the shape
+  double maxSpacing;  // between those that stay in the cut
+  double tolerance;   // of straight ways between these
+};
+
+// Takes out what straight ways don't need.
+void ThinOut(const Sampling& sampling, krCut& cut) {
+  cut.SetHeights();
+  const auto isStraight = [&](krCut::iterator from, krCut::iterator to) {
+    return (*to)->GetHeight() - (*from)->GetHeight() <= sampling.maxSpacing &&
+           krCut::SphereCenterInTol(from, to, sampling.tolerance);
+  };
+  for (auto from = cut.begin(); from != std::prev(cut.end());) {
+    auto to = std::next(from);
+    while (std::next(to) != cut.end() && isStraight(from, std::next(to))) ++to;
+    cut.MovePositionsToReservoir(from, to);
+    from = to;
+  }
+}
+
+std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const krImpPrim& path,
+                                   const Sampling& sampling, bool isLink) {
   auto slice = std::make_shared<krSlice>();
   slice->SetNonCutting(isLink);
   auto cut = std::make_shared<krCut>();
-  const double length = path.GetLength(), count = std::max(1.0, std::ceil(length / step));
-  for (double i = 0; i <= count; ++i) {
-    const krImpPrim::Place place = path.Evaluate(length * i / count);
+  const auto add = [&](double length) {
+    const krImpPrim::Place place = path.Evaluate(length);
     const auto position = std::make_shared<krToolPosition>();
     position->SetT(place.a);
     position->SetAngleAroundPart(place.b);
     position->SetNonCutting(isLink);
     creator.UpdateSphereCenter(*position, false, true, true);
     cut->push_back(position);
+  };
+  add(0);
+  std::vector<double> joints = path.GetJoints();
+  joints.push_back(path.GetLength());
+  double from = 0;
+  for (const double to : joints) {
+    const double count = std::ceil((to - from) / sampling.step);
+    for (double i = 1; i <= count; ++i) add(from + (to - from) * i / count);
+    from = to;
   }
+  ThinOut(sampling, *cut);
   slice->push_back(cut);
   return slice;
 }
@@ -57,13 +88,19 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
   for (krFlow& flow : *space.flows) {
     if (!flow.IsRoughing()) continue;
     auto& areas = flow.GetSelectedAreas();
-    const auto isLeft = [](const krSelectedArea& area) {
-      return area.GetSplitIndex() + 1 < area.GetSplitCount();
+    const auto isLeftToOther = [](const auto& entry) {
+      const krSelectedArea& area = entry.second;
+      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
     };
-    while (!areas.empty() && isLeft(areas.begin()->second)) areas.erase(areas.begin());
-    while (!areas.empty() && isLeft(std::prev(areas.end())->second)) areas.erase(std::prev(areas.end()));
-    for (auto& [t, area] : areas) {
-      if (!isLeft(area)) area.ResetSplit();
+    const auto isOwn = [&](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
+    };
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
+    if (std::any_of(areas.begin(), first, isLeftToOther)) areas.erase(areas.begin(), first);
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
+    if (std::any_of(end, areas.end(), isLeftToOther)) areas.erase(end, areas.end());
+    for (auto& entry : areas) {
+      if (isOwn(entry)) entry.second.ResetSplit();
     }
   }
 }
@@ -87,8 +124,11 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       getSwitch(L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
   paths.isReverse = Helper::IsStartFromLeadingEdge(job);
   paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
-  double step = 0.001 * size;
-  if (job.GetDistanceFlag()) step = std::min(step, job.GetDistance());
+  Sampling sampling{0.001 * size, 0.1 * size, 0.5 * GetCalcTol()};
+  if (job.GetDistanceFlag()) {
+    sampling.step = std::min(sampling.step, job.GetDistance());
+    sampling.maxSpacing = std::min(sampling.maxSpacing, job.GetDistance());
+  }
 
   krAdaptiveTilter::Options tilting;
   tilting.tilter = layer.tilter;
@@ -119,7 +159,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     auto blade = std::make_shared<krBlade>();
     for (const krImpPrimPtr& path : channel.CreatePaths(paths))
-      blade->push_back(MakeSlice(*positionCreator_, *path, step, blade->size() % 2 == 1));
+      blade->push_back(MakeSlice(*positionCreator_, *path, sampling, blade->size() % 2 == 1));
     tilter.TiltBlade(*blade);
     LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
     layer.adaptivePaths.push_back(blade);
