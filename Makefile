@@ -2,7 +2,7 @@
 # make test   builds and runs all tests
 # make bench  builds and runs the benchmarks (ONLY=part of a name)
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
-# make fuzz   feeds damaged binary files to their readers for half an hour; needs clang and libomp-dev
+# make fuzz   feeds damaged files to their readers, each for half an hour; needs clang and libomp-dev
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 
@@ -12,7 +12,7 @@
 run: packages
 	cmake --preset release
 	cmake --build --preset release --target host job
-	cd build/release && ./host && ./job part.stl
+	cd build/release && ./host && ./job part.stl part.job
 
 test: packages
 	cmake --preset release
@@ -29,11 +29,12 @@ memory: packages
 	cmake --build --preset memory
 	ctest --preset memory
 
+FUZZERS = $(basename $(notdir $(wildcard fuzz/*_fuzz.cpp)))
 fuzz: packages
 	cmake --preset fuzz
-	cmake --build --preset fuzz --target binary_fuzz
-	mkdir -p build/fuzz/corpus
-	cd build/fuzz && OMP_NUM_THREADS=1 fuzz/binary_fuzz corpus -max_total_time=1800 -malloc_limit_mb=256
+	cmake --build --preset fuzz --target $(FUZZERS)
+	cd build/fuzz && for program in $(FUZZERS); do mkdir -p corpus/$$program && OMP_NUM_THREADS=1 \
+	  fuzz/$$program corpus/$$program -max_total_time=1800 -malloc_limit_mb=256 || exit 1; done
 
 format:
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i

@@ -1,12 +1,13 @@
 // A small host program: machines a shaft on a lathe with a driven mill.
 //
-// The part is written as part.stl and read back, as a host would get it. The path is checked by taking
-// material away, and toolpath.svg shows it.
+// The part is written as part.stl and read back, as a host would get it; mill.stl shows the tool. The path is
+// checked by taking material away, and toolpath.svg shows it.
 #include <chrono>
 #include <fstream>
 #include <iostream>
 
 #include "cadcam/tools/krmills.h"
+#include "cadcam/toolshape/krtoolmeshcreator.h"
 #include "drawtoolpath.h"
 #include "platform/tpengine/params/krcollctrlopstockparams.h"
 #include "platform/tpengine/params/krmachiningarearoughingparams.h"
@@ -65,7 +66,10 @@ int main() try {
   geometry.SetWallSurfaces(MakeMeshes(*part));
   job.SetRotaryMachiningGeos(geometry);
   job.SetStockDefinition(MakeMeshes(*stock));
-  job.SetToolInfo(MakeTool());
+  const misc::krAutoPointer<cadcam::krTool> mill = MakeTool();
+  krStlTranslator::StlWrite(L"mill.stl",
+                            cadcam::krToolMeshCreator::GetMesh(*mill, {.tolerance = kTolerance}));
+  job.SetToolInfo(mill);
   SetParameters(job.GetMachParam());
   interact::krUpdateHandlerGeneric handler;  // a real host shows progress, and can cancel
   job.SetUpdateHandler(handler);

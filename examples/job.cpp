@@ -1,7 +1,7 @@
-// What a host does before a calculation: fills a job from an STL file, asks what is wrong with it, and lists
-// its geometry.
+// What a host does before a calculation: fills a job from an STL file, asks what is wrong with it, saves it,
+// and lists the geometry of the saved job.
 //
-//   job part.stl
+//   job part.stl part.job
 #include <iostream>
 
 #include "cadcam/tools/krmills.h"
@@ -54,8 +54,8 @@ void PrintGeometry(const krRotaryMachiningGeos& owner) {
 }  // namespace
 
 int main(int argumentCount, char** arguments) try {
-  if (argumentCount != 2) {
-    std::cerr << "Usage: job part.stl\n";
+  if (argumentCount != 3) {
+    std::cerr << "Usage: job part.stl part.job\n";
     return 2;
   }
   const krMeshArray part = ReadPart(arguments[1]);
@@ -71,8 +71,12 @@ int main(int argumentCount, char** arguments) try {
   interact::krUpdateHandlerGeneric handler;
   job.SetUpdateHandler(handler);
   PrintProblems(job);
-  PrintGeometry(job);
-  PrintGeometry(job.GetRotaryMachiningGeos());
+
+  job.Serialize(arguments[2]);
+  krShapeDepot saved(kUnits);
+  saved.Deserialize(arguments[2]);
+  PrintGeometry(saved);
+  PrintGeometry(saved.GetRotaryMachiningGeos());
   return job.BatchValidation().empty() ? 0 : 1;
 } catch (const misc::krException& exception) {
   std::cerr << misc::ToNarrowString(exception.GetMessageWithHistory()) << "\n";

@@ -1,5 +1,6 @@
 #include "cadimport/readcad.h"
 
+#include <iterator>
 #include <sstream>
 
 #include "cadimport/krcadfiletranslatorexception.h"
@@ -13,11 +14,10 @@ using measures::krUnitsFactory;
 ReadResult AddModel(const kit::Result<kit::exchange::CadModel>& model, const krCadGeometry& target,
                     const krUnitsFactory::Units* units) {
   if (model.status != kit::Status::Success) throw krCADFileTranslatorException(2004);
-  const double unit = units && *units == krUnitsFactory::Inch ? krUnitsFactory::InchToMetric() : 1;
   ReadResult result;
   result.units = units ? *units : GetFileUnits(model.value);
   result.foundSurfaces = model.value.faces.size() + model.value.failedFaces;
-  result.failedSurfaces = AddCadModel(model.value, units ? model.value.unit / unit : 1, target);
+  result.failedSurfaces = AddCadModel(model.value, GetUnitFactor(model.value, result.units), target);
   return result;
 }
 
@@ -28,10 +28,10 @@ ReadResult ReadCADFile(const misc::krstring& path, const krCadGeometry& target,
   return AddModel(kit::exchange::ReadStep(os::ToNativePath(path.Wide())), target, units);
 }
 
-ReadResult ReadCADStream(std::wistream& stream, const krCadGeometry& target,
+ReadResult ReadCADStream(const std::wistream& stream, const krCadGeometry& target,
                          const krUnitsFactory::Units* units) {
-  std::stringstream bytes;
-  for (wchar_t character; stream.get(character);) bytes.put(static_cast<char>(character));
+  std::istringstream bytes(
+      misc::ToNarrowString(std::wstring(std::istreambuf_iterator<wchar_t>(stream.rdbuf()), {})));
   return AddModel(kit::exchange::ReadStep(bytes), target, units);
 }
 

@@ -12,12 +12,12 @@ struct ReadResult {
   size_t foundSurfaces = 0, failedSurfaces = 0;
 };
 
-// Append the file's surfaces, curves and points. Lengths stay as the file has them, or are turned into the
-// given units. Raise krCADFileTranslatorException 2004 for a file that can't be read. Characters of the
-// stream are bytes.
+// Append the file's surfaces, curves and points in the given units. Without them files in mm and inches keep
+// their lengths, and others get one of the two. Raise krCADFileTranslatorException 2004 for a file that can't
+// be read.
 KR_EXPORT ReadResult ReadCADFile(const misc::krstring& path, const krCadGeometry& target,
                                  const measures::krUnitsFactory::Units* units = nullptr);
-KR_EXPORT ReadResult ReadCADStream(std::wistream& stream, const krCadGeometry& target,
+KR_EXPORT ReadResult ReadCADStream(const std::wistream& stream, const krCadGeometry& target,
                                    const measures::krUnitsFactory::Units* units = nullptr);
 
 }  // namespace kr_cad_file_translator

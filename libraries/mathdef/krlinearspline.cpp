@@ -26,7 +26,7 @@ template <class Parameter, class Value>
 void krLinearSpline<Parameter, Value>::Insert(Parameter parameter, Value value) {
   auto element = LowerBound(elements_, parameter);
   if (element == elements_.end() || parameter < element->parameter) {
-    element = elements_.insert(element, {parameter, value, 0});
+    element = elements_.insert(element, {parameter, value, Value()});
   }
   element->value = value;
   const size_t i = element - elements_.begin();
@@ -36,13 +36,14 @@ void krLinearSpline<Parameter, Value>::Insert(Parameter parameter, Value value) 
 
 template <class Parameter, class Value>
 Value krLinearSpline<Parameter, Value>::Evaluate(Parameter parameter) const {
-  if (elements_.empty()) return 0;
+  if (elements_.empty()) return Value();
   if (elements_.size() == 1) return elements_[0].value;
   const auto element =
       std::clamp(LowerBound(elements_, parameter), elements_.begin() + 1, elements_.end() - 1);
-  return (parameter - element->parameter) * element->slope + element->value;
+  return element->slope * (parameter - element->parameter) + element->value;
 }
 
 template class krLinearSpline<double, double>;
+template class krLinearSpline<double, cadcam::krTPoint3d<double>>;
 
 }  // namespace mathdef

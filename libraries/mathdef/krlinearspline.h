@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "mathdef/krtpoint.h"
 #include "platform/os/krexport.h"
 
 namespace mathdef {
@@ -31,5 +32,6 @@ class krLinearSpline {
 };
 
 extern template class KR_EXPORT krLinearSpline<double, double>;
+extern template class KR_EXPORT krLinearSpline<double, cadcam::krTPoint3d<double>>;
 
 }  // namespace mathdef

@@ -128,7 +128,10 @@ misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Param
   const krLineConnectOptions options{params.GetLineConnectTolerance(),
                                      params.SilhouetteAngle * std::numbers::pi / 180,
                                      params.IgnoreCutDirection};
-  interact::krUpdateHandlerExecutantCollector collector(static_cast<int32_t>(layers.size()), progress);
+  const Progress parent = progress ? progress
+                                   : misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
+                                         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L""));
+  interact::krUpdateHandlerExecutantCollector collector(static_cast<int32_t>(layers.size()), parent);
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(layers.size()), [&](int32_t i) {
     const Progress indicator = collector.CreateIndicator();
     CalculateLayer(finder, space, strategy, options, layers[static_cast<size_t>(i)]);
@@ -145,8 +148,7 @@ void krRotarySliceNoToolCalculator::Calculate(const Progress& progress) {
 }
 
 void krRotarySliceNoToolCalculator::Calculate() {
-  Calculate(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
-      interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
+  Calculate(Progress());
 }
 
 void krRotarySliceNoToolCalculator::Calculate(interact::krUpdateHandlerInterface& handler) {

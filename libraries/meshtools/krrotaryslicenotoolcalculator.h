@@ -34,7 +34,7 @@ class krRotarySliceNoToolPrivateParams : public krRotarySliceNoToolParams {
 // tolerance and for more than 100,000 layers.
 KR_EXPORT misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(
     const krRotarySliceNoToolPrivateParams& params, krPolylineCreationStrategy& strategy,
-    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress);
+    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress = {});
 
 // For hosts: each layer is the floor's profile, moved to its right.
 class KR_EXPORT krRotarySliceNoToolCalculator {

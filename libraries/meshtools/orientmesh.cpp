@@ -211,13 +211,14 @@ krOrientedMesh Orienter::Run() {
   if (options_.foldAngle > 0) CutFolds();
   RemovePairs();
   std::vector<uint32_t> order;
+  krOrientedMesh result{mesh_, {}, false};
   for (uint32_t i = 0; i < facets_.size(); ++i) {
     if (facets_[i].isDone) continue;
     const std::vector<uint32_t> part = CollectPart(i);
     TurnPart(part);
+    result.parts.push_back(order.size());
     order.insert(order.end(), part.begin(), part.end());
   }
-  krOrientedMesh result{mesh_};
   result.mesh.ChangeTriangles([&](std::vector<Triangle>& triangles) {
     triangles.clear();
     for (const uint32_t i : order) {

@@ -19,13 +19,20 @@ struct krOrientOptions {
 
 struct krOrientedMesh {
   cadcam::krTMesh<double> mesh;  // without corner normals
-  bool isChanged = false;        // some triangle had to be turned
+  std::vector<size_t>
+      parts;               // the first triangle of each part that hangs together; their triangles follow it
+  bool isChanged = false;  // some triangle had to be turned
 };
 
 // Points at the same place count as one. Triangles don't hang together over an edge with more than two of
 // them: there two that cover each other back to back vanish. Repeated triangles and those without three
 // different points are dropped.
 KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const krOrientOptions& options);
+
+// The same for patches that only lie beside each other, without sharing points: where borders are no farther
+// apart than the gap, neighbours are turned so that they run opposite ways. What hangs together then keeps
+// the side of the larger area. Patches that are nowhere near others do so alone.
+KR_EXPORT cadcam::krTMesh<double> OrientPatches(const cadcam::krTMesh<double>& mesh, double gap);
 
 // With vertex normals. Orienting keeps the side of the larger area.
 KR_EXPORT misc::krAutoPointer<cadcam::krOpenMesh> CreateOpenMesh(const cadcam::krTMesh<double>& mesh,

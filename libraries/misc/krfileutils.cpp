@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -189,6 +190,22 @@ krstring krFileUtils::CreateUniqueTempFile(const krstring& extension) {
   if (!CreateUniqueFile(GetTempFolder(), extension, {}, path))
     throw krException(0, L"Cannot create temp file " + path + L": " + krstring(os::ErrorText(errno)));
   return path;
+}
+
+krstring krFileUtils::CreateUniqueFolder(const krstring& folder, const krstring& prefix) {
+  std::string path = Native(JoinPath(folder, prefix + L"XXXXXX"));
+  return mkdtemp(path.data()) ? os::FromNativePath(path + "/") : krstring();
+}
+
+krstring krFileUtils::MakeFileName(const krstring& text) {
+  std::wstring name = text.Wide();
+  std::replace_if(
+      name.begin(), name.end(),
+      [](wchar_t c) {
+        return c < L' ' || std::wstring_view(L"\\/:*?\"<>|").find(c) != std::wstring_view::npos;
+      },
+      L'_');
+  return name;
 }
 
 bool krFileUtils::CreateFolders(const krstring& path) {

@@ -40,6 +40,12 @@ class KR_EXPORT krFileUtils {
   // Creates an empty file in the temporary folder that only the user may read, or raises.
   static krstring CreateUniqueTempFile(const krstring& extension = {});
 
+  // Creates a folder for the user alone; its name begins with the prefix. Returns it with a backslash at the
+  // end, or an empty text.
+  static krstring CreateUniqueFolder(const krstring& folder, const krstring& prefix);
+  // The text as the name of a file: "_" stands for what some system allows in none, such as separators.
+  static krstring MakeFileName(const krstring& text);
+
   // Creates what is missing of the path, except the first level of a relative one.
   static bool CreateFolders(const krstring& path);
   static bool DeleteFile(const krstring& path);

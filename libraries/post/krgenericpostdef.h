@@ -42,10 +42,11 @@ struct GenericAxis {
   Position position = Position::Head;
   misc::krstring name;
   cadcam::krTPoint3d<double> direction;
-  double minimum = 0, maximum = 0;           // lengths or degrees; a fixed axis has equal ones
+  double minimum = 0, maximum = 0;           // lengths or degrees
+  bool hasLimits = true;                     // otherwise the file names none
   cadcam::krTPoint3d<double> rotationPoint;  // of a rotation
 
-  bool IsFixed() const { return minimum == maximum; }
+  bool IsFixed() const { return hasLimits && minimum == maximum; }
 };
 
 // Copies share nothing.

@@ -2,6 +2,8 @@
 // position to the next.
 #pragma once
 
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "mathdef/krtpoint.h"
@@ -29,6 +31,18 @@ class KR_EXPORT krORXParam : public measures::krMeasurable {
   enum class StartTranslation : int { XPlus, XMinus, YPlus, YMinus, ZPlus, ZMinus, Custom };
 
   explicit krORXParam(measures::krUnitsFactory::Units units);
+
+  // Of a job: what it says about the solution that the post-processor starts with.
+  struct JobOptions {
+    MachineLimits machineLimits = MachineLimits::All;
+    bool filterDuplicateMoves = false;
+    std::optional<bool> preferFirstSolution{};
+    std::optional<std::array<double, 2>> startAngles{};  // of the rotations; they count before a preference
+    std::optional<double> startRotationAngle{};          // counts together with a preference
+  };
+  // The settings of definitions that a job reads with its machine, where their file doesn't say otherwise.
+  static krORXParam MakeJobDefaults(measures::krUnitsFactory::Units units, const JobOptions& options);
+
   void Scale(measures::krUnitsFactory::Units units, const double& factor) override;
 
   bool autoAnglePair = true;

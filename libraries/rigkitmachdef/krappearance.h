@@ -1,6 +1,8 @@
 // How a machine's body looks.
 #pragma once
 
+#include <array>
+
 #include "misc/krautopointer.h"
 #include "misc/krstring.h"
 
@@ -23,6 +25,9 @@ class KR_EXPORT krTextureMap {
   float scaleU = 1, scaleV = 1, offsetU = 0, offsetV = 0;
   float rotation = 0;        // degrees
   misc::krstring imageFile;  // full path
+  // The files of the cube's images, in the order of their names. Without them they are read when they are
+  // needed.
+  std::array<misc::krAutoPointer<const std::string>, 6> faces;
 
   // From 0, which switches the map off, to 1; others raise krRangeException<float>.
   float GetWeight() const { return weight_; }

@@ -4,7 +4,7 @@
 
 #include "misc/krfileutils.h"
 #include "rigkitmachdef/krglfunctions.h"
-#include "rigkitmachdef/krreflectiontexture.h"
+#include "rigkitmachdef/krglreflectiontexture.h"
 
 namespace mmedia {
 
@@ -13,8 +13,8 @@ namespace {
 // Textures belong to a context, and a context to one thread at a time. What is left at a thread's end goes
 // with its context.
 using TextureKey = std::pair<void*, misc::krstring>;
-std::map<TextureKey, krReflectionTexture>& GetTextures() {
-  thread_local std::map<TextureKey, krReflectionTexture> textures;
+std::map<TextureKey, krGLReflectionTexture>& GetTextures() {
+  thread_local std::map<TextureKey, krGLReflectionTexture> textures;
   return textures;
 }
 
@@ -30,8 +30,8 @@ bool IsOn(const krTextureMap& map) {
 void LoadTexture(const krTextureMap& map) {
   if (!IsOn(map)) return;
   const TextureKey key = GetKey(map);
-  if (!misc::krFileUtils::FileExists(map.imageFile)) GetTextures().erase(key);
-  GetTextures().try_emplace(key, map.imageFile);
+  if (!map.faces[0] && !misc::krFileUtils::FileExists(map.imageFile)) GetTextures().erase(key);
+  GetTextures().try_emplace(key, map);
 }
 
 void BindTexture(const krTextureMap& map, bool reflect) {

@@ -18,11 +18,6 @@ constexpr double kToolTolerance = 0.005;
 constexpr mmedia::krColor kCutting{1.0f, 0.50196081f, 0.0f}, kNonCutting{0.5f, 0.5f, 0.5f},
     kArbor{0.75294119f, 0.75294119f, 0.75294119f}, kHolder{0, 1, 1};
 
-krstring ToLower(krstring text) {
-  text.ToLower();
-  return text;
-}
-
 bool Contains(const krstring& text, const wchar_t* part) {
   return text.Wide().find(part) != std::wstring::npos;
 }
@@ -159,22 +154,24 @@ krRigkitMachDef::Object krBodyReader::ReadHeldTool(const TiXmlElement& element) 
 mmedia::krAppearance krBodyReader::ReadAppearance(const TiXmlElement& element) {
   mmedia::krAppearance appearance;
   appearance.SetTransparency(GetFraction(element, L"alpha"));
-  appearance.SetReflectivity(GetFraction(element, L"reflectivity"));
-  appearance.SetReflectionImageFile(ReadReflectionImage(element));
+  ReadReflectionMap(element, appearance.GetReflectionMap());
   return appearance;
 }
 
-krstring krBodyReader::ReadReflectionImage(const TiXmlElement& element) {
-  const krstring path = KeepFile(Get(element, L"reflectivityBitmapFileName"));
-  if (path.IsEmpty()) return path;
-  for (const wchar_t* face : mmedia::krTextureMap::kFaceNames) {
-    machine_.AddReferencedFile(misc::krFileName(path).GetFolder() + face);
+void krBodyReader::ReadReflectionMap(const TiXmlElement& element, mmedia::krTextureMap& map) {
+  map.SetWeight(GetFraction(element, L"reflectivity"));
+  map.imageFile = KeepFile(Get(element, L"reflectivityBitmapFileName"), L"bmp");
+  if (map.imageFile.IsEmpty()) return;
+  const auto& files = machine_.GetReferencedFiles();
+  for (size_t i = 0; i < map.faces.size(); ++i) {
+    const krstring path = misc::krFileName(map.imageFile).GetFolder() + mmedia::krTextureMap::kFaceNames[i];
+    machine_.AddReferencedFile(path);
+    if (const auto found = files.find(path); found != files.end()) map.faces[i] = found->second;
   }
-  return path;
 }
 
-krstring krBodyReader::KeepFile(const krstring& name) {
-  const krstring path = stream_.FindFile(name);
+krstring krBodyReader::KeepFile(const krstring& name, const krstring& defaultExtension) {
+  const krstring path = stream_.FindFile(name, defaultExtension);
   machine_.AddReferencedFile(path);
   return path;
 }

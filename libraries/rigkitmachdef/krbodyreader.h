@@ -29,11 +29,11 @@ class krBodyReader {
   using Object = krRigkitMachDef::Object;
 
   mmedia::krAppearance ReadAppearance(const TiXmlElement& element);
-  misc::krstring ReadReflectionImage(const TiXmlElement& element);
+  void ReadReflectionMap(const TiXmlElement& element, mmedia::krTextureMap& map);
   MeshFile ReadStockMesh(const misc::krstring& name);
   Object ReadHeldTool(const TiXmlElement& element);
   Object MakeBody(const TiXmlElement& element, krObjType type, const MeshFile& file) const;
-  misc::krstring KeepFile(const misc::krstring& name);
+  misc::krstring KeepFile(const misc::krstring& name, const misc::krstring& defaultExtension = {});
 
   const krIMachineStream& stream_;
   krRigkitMachDef& machine_;

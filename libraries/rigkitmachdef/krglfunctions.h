@@ -3,8 +3,6 @@
 
 #include <GL/gl.h>
 
-#include "platform/os/krexport.h"
-
 namespace mmedia {
 
 // Return type, name without "gl", and arguments.

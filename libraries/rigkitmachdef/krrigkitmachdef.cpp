@@ -6,6 +6,7 @@
 #include "platform/os/files.h"
 #include "platform/os/messagebox.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/mkdcoordinatetransform.h"
 
 namespace rigkit {
 
@@ -25,6 +26,18 @@ void UnregisterSubtree(const mkdKinematicNode& node, krRigkitMachDef::ObjectMap&
   objects.erase(node.object->GetName());
 }
 
+// Turns the coordinate systems that objects got from their carriers into those in the carriers.
+void DetachFrames(const mkdKinematicNode& node) {
+  const auto* carrier = dynamic_cast<const mkdCoordinateTransform*>(node.object.Get());
+  for (const auto& child : node.children) {
+    DetachFrames(*child);
+    if (!carrier) continue;
+    const krRigkitMachDef::Matrix &frame = child->object->GetCoordinateSystem(),
+                                  &given = carrier->GetPropagatedMatrix();
+    child->object->SetCoordinateSystem(frame == given ? krRigkitMachDef::Matrix() : given.Inverse() * frame);
+  }
+}
+
 }  // namespace
 
 krRigkitMachDef::krRigkitMachDef(Units units, bool attach) : krMeasurable(units), attach_(attach) {
@@ -37,6 +50,13 @@ void krRigkitMachDef::Scale(Units units, const double& factor) {
       entry.position->object->ChangeUnits(units, factor == 1.0);
     }
   }
+  for (krGenericPostDef& definition : data_.postDefinitions) definition.ChangeUnits(units, factor == 1.0);
+}
+
+void krRigkitMachDef::SetPostDefinitions(const std::vector<krGenericPostDef>& definitions) {
+  std::vector<krGenericPostDef> converted = definitions;
+  for (krGenericPostDef& definition : converted) definition.ChangeUnits(GetUnits());
+  data_.postDefinitions = std::move(converted);
 }
 
 misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry) const {
@@ -52,6 +72,7 @@ misc::krAutoPointer<krRigkitMachDef> krRigkitMachDef::Clone(bool withoutGeometry
   for (const auto& [magazine, module] : modules_) {
     KinematicModule& target = copy->modules_[magazine];
     target.tree = module.tree->Clone(withoutGeometry, attach);
+    if (attach_ && !attach) DetachFrames(target.tree->GetRoot());
     RegisterSubtree(target.tree->GetRoot(), target.objects);
   }
   copy->data_ = data_;

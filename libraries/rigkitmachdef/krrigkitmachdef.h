@@ -10,6 +10,7 @@
 
 #include <map>
 
+#include "post/krgenericpostdef.h"
 #include "rigkitmachdef/krobjgettype.h"
 #include "rigkitmachdef/mkdkinematictree.h"
 
@@ -45,10 +46,11 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   krRigkitMachDef(Units units, bool attach);
   krRigkitMachDef(const krRigkitMachDef&) = delete;
 
-  // Converts every object by itself. The view transform stays as it is.
+  // Converts every object and post-processor definition by itself. The view transform stays as it is.
   void Scale(Units units, const double& factor) override;
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry = false) const;
-  // For working out kinematics: a copy without geometry whose objects stand still when others are moved.
+  // For working out kinematics: a copy without geometry whose objects stand still when others are moved. Their
+  // coordinate systems are those in the object that carries them.
   misc::krAutoPointer<krRigkitMachDef> CloneUnattached() const;
 
   const misc::krstring& GetName() const { return data_.name; }
@@ -73,6 +75,10 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   const std::map<misc::krstring, pairCollisionGroup>& GetCollisionGroups() const {
     return data_.collisionGroups;
   }
+
+  // Of the machine's post-processors. They are converted into the definition's units.
+  void SetPostDefinitions(const std::vector<krGenericPostDef>& definitions);
+  const std::vector<krGenericPostDef>& GetPostDefinitions() const { return data_.postDefinitions; }
 
   // Files that the definition names and that can't be made again from its objects. Their bytes are kept from
   // now on, as the files may be gone when the definition is written. Letters may differ in case. A missing
@@ -121,6 +127,7 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     float version = GetCurrentVersion();
     std::vector<krRigKitPreprocessor> preprocessors;
     std::map<misc::krstring, pairCollisionGroup> collisionGroups;
+    std::vector<krGenericPostDef> postDefinitions;
     std::map<misc::krstring, FileBytes> referencedFiles;
   };
 

@@ -6,17 +6,14 @@
 #include "misc/krstdstream.h"
 #include "platform/os/debugoutput.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/machinexml.h"
 
 namespace rigkit {
 
 using misc::krstring;
+using xml::ToLower;
 
 namespace {
-
-krstring ToLower(krstring text) {
-  text.ToLower();
-  return text;
-}
 
 bool AreEqual(const cadcam::krTMesh<float>& a, const cadcam::krTMesh<float>& b) {
   return &a == &b || (a.GetNumberOfTriangles() == b.GetNumberOfTriangles() && a.GetPoints() == b.GetPoints());
@@ -69,6 +66,7 @@ krstring krSideFiles::AddBody(const mkdGeometry& body) {
 
 krstring krSideFiles::Add(const krstring& path, const Contents& contents) {
   misc::krFileName file(path);
+  file.SetFileName(misc::krFileUtils::MakeFileName(file.GetFileName()));
   const krstring baseName = file.GetName();
   for (int i = 1; !path.IsEmpty(); ++i) {
     const auto [place, isNew] = files_.try_emplace(ToLower(file.GetFileName()), file.GetFileName(), contents);

@@ -7,7 +7,8 @@
 namespace rigkit {
 
 // The files come from many folders and go into one: of two that have one name but not the same contents the
-// second gets a name of its own. Case doesn't tell names apart.
+// second gets a name of its own. Case doesn't tell names apart, and characters that not every system allows
+// in names are replaced.
 class krSideFiles {
  public:
   // The definition's own file name can't be taken.

@@ -206,12 +206,20 @@ misc::krAutoPointer<const misc::krValueValidator> ReadValidator(const TiXmlEleme
   return misc::MakeAutoPointer<const misc::krListBasedDiscreteValueValidator>(values);
 }
 
-// The axis starts at 0, or in the middle when 0 is out of reach.
+// 0, or the middle when 0 is out of reach. An axis that is open to one side starts at its other end.
+double ChooseStart(double low, double high) {
+  if (low <= 0 && 0 <= high) return 0;
+  for (const double start : {(low + high) * 0.5, low, high}) {
+    if (std::isfinite(start)) return start;
+  }
+  return 0;
+}
+
 void ReadLimits(const TiXmlElement& element, mkdAxis& axis) {
   const krstring minimum = Get(element, L"minvalue"), maximum = Get(element, L"maxvalue");
   if (minimum.IsEmpty() && maximum.IsEmpty()) return;
   const double low = ToLimit(minimum), high = ToLimit(maximum);
-  const double start = low <= 0 && 0 <= high ? 0 : (low + high) * 0.5;
+  const double start = ChooseStart(low, high);
   axis.SetMinValue(low);
   axis.SetMaxValue(high);
   axis.SetInitialValue(start);
@@ -244,9 +252,7 @@ misc::krAutoPointer<mkdCoordinateTransform> Reader::ReadTransform(const TiXmlEle
   const krstring type = Get(element, L"objtype");
   bool isAdapter = Is(type, L"mountadapter");
   if (!isAdapter && machine_->GetVersion() <= 1.7f) {
-    krstring lowerCase = name;
-    lowerCase.ToLower();
-    isAdapter = !isInMagazine && lowerCase.Wide().find(L"adapter") != std::wstring::npos;
+    isAdapter = !isInMagazine && ToLower(name).Wide().find(L"adapter") != std::wstring::npos;
   } else if (!isAdapter && !type.IsEmpty()) {
     throw krRigKitMachDefSemanticException(181, type);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "misc/krxmlfile.h"
+#include "post/krpostxmlwriter.h"
 #include "rigkitmachdef/krimachinestream.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/krsidefiles.h"
@@ -118,6 +119,7 @@ TiXmlDocument Writer::MakeDocument() {
   WriteChildren(root, machine_.GetKinematicTree().GetRoot(), false);
   WriteCollisionChecks(root);
   WriteMagazines(root);
+  krPostXMLWriter::Append(root, machine_.GetPostDefinitions());
   return document;
 }
 

@@ -49,6 +49,10 @@ inline krstring Get(const TiXmlElement& element, const krstring& name) {
 inline void Set(TiXmlElement& element, const krstring& name, const krstring& value) {
   misc::krTiXMLReadWriteHelper::SetAttribute(&element, name, value);
 }
+inline krstring ToLower(krstring text) {
+  text.ToLower();
+  return text;
+}
 inline bool Is(const krstring& text, const wchar_t* word) {
   return text.Wide() == word;
 }

@@ -34,7 +34,9 @@ void mkdPolygonalGeometry::Scale(Units units, const double& factor) {
   const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<float>>(*mesh_);
   mesh->ChangeUnits(units, factor == 1.0);
   mesh_ = mesh;
-  if (HasMotrexHandle() && motrex::krMachineGeometryNode::Serves(GetMotrexHandle().GetNodeType()))
+  // A body that is empty itself must not wipe out what the simulation shows in its place.
+  if (mesh_->GetNumberOfTriangles() > 0 && HasMotrexHandle() &&
+      motrex::krMachineGeometryNode::Serves(GetMotrexHandle().GetNodeType()))
     GiveToNode(mesh_);
 }
 

@@ -5,11 +5,14 @@
 #include "misc/krfileutils.h"
 #include "misc/krfstream.h"
 #include "misc/krstringtokenizer.h"
+#include "platform/os/files.h"
 #include "platform/tpengine/params/kr2dcontainmentparams.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krfirstentry.h"
 #include "platform/tpengine/params/krlinkparams.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "shapedepot/jobfile/jobfile.h"
+#include "shapedepot/krshapedepotint.h"
 
 namespace {
 
@@ -111,4 +114,17 @@ void kr5axParamsImporter::ImportFromTXT(kr5axParams& params, const misc::krFileN
       throw misc::krException(0, L"kr5axParamsImporter::ImportFromTXT: Unknown text file format.");
     ApplyValue(words.GetToken(0), words.GetToken(1), params);
   }
+}
+
+void kr5axParamsImporter::ImportFromBinFile(kr5axParams& params, std::istream& stream) {
+  krShapeDepotInt job(params.GetUnits());
+  ReadShapeDepotFromStream(stream, job);
+  params = job.params;
+}
+
+void kr5axParamsImporter::ImportFromBinFile(kr5axParams& params, const misc::krFileName& file) {
+  std::ifstream stream;
+  if (!os::OpenInput(*stream.rdbuf(), file.GetFullName().Wide()))
+    throw misc::krException(0, L"kr5axParamsImporter::ImportFromBinFile: Bin file is not found.");
+  ImportFromBinFile(params, stream);
 }

@@ -1,5 +1,7 @@
-// Takes machining parameters over from text files.
+// Takes machining parameters over from text files and jobs.
 #pragma once
+
+#include <istream>
 
 #include "misc/krfilename.h"
 
@@ -10,4 +12,7 @@ struct KR_EXPORT kr5axParamsImporter {
   // quotes. Later lines win. Raises misc::krException for a missing file, an unknown name and a line of
   // another form, and 2579 where a number is missing: the lines before have taken effect then.
   static void ImportFromTXT(kr5axParams& params, const misc::krFileName& file);
+  // Replaces all parameters, and their units, by those of a job file. On failure they stay.
+  static void ImportFromBinFile(kr5axParams& params, const misc::krFileName& file);
+  static void ImportFromBinFile(kr5axParams& params, std::istream& stream);
 };

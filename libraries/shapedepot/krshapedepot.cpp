@@ -85,7 +85,9 @@ bool krShapeDepot::GetFPEFlag() const {
 }
 
 const cadcam::krToolPath& krShapeDepot::CalcToolPath(krCollisionsReport& report, bool keepDataProxy) {
-  return impl_->CalcToolPath(report, keepDataProxy);
+  if (!RunPatch()) impl_->CalcToolPath(report, keepDataProxy);
+  SaveToRegistry();
+  return *impl_->toolPath;
 }
 
 void krShapeDepot::Validate() const {

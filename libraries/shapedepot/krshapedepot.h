@@ -112,6 +112,10 @@ class KR_EXPORT krShapeDepot {
   void SetMachineDefinition(const misc::krstring& path);
   const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
   bool IsMachineDefinitionPresent() const;
+  // Of the machine, in the order of its post-processor: from the workpiece to the tool where the first post
+  // definition doesn't say otherwise. Empty without a machine. Raises krPostException for a machine that no
+  // post-processor can handle.
+  std::vector<misc::krstring> GetRotationAxisNames() const;
   bool IsSimulationEnginePresent() const;
 
   Units GetUnits() const;
@@ -200,6 +204,11 @@ class KR_EXPORT krShapeDepot {
   }
 
  private:
+  // The user's settings can have another program calculate; true when it has. They can also ask for a copy of
+  // each calculated job.
+  bool RunPatch();
+  void SaveToRegistry();
+
   std::unique_ptr<krShapeDepotInt> impl_;
 };
 

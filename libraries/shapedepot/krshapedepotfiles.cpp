@@ -112,10 +112,12 @@ void krShapeDepotInt::TakeOver(krShapeDepotInt& read) {
   systemInfo = read.systemInfo;
   hardwareInfo = read.hardwareInfo;
   originalToolPath = read.originalToolPath;
-  if (originalTPOrthoList && read.originalTPOrthoList)
+  if (!originalTPOrthoList)
+    originalTPOrthoList = read.originalTPOrthoList;
+  else if (read.originalTPOrthoList)
     originalTPOrthoList->swap(*read.originalTPOrthoList);
   else
-    originalTPOrthoList = read.originalTPOrthoList;
+    originalTPOrthoList->clear();
   lostData.swap(read.lostData);
 }
 

@@ -1,4 +1,6 @@
 #include "platform/motrex/krengine.h"
+#include "post/krpostdefinitioninput.h"
+#include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "shapedepot/krshapedepotint.h"
 
@@ -7,6 +9,9 @@ void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path) {
   misc::krAutoPointer<motrex::krEngine> engine;
   if (!path.IsEmpty()) {
     machine = rigkit::krV2XMLReader::Read(path, {.defaultUnits = params.GetUnits()});
+    krPostXMLReader reader;
+    reader.SetDefaultSettings(post::krORXParam::MakeJobDefaults(params.GetUnits(), {}));
+    machine->SetPostDefinitions(reader.ReadFromMachineFile(path));
     engine = misc::MakeAutoPointer<motrex::krEngine>(motrex::krSimulationOptions(), path);
   }
   machineDefinition = machine;
@@ -21,6 +26,12 @@ const misc::krAutoPointer<rigkit::krRigkitMachDef>& krShapeDepot::GetMachineDefi
 }
 bool krShapeDepot::IsMachineDefinitionPresent() const {
   return impl_->machineDefinition.IsSet();
+}
+std::vector<misc::krstring> krShapeDepot::GetRotationAxisNames() const {
+  if (!impl_->machineDefinition) return {};
+  const krPostDefinitionInput input(*impl_->machineDefinition);
+  const std::vector<misc::krstring>& names = input.GetCurrent()->axisNames;  // the first three are X, Y and Z
+  return {names.begin() + std::min<ptrdiff_t>(3, std::ssize(names)), names.end()};
 }
 bool krShapeDepot::IsSimulationEnginePresent() const {
   return impl_->simulationEngine.IsSet();

@@ -7,6 +7,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "mathdef/krmatrix.h"
+#include "misc/krparallelfor.h"
 
 namespace {
 
@@ -76,11 +77,19 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
 }  // namespace
 
 size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const krCadGeometry& target) {
-  size_t failed = model.failedFaces;
-  for (const kit::exchange::ModelFace& face : model.faces) {
+  std::vector<krSurfaceInt> surfaces(model.faces.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(surfaces.size()), [&](int32_t i) {
     try {
-      target.surfaces.AddSurface(MakeSurface(face, factor));
+      surfaces[static_cast<size_t>(i)] = MakeSurface(model.faces[static_cast<size_t>(i)], factor);
     } catch (const misc::krException&) {
+      // The surface stays empty.
+    }
+  });
+  size_t failed = model.failedFaces;
+  for (krSurfaceInt& surface : surfaces) {
+    if (surface.HasSurface()) {
+      target.surfaces.AddSurface(std::move(surface));
+    } else {
       ++failed;
     }
   }
@@ -93,4 +102,9 @@ measures::krUnitsFactory::Units GetFileUnits(const kit::exchange::CadModel& mode
   const double power = std::log10(model.unit);
   return std::abs(power - std::round(power)) < 1e-6 ? measures::krUnitsFactory::Metric
                                                     : measures::krUnitsFactory::Inch;
+}
+
+double GetUnitFactor(const kit::exchange::CadModel& model, measures::krUnitsFactory::Units units) {
+  return units == measures::krUnitsFactory::Inch ? model.unit / measures::krUnitsFactory::InchToMetric()
+                                                 : model.unit;
 }

@@ -19,3 +19,5 @@ KR_EXPORT size_t AddCadModel(const kit::exchange::CadModel& model, double factor
 
 // Inches for files in inches, feet and the like, else metric.
 KR_EXPORT measures::krUnitsFactory::Units GetFileUnits(const kit::exchange::CadModel& model);
+// What turns the lengths of a file into these units; exactly 1 for a file in inches or mm that keeps them.
+KR_EXPORT double GetUnitFactor(const kit::exchange::CadModel& model, measures::krUnitsFactory::Units units);

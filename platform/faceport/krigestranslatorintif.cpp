@@ -1,6 +1,7 @@
 #include "platform/faceport/krigestranslatorintif.h"
 
 #include <fstream>
+#include <iterator>
 
 #include "misc/krfileutils.h"
 #include "platform/faceport/addcadmodel.h"
@@ -13,13 +14,16 @@ void krIGESTranslatorIntIf::IGESRead(const misc::krstring& path, krSurfArrayInt&
                                      double* resolution) {
   const kit::Result<CadModel> model = kit::exchange::ReadIges(os::ToNativePath(path.Wide()));
   if (model.status != kit::Status::Success) throw misc::krException(0, L"IGES file can't be read");
-  AddCadModel(model.value, 1, {surfaces, curves, points});
-  if (units) *units = GetFileUnits(model.value);
-  if (resolution) *resolution = model.value.resolution;
+  const Units fileUnits = GetFileUnits(model.value);
+  const double factor = GetUnitFactor(model.value, fileUnits);
+  AddCadModel(model.value, factor, {surfaces, curves, points});
+  if (units) *units = fileUnits;
+  if (resolution) *resolution = model.value.resolution * factor;
 }
 
-void krIGESTranslatorIntIf::IGESRead(std::wistream& stream, krSurfArrayInt& surfaces, krCurvArrayInt& curves,
-                                     Points& points, Units* units, double* resolution) {
+void krIGESTranslatorIntIf::IGESRead(const std::wistream& stream, krSurfArrayInt& surfaces,
+                                     krCurvArrayInt& curves, Points& points, Units* units,
+                                     double* resolution) {
   // The reader wants a file.
   struct TemporaryFile {
     misc::krstring path = misc::krFileUtils::CreateUniqueTempFile(L"igs");
@@ -27,7 +31,7 @@ void krIGESTranslatorIntIf::IGESRead(std::wistream& stream, krSurfArrayInt& surf
   } file;
   {
     std::ofstream copy(os::ToNativePath(file.path.Wide()), std::ios::binary);
-    for (wchar_t character; stream.get(character);) copy.put(static_cast<char>(character));
+    copy << misc::ToNarrowString(std::wstring(std::istreambuf_iterator<wchar_t>(stream.rdbuf()), {}));
     if (!copy.flush()) throw misc::krException(0, L"IGES file can't be read");
   }
   IGESRead(file.path, surfaces, curves, points, units, resolution);

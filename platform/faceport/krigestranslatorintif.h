@@ -11,12 +11,11 @@ class KR_EXPORT krIGESTranslatorIntIf {
   using Points = std::vector<cadcam::krTPoint3d<double>>;
   using Units = measures::krUnitsFactory::Units;
 
-  // Appends what the file holds, with its lengths. Units and resolution of the file are given back where the
-  // pointers aren't null. Raises "IGES file can't be read".
+  // Appends what the file holds. Files in mm and inches keep their lengths, others get one of the two. Units
+  // and resolution are given back where the pointers aren't null. Raises "IGES file can't be read".
   static void IGESRead(const misc::krstring& path, krSurfArrayInt& surfaces, krCurvArrayInt& curves,
                        Points& points, Units* units, double* resolution);
-  // Characters of the stream are bytes.
-  static void IGESRead(std::wistream& stream, krSurfArrayInt& surfaces, krCurvArrayInt& curves,
+  static void IGESRead(const std::wistream& stream, krSurfArrayInt& surfaces, krCurvArrayInt& curves,
                        Points& points, Units* units, double* resolution);
   // The units say how the lengths are to be read. Empty surfaces and curves are left out. Raises "IGES file
   // can't be written".

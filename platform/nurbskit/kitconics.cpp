@@ -54,7 +54,31 @@ std::vector<double> MakeKnots(int degree, int pieces, int multiplicity) {
   return knots;
 }
 
+// Appends the pieces of the arc after its start, each of less than a quarter turn and a bit. All of it is
+// measured from the chord: the centre of a flat arc lies too far away to be of use.
+void AppendArc(Curve& arc, const Point& start, const Point& end, double bulge) {
+  const Point middle = 0.5 * (start + end), half = middle - start, left(-half.y, half.x, 0);
+  if (std::abs(bulge) > 0.415) {
+    const Point top = middle - left * bulge;
+    const double halfBulge = std::tan(std::atan(bulge) / 2);
+    AppendArc(arc, start, top, halfBulge);
+    AppendArc(arc, top, end, halfBulge);
+    return;
+  }
+  const double square = bulge * bulge;
+  arc.points.push_back(
+      ToControlPoint(middle - left * (2 * bulge / (1 - square)), (1 - square) / (1 + square)));
+  arc.points.push_back(ToControlPoint(end));
+}
+
 }  // namespace
+
+Curve MakeArcFromBulge(const Point& start, const Point& end, double bulge) {
+  Curve arc{2, {ToControlPoint(start)}, {}};
+  AppendArc(arc, start, end, bulge);
+  arc.knots = MakeKnots(2, static_cast<int>(arc.points.size() / 2), 2);
+  return arc;
+}
 
 Result<Curve> MakeEllipticArc(const Frame& frame, double radiusX, double radiusY, double start, double end) {
   const Result<Range> range = MakeRange(start, end);

@@ -15,6 +15,9 @@ struct Frame {
 // positive and for two equal angles.
 KR_EXPORT Result<Curve> MakeEllipticArc(const Frame& frame, double radiusX, double radiusY, double start,
                                         double end);
+// The circular arc between two points of a plane of constant z. The bulge is the tangent of a quarter of its
+// sweep: 1 for a half circle, positive when the arc runs counter-clockwise.
+KR_EXPORT Curve MakeArcFromBulge(const Point& start, const Point& end, double bulge);
 // A circular arc of cubic pieces with equal weights, off the true one by at most the tolerance.
 KR_EXPORT Result<Curve> MakePolynomialArc(const Frame& frame, double radius, double start, double end,
                                           double tolerance);

@@ -15,7 +15,13 @@ namespace kit {
 
 using Point = cadcam::krTPoint3d<double>;
 
-enum class Status { Success = 1000, InvalidInput = 1007, OutsideOfDomain = 1020, NotConverging = 1022 };
+enum class Status {
+  Success = 1000,
+  InvalidInput = 1007,
+  OutsideOfDomain = 1020,
+  NotWithinTolerance = 1021,
+  NotConverging = 1022
+};
 
 template <class T>
 struct Result {

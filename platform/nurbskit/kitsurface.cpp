@@ -1,6 +1,7 @@
 #include "platform/nurbskit/kitsurface.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace kit {
 namespace {
@@ -184,8 +185,53 @@ bool IsClosedV(const Surface& surface) {
   return IsClosedU(Transpose(surface));
 }
 
+std::array<bool, 4> FindPoles(const Surface& surface) {
+  const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
+    const Point start = ToPoint(surface.GetPoint(firstRow, firstColumn));
+    for (size_t i = firstRow; i <= lastRow; ++i) {
+      for (size_t j = firstColumn; j <= lastColumn; ++j) {
+        if ((ToPoint(surface.GetPoint(i, j)) - start).Length() > kModelTolerance) return false;
+      }
+    }
+    return true;
+  };
+  const size_t row = surface.rows - 1, column = surface.columns - 1;
+  return {isPoint(0, 0, 0, column), isPoint(row, row, 0, column), isPoint(0, row, 0, 0),
+          isPoint(0, row, column, column)};
+}
+
 Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v) {
   return Transpose(CutAlongU(Transpose(CutAlongU(surface, u)), v));
+}
+
+Result<Surface> ExtendAlongU(const Surface& surface, const Interval& range) {
+  const Interval domain = surface.GetDomainU();
+  const double period = domain.GetLength();
+  const double first = std::floor((range.low - domain.low) / period),
+               last = std::ceil((range.high - domain.high) / period);
+  const double factor = surface.GetPoint(surface.rows - 1, 0).weight / surface.GetPoint(0, 0).weight;
+  bool isSame = IsClosedU(surface);
+  for (size_t column = 0; column < surface.columns; ++column) {
+    const double expected = factor * surface.GetPoint(0, column).weight;
+    isSame &= std::abs(surface.GetPoint(surface.rows - 1, column).weight - expected) <= 1e-9 * expected;
+  }
+  if (!isSame || !(last - first <= 100)) return {{}, Status::OutsideOfDomain};
+  Surface result = surface;
+  for (double& knot : result.knotsU) knot += first * period;
+  double scale = 1;
+  for (double round = first + 1; round <= last; ++round) {
+    scale *= factor;
+    for (size_t i = surface.columns; i < surface.net.size(); ++i) {
+      krControlPoint p;
+      AddWeighed(p, surface.net[i], scale);
+      result.net.push_back(p);
+    }
+    result.rows += surface.rows - 1;
+    result.knotsU.pop_back();
+    for (size_t i = static_cast<size_t>(surface.degreeU) + 1; i < surface.knotsU.size(); ++i)
+      result.knotsU.push_back(std::max(surface.knotsU[i] + round * period, result.knotsU.back()));
+  }
+  return {CutAlongU(result, range)};
 }
 
 Surface Transpose(const Surface& surface) {

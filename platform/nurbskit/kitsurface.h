@@ -4,6 +4,8 @@
 // as its border. The functions take surfaces that MakeSurface made.
 #pragma once
 
+#include <array>
+
 #include "platform/nurbskit/kitcurve.h"
 
 namespace kit {
@@ -46,8 +48,15 @@ KR_EXPORT Result<Point> GetNormal(const Surface& surface, double u, double v);
 KR_EXPORT bool IsClosedU(const Surface& surface);
 KR_EXPORT bool IsClosedV(const Surface& surface);
 
+// Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
+KR_EXPORT std::array<bool, 4> FindPoles(const Surface& surface);
+
 // The piece over a rectangle inside the domain.
 KR_EXPORT Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v);
+// Goes on past the seam of a surface that is closed in u, until it covers the range; that must reach beyond
+// the domain only there. OutsideOfDomain where a border isn't the same curve as the one that it meets, and
+// for more than 100 rounds.
+KR_EXPORT Result<Surface> ExtendAlongU(const Surface& surface, const Interval& range);
 // Rows become columns.
 KR_EXPORT Surface Transpose(const Surface& surface);
 

@@ -4,10 +4,10 @@
 
 namespace cadcam {
 
-void WriteToolFile(misc::krBinOutputStream& stream, const krTool& tool) {
+void WriteToolFile(misc::krBinOutputStream& stream, const krTool& tool, const char* tag) {
   constexpr misc::krBinaryWidths kWidths;
   misc::krBOBasicTypes basic(stream);
-  stream.Write("KRTD", 4);
+  stream.Write(tag, 4);
   basic.Write(misc::krBinaryVersion::Current);
   basic.Write(kWidths.twoByteCharacters);
   basic.Write(kWidths.eightByteSizes);

@@ -6,6 +6,7 @@
 
 namespace cadcam {
 
-KR_EXPORT void WriteToolFile(misc::krBinOutputStream& stream, const krTool& tool);
+// The tag tells files of different origin apart and has four letters.
+KR_EXPORT void WriteToolFile(misc::krBinOutputStream& stream, const krTool& tool, const char* tag = "KRTD");
 
 }  // namespace cadcam

@@ -69,7 +69,7 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
       auto& [comparisons, prepared] = outers[larger];
       if (++comparisons == 16) prepared = std::make_unique<krPointLocator>(outer);
       const auto isSomeIn = [&](PointLocation location) {
-        return krIntersection::IsSomeOfPolyLineIn(inner, outer, location, prepared.get());
+        return krIntersection::IsSomeOfPolyLineIn(inner, outer, location, outers[larger].prepared.get());
       };
       if (validate && isSomeIn(PointLocation::Inside) && isSomeIn(PointLocation::Outside)) {
         Throw(L"Contours must not have intersection.");

@@ -74,6 +74,15 @@ class krBinarySpatialTree {
     if (!nodes_.empty()) VisitNearestBelow(0, distanceTo, limit, visit);
   }
 
+  // The same for pairs of items of this tree and another: distanceTo(box, other's box) is a lower bound for
+  // the pairs. Both trees must split at the median only.
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitNearestPairs(const krBinarySpatialTree& other, const DistanceTo& distanceTo, const Limit& limit,
+                         const Visitor& visit) const {
+    if (IsEmpty() || other.IsEmpty() || !(distanceTo(nodes_[0].box, other.nodes_[0].box) <= limit())) return;
+    VisitPairsBelow(0, other, 0, distanceTo, limit, visit);
+  }
+
   // Walks down the nodes whose box isWanted(box) accepts and hands over their items; visit(item) returns
   // true to stop. Returns whether it was stopped.
   template <class IsWanted, class Visitor>
@@ -147,6 +156,38 @@ class krBinarySpatialTree {
       if (farDistance <= limit()) VisitNearestBelow(far, distanceTo, limit, visit);
     } else if (nearDistance <= limit()) {
       VisitNearestBelow(near, distanceTo, limit, visit);
+    }
+  }
+
+  // Halves the node with the larger box.
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitPairsBelow(uint32_t number, const krBinarySpatialTree& other, uint32_t otherNumber,
+                       const DistanceTo& distanceTo, const Limit& limit, const Visitor& visit) const {
+    const Node &mine = nodes_[number], &theirs = other.nodes_[otherNumber];
+    const bool isLeaf = mine.child[0] == kNone, isOtherLeaf = theirs.child[0] == kNone;
+    if (isLeaf && isOtherLeaf) {
+      for (uint32_t i = mine.first; i < mine.last; ++i) {
+        for (uint32_t j = theirs.first; j < theirs.last; ++j) visit(items_[i], other.items_[j]);
+      }
+      return;
+    }
+    const bool isMineHalved =
+        isOtherLeaf || (!isLeaf && mine.box.GetDiagonalLength() >= theirs.box.GetDiagonalLength());
+    struct Pair {
+      uint32_t number, otherNumber;
+      decltype(distanceTo(mine.box, theirs.box)) distance;
+    };
+    const auto makePair = [&](int child) {
+      const uint32_t i = isMineHalved ? mine.child[child] : number;
+      const uint32_t j = isMineHalved ? otherNumber : theirs.child[child];
+      return Pair{i, j, distanceTo(nodes_[i].box, other.nodes_[j].box)};
+    };
+    Pair near = makePair(0), far = makePair(1);
+    if (far.distance < near.distance) std::swap(near, far);
+    for (const Pair& pair : {near, far}) {
+      if (pair.distance <= limit()) {
+        VisitPairsBelow(pair.number, other, pair.otherNumber, distanceTo, limit, visit);
+      }
     }
   }
 

@@ -35,6 +35,14 @@ class KR_EXPORT krTriangleTree {
   void VisitNearest(const DistanceTo& distanceTo, const Limit& limit, const Visitor& visit) const {
     tree_.VisitNearest(distanceTo, limit, [&](uint32_t item) { visit(GetNumber(item), GetPiece(item)); });
   }
+  // Pairs of this tree's triangles and another's: visit(number, piece, other's number, other's piece).
+  template <class DistanceTo, class Limit, class Visitor>
+  void VisitNearestPairs(const krTriangleTree& other, const DistanceTo& distanceTo, const Limit& limit,
+                         const Visitor& visit) const {
+    tree_.VisitNearestPairs(other.tree_, distanceTo, limit, [&](uint32_t item, uint32_t otherItem) {
+      visit(GetNumber(item), GetPiece(item), other.GetNumber(otherItem), other.GetPiece(otherItem));
+    });
+  }
 
  private:
   // Items below the number of triangles are whole triangles, those above are pieces of large ones.

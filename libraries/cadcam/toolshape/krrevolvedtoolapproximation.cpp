@@ -24,13 +24,20 @@ Profile Lift(const Profile& profile, double height) {
 
 }  // namespace
 
-krRevolvedToolApproximation::krRevolvedToolApproximation(const krRevolvedTool& tool, double shrink) {
-  if (const auto* generic = dynamic_cast<const krGenericRevolvedTool*>(&tool)) {
-    for (const auto& [part, z] : generic->GetPartsContainer().GetPartDefinitions(AllParts)) {
-      AddSolid(*part, z, shrink);
-    }
-    return;
+std::vector<krStackedSolid> GetStackedSolids(const krRevolvedTool& tool) {
+  const auto* generic = dynamic_cast<const krGenericRevolvedTool*>(&tool);
+  if (!generic) {
+    return {{ArborPart, tool.GetArbor().GetSolidDefinition(), tool.GetShoulderLength()},
+            {HolderPart, tool.GetHolder().GetSolidDefinition(), tool.GetOverallLength()}};
   }
+  std::vector<krStackedSolid> solids;
+  for (const auto& [part, z] : generic->GetPartsContainer().GetPartDefinitions(AllParts)) {
+    solids.push_back({part->GetKind(), part->GetSolidDefinition(), z});
+  }
+  return solids;
+}
+
+krRevolvedToolApproximation::krRevolvedToolApproximation(const krRevolvedTool& tool, double shrink) {
   VisitTool(tool, [&](const auto& mill) {
     if constexpr (requires { DrawProfile(mill, shrink); }) {
       const krProfilePen pen = DrawProfile(mill, shrink);
@@ -45,14 +52,13 @@ krRevolvedToolApproximation::krRevolvedToolApproximation(const krRevolvedTool& t
       parts_.push_back({NonCuttingPart, above});
     }
   });
-  AddSolid(tool.GetArbor(), tool.GetShoulderLength(), shrink);
-  AddSolid(tool.GetHolder(), tool.GetOverallLength(), shrink);
-}
-
-void krRevolvedToolApproximation::AddSolid(const krToolPartDefinition& part, double height, double shrink) {
-  const auto* solid = dynamic_cast<const krRevolvedSolidDefinition*>(&part.GetSolidDefinition());
-  if (!solid) return;
-  parts_.push_back({part.GetKind(), Lift(krToolOffsetter::ShrinkPart(solid->GetProfile(), shrink), height)});
+  for (const auto& [kind, solid, height] : GetStackedSolids(tool)) {
+    if (!dynamic_cast<const krRevolvedSolidDefinition*>(&solid)) continue;
+    const auto inToolUnits = solid.Clone();
+    inToolUnits->ChangeUnits(tool.GetUnits());
+    const Profile& profile = ExtractSolid<krRevolvedSolidDefinition>(*inToolUnits).GetProfile();
+    parts_.push_back({kind, Lift(krToolOffsetter::ShrinkPart(profile, shrink), height)});
+  }
 }
 
 Profile krRevolvedToolApproximation::GetNormalizedProfile(int parts) const {

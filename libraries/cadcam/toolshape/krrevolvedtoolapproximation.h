@@ -8,6 +8,15 @@
 
 namespace cadcam {
 
+// The solids that a revolved tool consists of, each with its height above the tip, in the order of the
+// heights. The shaft of tools that are given by dimensions isn't among them.
+struct krStackedSolid {
+  krToolPart kind;
+  const krSolidDefinition& solid;
+  double height;
+};
+std::vector<krStackedSolid> GetStackedSolids(const krRevolvedTool& tool);
+
 class krRevolvedToolApproximation {
  public:
   using Profile = kr2dContour<double>;
@@ -24,8 +33,6 @@ class krRevolvedToolApproximation {
     krToolPart kind;
     Profile profile;
   };
-  void AddSolid(const krToolPartDefinition& part, double height, double shrink);
-
   Profile shaft_;            // cutting and non-cutting part in one, if the tool is given so
   std::vector<Part> parts_;  // from the tip up
 };

@@ -59,6 +59,40 @@ TEST(ReadCad, StepFileIsScaledOnDemand) {
       2004);
 }
 
+TEST(ReadCad, APartHasTheSameSizeInAllUnits) {
+  const struct {
+    const char* unit;  // and what it is called there
+    const char* factor;
+    krUnitsFactory::Units units;
+    double size;  // of the part, which is made for inches, in mm
+  } cases[] = {
+      {"'FOOT'", "304.8", krUnitsFactory::Inch, 12 * 25.4},
+      {"'YARD'", "914.4", krUnitsFactory::Inch, 36 * 25.4},
+      {"'MILE'", "1609344.", krUnitsFactory::Inch, 63360 * 25.4},
+      {"'METRE'", "1000.", krUnitsFactory::Metric, 1000},
+      {"'MM'", "1.", krUnitsFactory::Metric, 1},
+  };
+  for (const auto& [unit, factor, units, size] : cases) {
+    std::string text(kBoredCylinder);
+    text.replace(text.find("'INCH'"), 6, unit);
+    text.replace(text.find("MEASURE_WITH_UNIT(25.4,") + 18, 4, factor);
+    std::wistringstream stream(misc::krstring(text).Wide());
+    Geometry part;
+    const auto result = kr_cad_file_translator::ReadCADStream(stream, part.GetTarget());
+    EXPECT_EQ(result.units, units) << unit;
+    const double inMm = units == krUnitsFactory::Inch ? 25.4 : 1;
+    EXPECT_NEAR(std::cbrt(GetVolume(part.surfaces, 1e-4 * size / inMm)) * inMm / size,
+                std::cbrt(33556 / std::pow(25.4, 3)), 1e-3)
+        << unit;
+    for (size_t i = 0; i < part.surfaces.Size(); ++i) {
+      const krSurfaceInt& surface = part.surfaces.GetAt(i);
+      for (size_t loop = 0; surface.IsTrimmed() && loop < surface.GetTrimLoopCount(); ++loop) {
+        EXPECT_TRUE(surface.GetTrimLoopCurve(loop).IsClosed()) << unit;
+      }
+    }
+  }
+}
+
 TEST(AddCadModel, LinesAndArcsStayWithTheirCurve) {
   const auto makeLine = [](const kit::Point& a, const kit::Point& b) {
     kit::exchange::ModelCurve line;

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "cadcam/contours/krparameterintervals.h"
+#include "collision/checking/krcheckcollmesh.h"
 #include "collision/contact/dreieck.h"
 #include "collision/primitives/krcontactfailure.h"
 
@@ -269,6 +270,10 @@ bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& v
                               });
 }
 
+bool IsMesh(const krCollPrimitive& primitive) {
+  return primitive.GetPiece().As<krCollMesh>() != nullptr;
+}
+
 template <class IsColliding>
 uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
   uint32_t mask = 0;
@@ -283,6 +288,7 @@ uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
 bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    if (IsMesh(primitive)) return krMeshChecker(mesh.GetTree(), primitive).IsTouching(position);
     return VisitTouched(mesh, Standing(primitive, tip), [](uint32_t) { return true; });
   });
 } catch (...) {
@@ -292,6 +298,7 @@ bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const k
 bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move) try {
   const Motion motion(move);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    if (IsMesh(primitive)) return !krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, true).empty();
     const Moving piece(primitive, motion, 0, 1);
     return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                                 [&](uint32_t number, const collTri& part) {
@@ -319,6 +326,10 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimi
   const Tippunkt tip(position.point, position.axis);
   std::vector<uint32_t> touched;
   for (const krCollPrimitive& primitive : primitives) {
+    if (IsMesh(primitive)) {
+      krMeshChecker(mesh.GetTree(), primitive).CollectTouched(position, touched);
+      continue;
+    }
     VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
       touched.push_back(number);
       return false;
@@ -334,6 +345,9 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimi
 bool IsTouching(krCollPrimitives primitives, const krStaticPos& position, const collTri& triangle) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
+    if (IsMesh(primitive)) {
+      return krMeshChecker(cadcam::krTriangleTree({triangle}), primitive).IsTouching(position);
+    }
     return Standing(primitive, tip).IsTouching(triangle);
   });
 } catch (...) {
@@ -345,6 +359,12 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
   const Motion motion(move);
   double free = 1;
   for (const krCollPrimitive& primitive : primitives) {
+    if (IsMesh(primitive)) {
+      const auto contacts = krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, true);
+      if (!contacts.empty()) free = std::min(free, contacts[0]);
+      if (free <= kShortest) return 0;
+      continue;
+    }
     Moving piece(primitive, motion, 0, free);
     mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
@@ -369,6 +389,14 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
   const Motion motion(move);
   std::vector<double> colliding;
   for (const krCollPrimitive& primitive : primitives) {
+    if (IsMesh(primitive)) {
+      const auto contacts = krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, false);
+      for (size_t i = 0; i < contacts.size(); i += 2) {
+        if (contacts[i + 1] - contacts[i] > kShortest)
+          AddInterval(colliding, contacts[i], contacts[i + 1], kShortest);
+      }
+      continue;
+    }
     // Only stretches in which no triangle was found yet are asked for.
     std::vector<Moving> open;
     const auto findOpen = [&] {
@@ -409,10 +437,21 @@ krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const
   double way = 0;
   const krCollPrimitive* lastPrimitive = nullptr;
   uint32_t lastTriangle = 0;
+  krPoint meshContact;
   // Where nothing touches any more does not depend on the order in which triangles push the tool there. Those
   // that may push it farthest come first.
   const auto push = [&](const krCollPrimitive& primitive) {
     const double before = way;
+    if (IsMesh(primitive)) {
+      const auto wayOut =
+          krMeshChecker(mesh.GetTree(), primitive)
+              .GetWayOut({position.point + unit * way, position.axis, position.reference}, unit);
+      if (wayOut.distance == 0) return false;
+      way += wayOut.distance;
+      lastPrimitive = &primitive;
+      meshContact = wayOut.contact;
+      return true;
+    }
     Standing piece(primitive, start);
     piece.MoveTo(start.ursprung + unit * way);
     mesh.GetTree().VisitNearest(
@@ -441,6 +480,7 @@ krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const
     free = push(primitives[i - 1]) ? 0 : free + 1;
   }
   if (!lastPrimitive) return {0, {}};
+  if (IsMesh(*lastPrimitive)) return {way / direction.Length(), meshContact};
   Standing piece(*lastPrimitive, start);
   piece.MoveTo(start.ursprung + unit * way);
   return {way / direction.Length(), piece.GetContactPoint(mesh.GetTriangles()[lastTriangle])};

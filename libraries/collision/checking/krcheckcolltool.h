@@ -3,7 +3,8 @@
 // For one piece pass {&primitive, 1}, for a part of a tool GetPrimitives(part), for a whole tool
 // GetPrimitives(). The mesh has no inside: a piece that touches no triangle is free. Triangles that lie
 // wholly below a piece or in its bottom plane don't touch it, nor do those above: a tool may stand on a floor
-// and move along it. Moves are rigid: the tip travels on a straight line while the axis turns evenly.
+// and move along it. For pieces that are meshes see krcheckcollmesh.h. Moves are rigid: the tip travels on a
+// straight line while the axis turns evenly.
 #pragma once
 
 #include <vector>

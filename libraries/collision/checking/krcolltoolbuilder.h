@@ -15,7 +15,7 @@ struct krCollToolOptions {
   double clipShift = 0, clipMinimum = -1e308, clipMaximum = 1e308;
 };
 
-// Tools that are no solids of revolution raise a krException.
+// Tools that are no solids of revolution raise a krException, but for optic diamonds.
 KR_EXPORT krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettings& settings,
                                    const krCollToolOptions& options);
 

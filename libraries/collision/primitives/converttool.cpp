@@ -7,6 +7,7 @@
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krtoolpartprofilevalidation.h"
 #include "cadcam/tools/krvisittool.h"
+#include "cadcam/toolshape/krtoolmeshcreator.h"
 #include "collision/primitives/converttypedtool.h"
 #include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
@@ -30,7 +31,19 @@ void AddList(krPrimitiveVector& list, krCollToolPart& part) {
   if (!list.IsEmpty()) part.vectors.push_back(std::move(list));
 }
 
+void AddMesh(const cadcam::krMeshSolidDefinition& solid, double z, const krTolerance& tolerance,
+             krCollToolPart& part) {
+  if (std::as_const(*solid.GetMesh()).GetNumberOfTriangles() == 0) return;
+  krPrimitiveVector list(tolerance);
+  list.SetSolid({solid.Clone(), z});
+  list.Add(CreateMeshPiece(*solid.GetMesh(), z, tolerance));
+  AddList(list, part);
+}
+
 void AddSolid(const Solid& solid, double z, const krTolerance& tolerance, krCollToolPart& part) {
+  if (const auto* mesh = dynamic_cast<const cadcam::krMeshSolidDefinition*>(&solid)) {
+    return AddMesh(*mesh, z, tolerance, part);
+  }
   if (!solid.GetBoundingBox().IsInitialized()) return;
   const auto* revolved = dynamic_cast<const cadcam::krRevolvedSolidDefinition*>(&solid);
   if (!revolved) throw misc::krException(0, L"cc::Solid2PrimitiveConverter::Visit: Not implemented");
@@ -49,12 +62,29 @@ void AddSolid(const Solid& solid, double z, const krTolerance& tolerance, krColl
   AddList(list, part);
 }
 
-void AddHolderAndArbor(const cadcam::krTypedRevolvedTool& tool, krCollToolParts& parts) {
+void AddHolderAndArbor(const cadcam::krToolWithHolder& tool, krCollToolParts& parts) {
   const Solid &holder = tool.GetHolder().GetSolidDefinition(), &arbor = tool.GetArbor().GetSolidDefinition();
   Validate(holder, {});
   Validate(arbor, {});
   AddSolid(holder, tool.GetOverallLength(), parts.cutting.tolerance, parts.holder);
   AddSolid(arbor, tool.GetShoulderLength(), parts.cutting.tolerance, parts.arbor);
+}
+
+// A narrower shank right on the flutes leaves the rim of their upper face free.
+void MarkStep(const cadcam::krTypedRevolvedTool& tool, krTypedToolPieces& pieces) {
+  const auto& shank = tool.GetShoulderDefinitionExtender();
+  if (shank.GetShoulderBaseLength() > tool.GetFluteLength() + 1e-6) return;
+  krCollPiece* highest = nullptr;
+  for (krPrimitiveVector* list : {&pieces.tip, &pieces.cutting}) {
+    for (krCollPiece& piece : list->GetPieces()) {
+      if (!highest || piece.GetTop() > highest->GetTop()) highest = &piece;
+    }
+  }
+  if (!highest || highest->GetArc()) return;
+  const bool touches = highest->origin == krCollOrigin::Side || highest->origin == krCollOrigin::Shaft;
+  if (touches && highest->GetTopRadius() > shank.GetShoulderDiameter() / 2 + 1e-6) {
+    highest->origin = krCollOrigin::Step;
+  }
 }
 
 template <class Tool>
@@ -64,6 +94,7 @@ void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
                            krPrimitiveVector(parts.tip.tolerance),
                            krPrimitiveVector(parts.cutting.tolerance)};
   AddPieces(tool, pieces);
+  MarkStep(tool, pieces);
   AddList(pieces.shoulder, parts.shoulder);
   AddList(pieces.tip, parts.tip);
   AddList(pieces.cutting, parts.cutting);
@@ -90,6 +121,18 @@ void Convert(const cadcam::krGenericRevolvedTool& tool, krCollToolParts& parts) 
       AddSolid(placed.part->GetSolidDefinition(), placed.z, parts.cutting.tolerance, part);
     }
   }
+}
+
+// Both parts of the insert are meshes in the frame of the tool.
+void Convert(const cadcam::krOpticDiamondTool& tool, krCollToolParts& parts) {
+  AddHolderAndArbor(tool, parts);
+  const auto add = [&](cadcam::krToolPart kind, krCollToolPart& part) {
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        cadcam::krToolMeshCreator::GetMesh(tool, {.tolerance = part.tolerance.GetValue(), .parts = kind}));
+    AddMesh(cadcam::krMeshSolidDefinition(mesh), 0, part.tolerance, part);
+  };
+  add(cadcam::NonCuttingPart, parts.shoulder);
+  add(cadcam::CuttingPart, parts.cutting);
 }
 
 void Convert(const cadcam::krWireTool& wire, krCollToolParts& parts) {

@@ -12,8 +12,8 @@ struct krCollToolParts {
 };
 
 // Adds the pieces of every part, also of those that aren't active, each with the tolerance of its part. Tools
-// that are no solids of revolution raise; so does an active tip without its cutting part (krcollCoreException
-// 7005).
+// that are no solids of revolution raise, but for optic diamonds; so does an active tip without its cutting
+// part (krcollCoreException 7005).
 KR_EXPORT void ConvertTool(const cadcam::krTool& tool, krCollToolParts& parts);
 
 }  // namespace cc

@@ -179,9 +179,7 @@ void AddPieces(const cadcam::krSlotMill& mill, krTypedToolPieces& pieces) {
   const double lower = mill.GetCornerRadius(), upper = mill.GetUpperCornerRadius(), radius = GetRadius(mill);
   const double flutes = mill.GetFluteLength(), straight = flutes - (lower + upper);
   const auto& shank = mill.GetShoulderDefinitionExtender();
-  if (shank.GetShoulderBaseLength() > flutes) {
-    AddShoulder(mill, flutes, shank.GetShoulderDiameter() / 2, pieces.shoulder);
-  }
+  AddShoulder(mill, flutes, shank.GetShoulderDiameter() / 2, pieces.shoulder);
   if (straight < -kSlack) throw misc::krException(7003, L"tool is defined wrong");
 
   const bool hasLower = lower > kSlack, hasUpper = upper > kSlack;

@@ -33,6 +33,9 @@ Arc GetArcOf(const krCollCylinder&) {
 Arc GetArcOf(const krCollCone&) {
   return {};
 }
+Arc GetArcOf(const krCollMesh&) {
+  return {};
+}
 Arc GetArcOf(const krCollSphere& sphere) {
   return krCollArc{0, sphere.radius, sphere.radius};
 }
@@ -60,6 +63,7 @@ Radii GetRadiiOf(const krCollPiece& piece) {
   if (const auto* cylinder = piece.As<krCollCylinder>()) {
     return {cylinder->radius, cylinder->radius, cylinder->radius};
   }
+  if (const auto* mesh = piece.As<krCollMesh>()) return {mesh->radius, mesh->radius, mesh->radius};
   if (const auto* cone = piece.As<krCollCone>()) {
     return {cone->bottomRadius, cone->topRadius, std::max(cone->bottomRadius, cone->topRadius)};
   }
@@ -114,6 +118,38 @@ double krCollPiece::GetTopRadius() const {
 
 double krCollPiece::GetMaxRadius() const {
   return GetRadiiOf(*this).max;
+}
+
+double krCollMesh::GetReach() const {
+  double square = 0;
+  for (const auto& triangle : triangles->GetTriangles()) {
+    for (const auto& p : {triangle.p0, triangle.p1, triangle.p2}) {
+      square = std::max(square, p.x * p.x + p.y * p.y);
+    }
+  }
+  return std::sqrt(square) + clearance;
+}
+
+krCollPiece CreateMeshPiece(const cadcam::krTMesh<double>& mesh, double z, const krTolerance& tolerance,
+                            double clearance) {
+  cadcam::krTMesh<double> converted = mesh;
+  converted.ChangeUnits(tolerance.GetUnits());
+  const auto box = std::as_const(converted).GetBoundingBox();
+  if (!box.IsInitialized()) throw misc::krException(0, L"Uninitialized bounding box used");
+  const cadcam::krTPoint3d<double> up(0, 0, -box.min.z);
+  std::vector<cadcam::krTriangleCorners> triangles;
+  const auto& points = std::as_const(converted).GetPoints();
+  for (const auto& [v, normals, normal] : std::as_const(converted).GetTriangles()) {
+    triangles.push_back({points[v[0]] + up, points[v[1]] + up, points[v[2]] + up});
+  }
+  return {krCollMesh{misc::MakeAutoPointer<const cadcam::krTriangleTree>(std::move(triangles)),
+                     box.GetSizeZ() + 2 * clearance, std::max(box.GetSizeX(), box.GetSizeY()) / 2 + clearance,
+                     clearance, tolerance},
+          z + box.min.z - clearance};
+}
+
+void RefuseMesh(const krCollPiece& piece, const wchar_t* message) {
+  if (piece.As<krCollMesh>()) throw misc::krException(0, message);
 }
 
 }  // namespace cc

@@ -1,4 +1,5 @@
-// The pieces of which a tool is made for collision checks: solids of revolution about the tool axis.
+// The pieces of which a tool is made for collision checks: solids of revolution about the tool axis, and
+// meshes.
 //
 // A piece is a plain record while a tool is taken apart, grown, clipped and stretched. The contact element of
 // a finished one is made by krCollPrimitive (krcollprimitive.h).
@@ -7,7 +8,9 @@
 #include <optional>
 #include <variant>
 
-#include "platform/os/krexport.h"
+#include "cadcam/mesh/krtmesh.h"
+#include "cadcam/spatial/krtriangletree.h"
+#include "collision/primitives/krcollaccuracy.h"
 
 namespace cc {
 
@@ -52,8 +55,20 @@ struct krCollBarrelAdvanced {
   double height, topRadius, maxRadius, centreRadius, centreHeight;
 };
 
+// Any surface. As a piece it is as high and as wide as its box, with the clearance on all sides.
+struct krCollMesh {
+  // The z axis is the tool axis; the lowest point lies at 0.
+  misc::krAutoPointer<const cadcam::krTriangleTree> triangles;
+  double height, radius;
+  double clearance;  // it collides with what comes so near
+  krTolerance tolerance;
+
+  // Of the enclosing cylinder.
+  double GetReach() const;
+};
+
 using krCollShape = std::variant<krCollCylinder, krCollCone, krCollSphere, krCollTorus, krCollLens,
-                                 krCollBarrel, krCollBarrelAdvanced>;
+                                 krCollBarrel, krCollBarrelAdvanced, krCollMesh>;
 
 // What of the full shape is left: between two heights above its bottom.
 struct krCollCut {
@@ -69,6 +84,7 @@ struct krCollBore {
 enum class krCollOrigin {
   AllSides,
   Side,         // both faces touch
+  Step,         // the same, but the upper neighbour is narrower: the rim around it grows round
   RoundEnds,    // free faces whose rims grow round
   RoundBottom,  // the same below only
   RoundTop,     // the same above only
@@ -105,5 +121,13 @@ struct KR_EXPORT krCollPiece {
   double GetTopRadius() const;
   double GetMaxRadius() const;
 };
+
+// A mesh whose frame stands at a height above the tool tip. It is converted to the tolerance's units. The
+// mesh must have triangles.
+KR_EXPORT krCollPiece CreateMeshPiece(const cadcam::krTMesh<double>& mesh, double z,
+                                      const krTolerance& tolerance, double clearance = 0);
+
+// Raises for a mesh: the message names who can't handle it.
+void RefuseMesh(const krCollPiece& piece, const wchar_t* message);
 
 }  // namespace cc

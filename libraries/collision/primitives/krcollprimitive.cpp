@@ -22,6 +22,10 @@ krElement MakeElement(const krCollPiece& piece) {
     const double radius = Floor(cylinder->radius);
     return CreateConeElement(Floor(cylinder->height), radius, radius, z);
   }
+  if (const auto* mesh = piece.As<krCollMesh>()) {
+    const double radius = Floor(mesh->GetReach());
+    return CreateConeElement(Floor(mesh->height), radius, radius, z);
+  }
   if (const auto* cone = piece.As<krCollCone>()) {
     const double height = cone->height < 0 ? cone->height : Floor(cone->height);
     return CreateConeElement(height, cone->bottomRadius, cone->topRadius, z);

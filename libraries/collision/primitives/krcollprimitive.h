@@ -18,7 +18,7 @@ class KR_EXPORT krCollPrimitive {
 
   const krCollPiece& GetPiece() const { return piece_; }
   // The outer solid in the frame of the whole tool: its origin is the tool tip, its z axis points to the
-  // shank. So the pieces of a tool share one position and one motion.
+  // shank. So the pieces of a tool share one position and one motion. Of a mesh, the cylinder around it.
   const prof::Werkzeug& GetElement() const { return *element_; }
   // The same solid with its bore; null if it has none.
   const prof::HohlWerkzeug* GetHollow() const { return hollow_.Get(); }

@@ -16,6 +16,7 @@ krCollBore ClipCone(const krCollBore& cone, double height, const krCollCut& rang
 
 void AddClipped(const krCollPiece& piece, double shift, double minZ, double maxZ,
                 krPrimitiveVector& clipped) {
+  RefuseMesh(piece, L"cc::krToolPrimitiveClippingFactory::Visit: not implemented yet");
   krCollPiece result = piece;
   if (piece.As<krCollLens>()) {
     result.z += shift;

@@ -187,6 +187,7 @@ void krPrimitiveVector::Stretch(krPrimitiveVector& above) {
   if (gap < -kSlack && isUpperNarrower && bottom->GetHeight() <= 1.000001 * kPieceOverlap) return;
   krPrimitiveVector& list = isUpperNarrower ? above : *this;
   krCollPiece& piece = list.pieces_[isUpperNarrower ? bottom - above.pieces_.data() : top - pieces_.data()];
+  if (piece.As<krCollMesh>()) return;
   if (const auto bridge = isUpperNarrower ? StretchDown(piece, gap) : StretchUp(piece, gap))
     list.Add(*bridge);
 }

@@ -55,7 +55,11 @@ class ConeOffsetter {
   void Offset(const SplitOffsets& offsets, const krOffsetRules& rules) {
     if (rules.isRough || piece_.origin == krCollOrigin::AllSides)
       return GrowAllSides(offsets.lower, offsets.upper);
-    if (piece_.origin == kSide) return GrowSide(offsets.lower, offsets.upper);
+    if (piece_.origin == kSide || piece_.origin == krCollOrigin::Step) {
+      GrowSide(offsets.lower, offsets.upper);
+      if (piece_.origin == krCollOrigin::Step) AddRim(top_, offsets.upper, piece_.z + height_, result_);
+      return;
+    }
     if (!offsets.IsEven()) {
       throw misc::krException(0, L"Lower and Upper offset are supported only for rough offset!");
     }
@@ -402,6 +406,9 @@ void OffsetPrimitiveVector(const krPrimitiveVector& source, const krCollPartOffs
     throw misc::krException(0, L"Not common nor different offsets present");
   }
   std::vector<krCollPiece> pieces = source.GetPieces();
+  for (const krCollPiece& piece : pieces) {
+    RefuseMesh(piece, L"cc::krToolPrimitiveOffsetFactory::Visit: not implemented yet");
+  }
   const auto apply = [&](const auto& offsetPiece) {
     krPrimitiveVector next(source.GetTolerance());
     for (const krCollPiece& piece : pieces) offsetPiece(piece, next);

@@ -7,6 +7,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
 #include "cadcam/planar/kr2dvariableoffsetter.h"
+#include "cadcam/tools/krmeshsoliddefinition.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
 
@@ -48,8 +49,14 @@ Contour CloseBeyondAxis(const Contour& profile, double beyond) {
 
 krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffsets& offsets,
                               const krTolerance& tolerance) {
-  const Contour& profile = cadcam::CastToRevolvedSolid(*solid.solid).GetProfile();
   krPrimitiveVector result(tolerance);
+  if (const auto* mesh = dynamic_cast<const cadcam::krMeshSolidDefinition*>(solid.solid.Get())) {
+    // Nothing tells how deep something is inside of a mesh: it can't become smaller.
+    result.Add(CreateMeshPiece(*mesh->GetMesh(), solid.z - offsets.lower, tolerance,
+                               2 * std::max(0.0, offsets.lower)));
+    return result;
+  }
+  const Contour& profile = cadcam::CastToRevolvedSolid(*solid.solid).GetProfile();
   if (profile.GetElements().empty()) return result;
   const Contour section =
       CloseBeyondAxis(profile, 1 + 2 * std::max(std::abs(offsets.lower), std::abs(offsets.upper)));

@@ -28,6 +28,7 @@ Contour GetContour(const krCollPiece& piece) {
   if (piece.bore) {
     throw misc::krException(0, L"ContourFromPrimitiveGetter -> not implemented for CollisionHollowGeometry");
   }
+  RefuseMesh(piece, L"ContourFromPrimitiveGetter -> not implemented for krCollMesh");
   Contour contour;
   const auto arc = piece.GetArc();
   if (!arc) {

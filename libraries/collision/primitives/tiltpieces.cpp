@@ -25,6 +25,7 @@ class Tilter {
   }
 
   void Add(const krCollPiece& piece) {
+    RefuseMesh(piece, L"cc::krToolPrimitiveClearanceFactory::Visit: not implemented yet");
     if (piece.As<krCollLens>()) return result_.Add(piece);
     const ProfilePoint bottom = Turn({piece.z, piece.GetBottomRadius()});
     const ProfilePoint top = Turn({piece.GetTop(), piece.GetTopRadius()});
@@ -107,8 +108,11 @@ class Tilter {
     const krCollArc arc = *piece.GetArc();
     const ProfilePoint centre = TurnCentre(arc, piece.GetFrameHeight());
     const double lowest = centre.height - arc.radius;
-    // The lower end may have turned past the lowest point of the circle.
-    const double start = bottom.radius > centre.radius + kSlack ? bottom.height : lowest;
+    // The lower end may have turned past the lowest point of the circle, or past the axis.
+    const double beyond = std::max(0.0, -centre.radius), inner = std::max(0.0, centre.radius);
+    const double reach = std::sqrt(std::max(0.0, (arc.radius - beyond) * (arc.radius + beyond)));
+    const double first = centre.height - reach;
+    const double start = bottom.radius > inner + kSlack ? std::max(bottom.height, first) : first;
     if (top.radius <= centre.radius + kSlack || top.height <= start + kSlack) return;
     AddSide(bottom, top);
     result_.AddTruncatedPrimitive(centre.radius + arc.radius, arc.radius, start,

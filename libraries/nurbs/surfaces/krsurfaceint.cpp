@@ -208,6 +208,27 @@ void krSurfaceInt::NarrowVRange(double low, double high) {
   Narrow(GetNativeSurface().GetDomainU(), {low, high});
 }
 
+void krSurfaceInt::ExtendU(double low, double high) {
+  const kit::Interval domain = GetNativeSurface().GetDomainU();
+  kit::Result<kit::Surface> extended =
+      kit::ExtendAlongU(GetNativeSurface(), {std::min(low, domain.low), std::max(high, domain.high)});
+  if (extended.status != kit::Status::Success) throw krKRShapeDepotException(2014);
+  ReplaceSurface(std::move(extended.value));
+}
+
+void krSurfaceInt::ExtendV(double low, double high) {
+  const kit::Interval domain = GetNativeSurface().GetDomainV();
+  kit::Result<kit::Surface> extended = kit::ExtendAlongU(
+      kit::Transpose(GetNativeSurface()), {std::min(low, domain.low), std::max(high, domain.high)});
+  if (extended.status != kit::Status::Success) throw krKRShapeDepotException(2014);
+  ReplaceSurface(kit::Transpose(extended.value));
+}
+
+void krSurfaceInt::ReplaceSurface(kit::Surface surface) {
+  SetSurface(std::move(surface));
+  if (!isTrimmed_) loops_ = {MakeNaturalBoundary()};
+}
+
 void krSurfaceInt::Narrow(const kit::Interval& u, const kit::Interval& v) {
   const kit::Surface& surface = GetNativeSurface();
   const auto intersect = [](const kit::Interval& a, const kit::Interval& b) {
@@ -215,7 +236,7 @@ void krSurfaceInt::Narrow(const kit::Interval& u, const kit::Interval& v) {
   };
   const kit::Interval newU = intersect(surface.GetDomainU(), u), newV = intersect(surface.GetDomainV(), v);
   if (!(newU.GetLength() > 0 && newV.GetLength() > 0)) throw krKRShapeDepotException(2064);
-  SetSurface(kit::CutPiece(surface, newU, newV));
+  ReplaceSurface(kit::CutPiece(surface, newU, newV));
 }
 
 void krSurfaceInt::SetSurface(kit::Surface given) {

@@ -84,10 +84,17 @@ class KR_EXPORT krSurfaceInt {
   void NarrowURange(double low, double high);
   void NarrowVRange(double low, double high);
 
+  // Let a surface that is closed in this direction run on past its seam, until it reaches both parameters.
+  // Raise 2014 where that can't be done.
+  void ExtendU(double low, double high);
+  void ExtendV(double low, double high);
+
  private:
   using Surface = misc::krAutoPointer<const kit::Surface>;
 
   void SetSurface(kit::Surface given);
+  // The loop of an untrimmed surface follows.
+  void ReplaceSurface(kit::Surface surface);
   void SetTrimLoops(const Loops& loops, bool outerLoopIncluded, bool outerLoopFirst);
   void Narrow(const kit::Interval& u, const kit::Interval& v);
   krTrimLoopInt MakeNaturalBoundary() const;

@@ -1,6 +1,8 @@
 #include "nurbs/surfaces/krsurfarrayint.h"
 
 #include "misc/krkrshapedepotexception.h"
+#include "nurbs/surfaces/krtrimloopfix.h"
+#include "nurbs/surfaces/krtrimloopservice.h"
 
 const krSurfaceInt& krSurfArrayInt::GetAt(size_t index) const {
   if (index >= surfaces_.size()) throw krKRShapeDepotException(2012);
@@ -20,4 +22,57 @@ void krSurfArrayInt::Append(const krSurfArrayInt& other) {
 const krSurfaceInt& krSurfArrayInt::AddUntrimmedSurface(const cadcam::kr2dControlMatrix& net, short degreeU,
                                                         short degreeV, const cadcam::krUVKnotVectors& knots) {
   return surfaces_.emplace_back(net, degreeU, degreeV, knots);
+}
+
+void krSurfArrayInt::AddTrimmedSurface(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
+                                       const cadcam::krUVKnotVectors& knots,
+                                       const std::vector<krCurveInt>& loops, const LoopKind& kind) {
+  krSurfaceInt::Loops borders;
+  for (const krCurveInt& curve : loops) {
+    if (!kind.isInSpace) {
+      borders.emplace_back(curve);
+      continue;
+    }
+    constexpr double kTolerance = 0.01;
+    double largestDistance, meanDistance;
+    krTrimLoop loop;
+    krTrimLoopService::kr3dTo2dConvert(krSurface(net, degreeU, degreeV, knots), krCurve(curve), kTolerance,
+                                       largestDistance, meanDistance, loop);
+    borders.push_back(loop.GetInt());
+  }
+  surfaces_.emplace_back(net, degreeU, degreeV, knots, borders, kind.outerLoopIncluded, kind.outerLoopFirst);
+}
+
+void krSurfArrayInt::AddTrimmedSurfaceFromPieces(const cadcam::kr2dControlMatrix& net, short degreeU,
+                                                 short degreeV, const cadcam::krUVKnotVectors& knots,
+                                                 const std::vector<std::vector<krCurveInt>>& loops,
+                                                 LoopKind kind, double tolerance) {
+  if (!kind.isInSpace) {
+    std::vector<krCurveInt> joined;
+    for (const std::vector<krCurveInt>& pieces : loops) joined.push_back(krCurveInt::Join(pieces));
+    return AddTrimmedSurface(net, degreeU, degreeV, knots, joined, kind);
+  }
+  krSurface surface(net, degreeU, degreeV, knots);
+  std::vector<std::vector<krCurve>> curves;
+  for (const std::vector<krCurveInt>& pieces : loops) {
+    curves.emplace_back();
+    for (const krCurveInt& piece : pieces) curves.back().emplace_back(piece);
+  }
+  double largestDistance, meanDistance;
+  bool leavesDomain;
+  std::vector<krTrimLoop> converted;
+  krTrimLoopService::kr3dTo2dConvert(surface, curves, tolerance, largestDistance, meanDistance, leavesDomain,
+                                     kind.outerLoopIncluded, converted);
+  if (leavesDomain) krTrimLoopFix::LoopOverlappingNaturalBoundingLoop(surface, converted[0], 1e-12);
+  krSurfaceInt::Loops borders;
+  for (const krTrimLoop& loop : converted) borders.push_back(loop.GetInt());
+  surfaces_.emplace_back(surface.GetSurfaceNet(), degreeU, degreeV, surface.GetKnotVectors(), borders,
+                         kind.outerLoopIncluded, kind.outerLoopFirst);
+}
+
+void krSurfArrayInt::ScaleSurface(size_t index, double factor) {
+  if (factor == 1) return;
+  cadcam::krMatrix<double, 4, 4> matrix;
+  for (int i = 0; i < 3; ++i) matrix(i, i) = factor;
+  ChangeAt(index).Transform(matrix);
 }

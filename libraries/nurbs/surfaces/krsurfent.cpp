@@ -5,11 +5,13 @@
 #include <mutex>
 #include <optional>
 
+#include "cadcam/contours/krlinearcintersection.h"
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
 #include "nurbs/surfaces/krtessellator.h"
 #include "platform/nurbskit/kitsurfaceprojector.h"
+#include "platform/nurbskit/kitsurfacerays.h"
 
 // Made when it is first needed: its samples cost more than most surfaces are asked for.
 struct krSurfEnt::Projector {
@@ -18,10 +20,15 @@ struct krSurfEnt::Projector {
     std::call_once(once, [&] { projector.emplace(surface.GetNativeSurface()); });
     return *projector;
   }
+  const kit::SurfaceRays& GetRays() {
+    std::call_once(onceForRays, [&] { rays.emplace(surface.GetNativeSurface()); });
+    return *rays;
+  }
 
   krSurfaceInt surface;  // keeps alive what the projector refers to
-  std::once_flag once;
+  std::once_flag once, onceForRays;
   std::optional<kit::SurfaceProjector> projector;
+  std::optional<kit::SurfaceRays> rays;
 };
 
 krSurfEnt::krSurfEnt(const krSurfaceInt& surface, double tolerance)
@@ -73,22 +80,6 @@ krSurfEnt::Point krSurfEnt::GetNormal(double u, double v) const {
   return normal.value;
 }
 
-std::array<bool, 4> krSurfEnt::FindPoles() const {
-  const kit::Surface& surface = GetNative();
-  const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
-    const Point start = kit::ToPoint(surface.GetPoint(firstRow, firstColumn));
-    for (size_t i = firstRow; i <= lastRow; ++i) {
-      for (size_t j = firstColumn; j <= lastColumn; ++j) {
-        if ((kit::ToPoint(surface.GetPoint(i, j)) - start).Length() > kit::kModelTolerance) return false;
-      }
-    }
-    return true;
-  };
-  const size_t row = surface.rows - 1, column = surface.columns - 1;
-  return {isPoint(0, 0, 0, column), isPoint(row, row, 0, column), isPoint(0, row, 0, 0),
-          isPoint(0, row, column, column)};
-}
-
 bool krSurfEnt::ContainsPoleInsideTrimLoop() const {
   if (!IsTrimmed()) return false;
   const std::array<bool, 4> poles = FindPoles();
@@ -119,6 +110,40 @@ bool krSurfEnt::GetClosestPoint(const Point& point, double distance, double offs
 kit::ParameterPoint krSurfEnt::ProjectPoint(const Point& point, double distance) const {
   const std::vector<kit::Foot> feet = projector_->Get().FindFeet(point, distance);
   return feet.empty() ? kit::ParameterPoint() : kit::ParameterPoint(feet[0].u, feet[0].v);
+}
+
+bool krSurfEnt::IntersectRay(const Point& origin, const Point& direction, bool bothWays,
+                             kit::ParameterPoint& parameters) const {
+  for (const kit::Foot& hit : projector_->GetRays().FindHits(origin, direction)) {
+    if (!IsInside({hit.u, hit.v})) continue;
+    parameters = {hit.u, hit.v};
+    return true;
+  }
+  return bothWays && IntersectRay(origin, -direction, false, parameters);
+}
+
+std::vector<kit::ParameterPoint> krSurfEnt::IntersectSegmentWithTrimLoops(
+    const kit::ParameterPoint& start, const kit::ParameterPoint& end) const {
+  std::vector<kit::ParameterPoint> crossings;
+  const cadcam::kr2dLine<double> segment(start, end);
+  cadcam::kr2dBoundingBox<double> box;
+  box.SetFromCorners(start, end);
+  for (size_t loop = 0; loop < GetTrimLoopCount(); ++loop) {
+    const krTrimLoopInt::Polygon& polygon = GetTrimLoopPolygon(loop);
+    for (size_t i = 1; i < polygon.size(); ++i) {
+      cadcam::kr2dBoundingBox<double> edge;
+      edge.SetFromCorners(polygon[i - 1], polygon[i]);
+      if (!kr2dBoundingBoxesOverlap(box, edge)) continue;
+      for (const auto& record :
+           cadcam::krIntersection::IntersectLines({polygon[i - 1], polygon[i]}, segment)) {
+        const bool isKnown = std::any_of(crossings.begin(), crossings.end(), [&](const auto& other) {
+          return std::max(std::abs(other.x - record.point.x), std::abs(other.y - record.point.y)) < 1e-12;
+        });
+        if (!isKnown) crossings.push_back(record.point);
+      }
+    }
+  }
+  return crossings;
 }
 
 void krSurfEnt::Tessellate(measures::krUnitsFactory::Units units) {

@@ -46,7 +46,7 @@ class KR_EXPORT krSurfEnt {
   Point GetNormal(double u, double v) const;
 
   // Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
-  std::array<bool, 4> FindPoles() const;
+  std::array<bool, 4> FindPoles() const { return kit::FindPoles(GetNative()); }
   // Whether the trim loops reach such a pole.
   bool ContainsPoleInsideTrimLoop() const;
 
@@ -57,6 +57,15 @@ class KR_EXPORT krSurfEnt {
                        kit::ParameterPoint& parameters) const;
   // The nearest place of the whole surface within the distance; (0, 0) when there is none.
   kit::ParameterPoint ProjectPoint(const Point& point, double distance) const;
+
+  // The first place of the trimmed surface that the ray meets; if there is none, and both ways count, the
+  // first one behind its origin. False, with the parameters as they were, when it misses.
+  bool IntersectRay(const Point& origin, const Point& direction, bool bothWays,
+                    kit::ParameterPoint& parameters) const;
+  // Where a line between two places of the parameter plane crosses or touches the trim loops, each place
+  // once.
+  std::vector<kit::ParameterPoint> IntersectSegmentWithTrimLoops(const kit::ParameterPoint& start,
+                                                                 const kit::ParameterPoint& end) const;
 
   // Makes a mesh at the entity's tolerance and keeps it, also as the surface's own. Raises when there is
   // none.

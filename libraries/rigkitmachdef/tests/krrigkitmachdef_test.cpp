@@ -97,6 +97,12 @@ TEST(krRigkitMachDef, ClonesHaveTheirOwnObjects) {
   machine.AddReferencedFile(folder.Path("missing.bin"));
   machine.SetName(L"mill");
 
+  krGenericPostDef post;
+  post.ChangeUnits(measures::krUnitsFactory::Inch);
+  post.transforms[L"part"].SetTranslation({1, 0, 0});
+  machine.SetPostDefinitions({post});
+  EXPECT_EQ(machine.GetPostDefinitions()[0].transforms.at(L"part")(0, 3), 25.4);
+
   const auto copy = machine.Clone(), still = machine.CloneUnattached();
   axis->SetValue(7);
   for (const auto& clone : {copy, still}) {
@@ -111,6 +117,7 @@ TEST(krRigkitMachDef, ClonesHaveTheirOwnObjects) {
   EXPECT_EQ(still->GetObject(L"part")->GetCoordinateSystem()(0, 3), 0);
   EXPECT_EQ(machine.GetObject(L"part")->GetCoordinateSystem()(0, 3), 7);
   copy->ChangeUnits(measures::krUnitsFactory::Inch);
+  EXPECT_DOUBLE_EQ(copy->GetPostDefinitions()[0].transforms.at(L"part")(0, 3), 1);
   EXPECT_DOUBLE_EQ(copy->GetObject(L"X").DynamicCast<mkdAxis>()->GetMaxValue(), 1000 / 25.4);
 }
 

@@ -1,15 +1,15 @@
 #include <gtest/gtest.h>
 
-#include "cadcam/mesh/krstlwriter.h"
-#include "cadcam/mesh/tests/testmeshes.h"
 #include "misc/krfilename.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/messagebox.h"
+#include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/krv2xmlreader.h"
 #include "rigkitmachdef/krv2xmlwriter.h"
 #include "rigkitmachdef/mkdaxis.h"
 #include "rigkitmachdef/mkdheldtool.h"
+#include "rigkitmachdef/tests/everymachineobject.h"
 
 namespace {
 
@@ -75,6 +75,7 @@ TEST(krV2XMLReader, AxesGetTheirValues) {
       {"minvalue='10' maxvalue='20'", 10, 20, 15, 15},
       {"minvalue='20' maxvalue='10'", 20, 10, 15, 0},
       {"minvalue='-inf' maxvalue='inf'", -kInfinite, kInfinite, 0, 0},
+      {"minvalue='5' maxvalue='inf'", 5, kInfinite, 5, 5},
       {"minvalue='0' maxvalue='9' initial_value='9'", 0, 9, 9, 9},
       {"minvalue='0' maxvalue='9' initial_value='9.5'", 0, 9, 9.5, 0},
       {"valuetype='discrete_stepped' step='0'", -1000, 1000, 0, 0, 1, 1},
@@ -172,6 +173,7 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   cadcam::krSTLWriter::WriteFile(folder.Path("other.stl"), mesh);
   folder.Store("Machine/Head.stl", "no mesh at all, but text that is long enough to be one");
   folder.Store("Machine/stock7.stl", folder.Stored("other.stl"));
+  folder.Store("Machine/Sky.bmp", "sky");
   const struct {
     const char *name, *path;
     bool hasMesh;
@@ -187,12 +189,15 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     folder.Store("Machine/a.xml",
-                 Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' geo='" +
+                 Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' "
+                          "reflectivityBitmapFileName='sky' geo='" +
                           std::string(test.name) + "'/>"));
     const auto body = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("Machine/a.xml")), L"w");
     EXPECT_EQ(body->GetFileName(),
               misc::krFileName(*test.path ? folder.Path(test.path) : krstring()).GetFullName());
     EXPECT_EQ(body->GetMesh()->GetNumberOfTriangles(), test.hasMesh ? mesh.GetNumberOfTriangles() : 0);
+    EXPECT_EQ(body->GetAppearance().GetReflectionImageFile(),
+              misc::krFileName(folder.Path("Machine/Sky.bmp")).GetFullName());
   }
 }
 
@@ -237,65 +242,6 @@ TEST(krV2XMLReader, MatricesThatAreNotRigidBecomeTheIdentity) {
   }
 }
 
-// Every kind of object, files of equal names in two folders, and files that only the simulation understands.
-const char* const kEverything = R"(<?xml version="1.0" encoding="UTF-8" ?>
-<machine_definition>
-  <machine_data name="M&#xFC;hle" version="1.7" units="inch" controller="C1">
-    <view_transform initialvalue="0,-1,0,5,1,0,0,6,0,0,1,7,0,0,0,1"/>
-  </machine_data>
-  <preprocessor fileName="feeds.src" instance="feeds" type="inserter"/>
-  <geometry name="bed" geo="left\base.stl" clrr="0.25" clrg="0.5" clrb="1" alpha="0.25" objtype="geometry"/>
-  <geometry name="column" geo="right/BASE.stl" clrr="1" clrg="1" clrb="1" reflectivity="0.5"
-            reflectivityBitmapFileName="left\sky.bmp" objtype="geometry"/>
-  <axis id="Z,1" type="translation" x="0" y="0" z="1" minvalue="-inf" maxvalue="9.5" show_slider="false">
-    <axis id="C" type="rotation" x="0" y="0" z="1" rzx="1" rzy="2" rzz="3" valuetype="discrete_stepped" step="2.5"/>
-    <axis id="B" type="rotation" x="0" y="1" z="0" rzx="0" rzy="0" rzz="0" valuetype="0,90">
-      <transform id="adapter" initialvalue="1,0,0,5,0,1,0,6,0,0,1,7,0,0,0,1">
-        <geometry name="tool" geo="left\tool.dat" cuttr="0" cuttg="1" cuttb="0" alpha="0.5"/>
-      </transform>
-      <transform id="empty adapter" initialvalue="1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1"/>
-    </axis>
-  </axis>
-  <revolving_set id="spindle" objtype="workpiece_spindle" reverse_workpiece_spindle_orientation="true">
-    <geometry name="part" geo="left\base.stl" clrr="1" clrg="1" clrb="1" objtype="workpiece"/>
-    <geometry name="blank" geo="left\blank.wp" clrr="1" clrg="1" clrb="1" objtype="stock"/>
-    <geometry name="vice" geo="vice.stl" clrr="1" clrg="1" clrb="1" objtype="fixture"/>
-    <geometry name="tail" geo="" clrr="1" clrg="1" clrb="1" objtype="tailstock"/>
-    <geometry name="path" geo="left\path.asc" clrr="1" clrg="1" clrb="1" objtype="toolpath"/>
-    <geometry name="wire" geo="vice.stl" clrr="1" clrg="1" clrb="1" objtype="wireedmhead" associatedheadname="H"/>
-  </revolving_set>
-  <collcheck id="pair" group1="&quot;Z,1&quot;,bed" group2="column"/>
-  <magazine>
-    <head name="rack">
-      <transform id="holder" initialvalue="1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1">
-        <geometry name="rack tool" objtype="tool"/>
-        <geometry name="rack part" objtype="workpiece" clrr="1" clrg="1" clrb="1"/>
-      </transform>
-    </head>
-    <head name="shelf"/>
-  </magazine>
-</machine_definition>
-)";
-
-void StoreEverything(const ScratchFolder& folder) {
-  for (const char* name : {"left/base.stl", "right/base.stl", "vice.stl"}) {
-    std::filesystem::create_directories(folder.At(name).parent_path());
-    const float radius = name[0] == 'l' ? 10 : name[0] == 'r' ? 20 : 30;
-    cadcam::krSTLHeaderData header;
-    header.hasColor = name[0] == 'l';
-    header.color = {1, 2, 3, 4};
-    cadcam::krSTLWriter::WriteBinaryFileFloat(folder.Path(name), cadcam::test::MakeTorus<float>(8, 6, radius),
-                                              header);
-  }
-  folder.Store("feeds.src", "source");
-  folder.Store("left/sky.bmp", "sky");
-  folder.Store("left/posx.bmp", "face");
-  folder.Store("left/tool.dat", "tool");
-  folder.Store("left/blank.wp", "wp");
-  folder.Store("left/path.asc", "path");
-  folder.Store("mill.xml", kEverything);
-}
-
 // Everything that a definition says, without the folders of its files.
 std::string Describe(const Machine& machine) {
   const ScratchFolder folder;
@@ -307,12 +253,18 @@ std::string Describe(const Machine& machine) {
   return text;
 }
 
+Machine ReadWhole(const krstring& path) {
+  const Machine machine = krV2XMLReader::Read(path);
+  machine->SetPostDefinitions(krPostXMLReader().ReadFromMachineFile(path));
+  return machine;
+}
+
 TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   Machine machine;
   {
     const ScratchFolder folder;
-    StoreEverything(folder);
-    machine = krV2XMLReader::Read(folder.Path("mill.xml"));
+    StoreEveryMachineObject(folder);
+    machine = ReadWhole(folder.Path("mill.xml"));
   }
   const std::string first = Describe(machine);
   {
@@ -321,7 +273,7 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
     EXPECT_EQ(names, (Names{L"copy.xml", L"base-1.stl", L"base.stl", L"blank.wp", L"feeds.src", L"path.asc",
                             L"posx.bmp", L"sky.bmp", L"tool.dat", L"vice.stl"}));
     EXPECT_EQ(folder.CountEntries(), names.size());
-    machine = krV2XMLReader::Read(folder.Path("copy.xml"));
+    machine = ReadWhole(folder.Path("copy.xml"));
   }
   EXPECT_EQ(Describe(machine), first);
 
@@ -342,6 +294,12 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   EXPECT_FLOAT_EQ(column->GetMesh()->GetBoundingBox().max.x, 23);
   EXPECT_FLOAT_EQ(part->GetMesh()->GetBoundingBox().max.x, 13);
   EXPECT_TRUE(part->GetHeaderData().hasColor);
+  EXPECT_EQ(*column->GetAppearance().GetReflectionMap().faces[0], "face");
+  ASSERT_EQ(machine->GetPostDefinitions().size(), 2u);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].additionalAxes[0].second, 2.5);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].outputFormats.axes[0].max, 270);
+  machine->ChangeUnits(kMetric);
+  EXPECT_NEAR(machine->GetPostDefinitions()[0].axes[1].maximum, 6 * 25.4, 1e-9);
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {

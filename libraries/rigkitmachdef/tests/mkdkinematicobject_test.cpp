@@ -217,6 +217,8 @@ TEST(SimulatedObjects, BodiesGiveTheirNodeWhatItTakes) {
   EXPECT_EQ(body->GetMesh().Get(), empty.Get());
   node.GetPImpl()->meshes = {solid};
   EXPECT_EQ(body->GetMesh().Get(), solid.Get());
+  body->ChangeUnits(measures::krUnitsFactory::Inch);
+  EXPECT_EQ(body->GetMesh().Get(), solid.Get());
   EXPECT_THROW(body->SetMesh({}), misc::krException);
   EXPECT_EQ(GetRefusal([&] { CastNode<motrex::krStockNode>(MakeNode(Tool)); }),
             L"Cannot cast node node (type 5) to StockNode");

@@ -2,6 +2,7 @@
 #include "shapedepot/jobfile/codemembers.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
+#include "shapedepot/jobfile/oldgeometry.h"
 
 namespace {
 
@@ -159,11 +160,13 @@ void CodeFirstRoles(auto& file, auto& geos) {
   KR_CODE(EdgeCurves);
 }
 
-void CodeGeometrySet(auto& file, auto& geos) {
-  CodeFirstRoles(file, geos);
+void CodeEdgeSurfaces(auto& file, auto& geos) {
   KR_CODE(SingleEdgeSurfaces);
   KR_CODE(UpperEdgeSurfaces);
   KR_CODE(LowerEdgeSurfaces);
+}
+
+void CodeLaterRoles(auto& file, auto& geos) {
   KR_CODE(2dContainmentCurves, 68);
   KR_CODE(MachiningSurfaces, 110);
   KR_CODE(Stock2dContainment, 134);
@@ -220,9 +223,23 @@ void CodeGeometrySet(auto& file, auto& geos) {
 }  // namespace
 
 void krBinOutput::Code(const krGeoSetInt& geoSet) {
-  CodeGeometrySet(*this, geoSet);
+  CodeFirstRoles(*this, geoSet);
+  CodeEdgeSurfaces(*this, geoSet);
+  CodeLaterRoles(*this, geoSet);
 }
 
 void krBinInput::Code(krGeoSetInt& geoSet) {
-  CodeGeometrySet(*this, geoSet);
+  geoSet = {};
+  IsFrom(563) ? CodeFirstRoles(*this, geoSet) : ReadOldFirstRoles(*this, GetParams(), geoSet);
+  if (!IsFrom(11)) return;
+  CodeEdgeSurfaces(*this, geoSet);
+  if (!IsFrom(21)) {
+    const auto mesh = [&](const auto& role, auto set) {
+      if (role) (geoSet.*set)(MeshOldSurfaces(*role, GetParams()));
+    };
+    mesh(geoSet.GetSingleEdgeSurfaces(), &krGeoSetInt::SetSingleEdgeSurfaces);
+    mesh(geoSet.GetUpperEdgeSurfaces(), &krGeoSetInt::SetUpperEdgeSurfaces);
+    mesh(geoSet.GetLowerEdgeSurfaces(), &krGeoSetInt::SetLowerEdgeSurfaces);
+  }
+  CodeLaterRoles(*this, geoSet);
 }

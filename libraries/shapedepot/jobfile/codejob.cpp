@@ -1,4 +1,5 @@
 // A whole job, in the order of the file.
+#include "shapedepot/jobfile/codemachinedefinition.h"
 #include "shapedepot/jobfile/codemembers.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
@@ -88,33 +89,46 @@ void CodeTool(krBinOutput& file, const krShapeDepotInt& job) {
 void CodeTool(krBinInput& file, krShapeDepotInt& job) {
   misc::krAutoPointer<cadcam::krTool> tool;
   file.Code(tool);
-  if (tool) job.tool = tool = ConvertOldTool(tool, job.params, file.GetLostData());
-  FixUpOldJob(job, tool, file.GetLostData());
+  if (tool) job.tool = tool = ConvertOldTool(tool, job.params, file.GetVersion(), file.GetLostData());
+  FixUpOldJob(job, tool, file.GetVersion(), file.GetLostData());
 }
 
-void CodeMachineDefinition(krBinOutput& file, const krShapeDepotInt&) {
-  file.Code(false);
+// For a short time the frame stood outside the parameters.
+void ReadOldFrame(krBinInput& file, kr5axParams& params) {
+  if (!file.IsFrom(733) || file.IsFrom(736)) return;
+  cadcam::krTPoint3d<double> origin, x, y, z;
+  file.CodeAll(origin, x, y, z);
+  params.SetWorkingCoordinateSystem({origin, x, y, z});
 }
-void CodeMachineDefinition(krBinInput& file, krShapeDepotInt&) {
-  bool isPresent;
-  file.Code(isPresent);
-  if (isPresent) throw misc::krException(0, L"Cannot read machine definition");
+
+void CodeCalculation(auto& file, auto& job) {
+  file.CodeSize(job.calcTimeMs);
+  file.CodeSize(job.cpuFreq);
+  if (file.IsFrom(502)) CodeCachingInfo(file, job.cachingInfoOut);
+  bool withCachingInfo = job.withCachingInfo;
+  file.Code(withCachingInfo);
+  if constexpr (kIsInput<decltype(file)>)
+    if (file.IsFrom(502)) job.withCachingInfo = withCachingInfo;
 }
 
 void CodeJob(auto& file, auto& job) {
-  file.CodeAll(job.jobText1, job.versionInfo, job.jobText3, job.systemInfo, job.hardwareInfo, job.params);
-  file.Code(job.isUIParamsSerialized);
-  if (job.isUIParamsSerialized) CodeUIParams(file, job.uiParams);
+  file.CodeAll(job.jobText1, job.versionInfo, job.jobText3);
+  if (file.IsFrom(750)) file.Code(job.systemInfo);
+  if (file.IsFrom(1078)) file.Code(job.hardwareInfo);
+  file.Code(job.params);
+  if (file.IsFrom(2214)) {
+    file.Code(job.isUIParamsSerialized);
+    if (job.isUIParamsSerialized) CodeUIParams(file, job.uiParams);
+  }
   file.Code(job.geoSet);
-  file.Code(job.onTheFlyData);
+  if (file.IsFrom(297)) file.Code(job.onTheFlyData);
   CodeTool(file, job);
-  file.Code(job.originalToolPath);
-  CodeOrthoList(file, job.originalTPOrthoList);
-  file.CodeAll(job.calcTimeMs, job.cpuFreq);
-  CodeCachingInfo(file, job.cachingInfoOut);
-  file.Code(job.withCachingInfo);
-  CodeMachineDefinition(file, job);
-  CodeHostInfo(file, job.toolPathHostInfo);
+  if (file.IsFrom(4)) file.Code(job.originalToolPath);
+  if (file.IsFrom(422)) CodeOrthoList(file, job.originalTPOrthoList);
+  if (file.IsFrom(500)) CodeCalculation(file, job);
+  if constexpr (kIsInput<decltype(file)>) ReadOldFrame(file, job.params);
+  if (file.IsFrom(947)) CodeMachineDefinition(file, job);
+  if (file.IsFrom(2131)) CodeHostInfo(file, job.toolPathHostInfo);
 }
 
 }  // namespace
@@ -126,6 +140,7 @@ void krBinOutput::WriteShapeDepot(const krShapeDepotInt& job) {
 
 void krBinInput::ReadShapeDepot(krShapeDepotInt& job) {
   CodeJob(*this, job);
+  ConvertOriginalToolPath(job, version_);
 }
 
 misc::krstring krBinInput::ReadCalculatedVersionInfo() {

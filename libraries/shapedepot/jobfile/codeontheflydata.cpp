@@ -128,5 +128,6 @@ void krBinOutput::Code(const krOnTheFly5axData& data) {
 }
 
 void krBinInput::Code(krOnTheFly5axData& data) {
+  data = krOnTheFly5axData(GetParams().GetUnits());
   CodeData(*this, data);
 }

@@ -120,15 +120,15 @@ void krBinInput::Code(krSurfArray& surfaces) {
 
 void krBinInput::Code(kr5axParams& params) {
   krBI5axParams4(basic_.GetStream(), lostData_) >> params;
-  units_ = params.GetUnits();
+  params_ = misc::MakeAutoPointer<const kr5axParams>(params);
 }
 
 void krBinInput::Code(misc::krAutoPointer<cadcam::krToolPath>& toolPath) {
   if (!Read<bool>()) return;
-  toolPath = misc::MakeAutoPointer<cadcam::krToolPath>(units_);
+  toolPath = misc::MakeAutoPointer<cadcam::krToolPath>(GetParams().GetUnits());
   objects_ >> *toolPath;
 }
 
 void krBinInput::Code(misc::krAutoPointer<cadcam::krTool>& tool) {
-  if (Read<bool>()) objects_.ReadTool(tool, units_);
+  if (Read<bool>()) objects_.ReadTool(tool, GetParams().GetUnits());
 }

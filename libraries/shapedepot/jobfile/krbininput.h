@@ -29,7 +29,10 @@ class krBinInput {
 
   // Whether the file has what came with this version.
   bool IsFrom(uint32_t first) const { return version_ >= first; }
+  uint32_t GetVersion() const { return version_; }
   std::vector<misc::krBILostData>& GetLostData() { return lostData_; }
+  // As they stand in the file; raises until they have been read.
+  const kr5axParams& GetParams() const { return *params_; }
 
   template <class... T>
   void CodeAll(T&... values) {
@@ -40,6 +43,8 @@ class krBinInput {
     basic_.Read(value);
   }
   void Code(misc::krstring& text) { basic_.Read(text); }
+  void Code(const misc::krFile& file) { basic_.Read(file); }
+  void CodeSize(uint64_t& size) { size = basic_.ReadSize(); }
   void Code(cadcam::krTPoint2d<double>& point) { objects_ >> point; }
   void Code(cadcam::krTPoint3d<double>& point) { objects_ >> point; }
   void Code(krPointList& points) { objects_.GetHelper() >> points; }
@@ -102,6 +107,5 @@ class krBinInput {
   misc::krBIBasicTypes basic_;
   uint32_t version_;
   cadcam::krBICadcamTypes2 objects_;
-  measures::krUnitsFactory::Units units_ =
-      measures::krUnitsFactory::Metric;  // the job's, from its parameters on
+  misc::krAutoPointer<const kr5axParams> params_;
 };

@@ -33,6 +33,8 @@ class krBinOutput {
     basic_.Write(value);
   }
   void Code(const misc::krstring& text) { basic_.Write(text); }
+  void Code(const misc::krFile& file) { basic_.Write(file); }  // its size and bytes
+  void CodeSize(uint64_t size) { Code(size); }                 // which old files hold in four bytes
   void Code(const cadcam::krTPoint2d<double>& point) { objects_ << point; }
   void Code(const cadcam::krTPoint3d<double>& point) { basic_.WriteTPoint3d(point); }
   void Code(const krPointList& points) { objects_.GetHelper() << points; }

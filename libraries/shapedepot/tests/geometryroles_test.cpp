@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "misc/tests/getfailure.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
@@ -120,15 +121,6 @@ TEST(GeometryRoles, GroupsOfACopyAreItsOwn) {
   EXPECT_TRUE(copy.GetRotaryMachiningGeos().AreWallSurfacesPresent());
 }
 
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return std::to_string(failure.GetErrorCode()) + " " + misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
-}
 constexpr const char* kBadIndex = "2012 Index out of bounds";
 
 TEST(GeometryLists, AnEmptiedEntryKeepsItsPlace) {

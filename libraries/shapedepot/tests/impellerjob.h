@@ -31,7 +31,7 @@ inline constexpr cutcheck::Mill kMill{.diameter = 2 * kBallRadius,
 
 // Finishes the blades unless other parameters are set.
 struct Job : krShapeDepot {
-  Job() : krShapeDepot(kMetric) {
+  explicit Job(const Wheel& generated = {}) : krShapeDepot(kMetric), wheel(generated) {
     krImpellerGeos geometry;
     krMeshArray blades, hubs;
     for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
@@ -91,6 +91,18 @@ inline std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krT
     for (int k = 1; k <= steps; ++k) worst = std::max(worst, kBallRadius - distance(from + way * k / steps));
   }
   return deepest;
+}
+
+// How deep shank and holder come at any position.
+inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance) {
+  double worst = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    for (double height = 2 * kBallRadius; height < kMill.shankLength - kBallRadius; height += kBallRadius)
+      worst = std::max(worst, kBallRadius - distance(position.tip + position.axis * height));
+    const double radius = kMill.holderDiameter / 2;
+    worst = std::max(worst, radius - distance(position.tip + position.axis * (kMill.shankLength + radius)));
+  }
+  return worst;
 }
 
 }  // namespace impellerjob

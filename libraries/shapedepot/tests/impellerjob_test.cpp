@@ -7,15 +7,60 @@ namespace {
 
 using namespace impellerjob;
 
-TEST(ImpellerJob, FinishesBladesWithoutGouges) {
-  Job job;
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  EXPECT_EQ(7, path.GetPassesCount());
-  for (const auto& pass : path.GetChildren()) {
-    EXPECT_EQ(5, pass->GetChildren().size());  // one slice for each blade
+using Pattern = krImpellerPatternParams::Pattern;
+
+TEST(ImpellerJob, FinishesWithoutGouges) {
+  const struct {
+    const char* name;
+    Pattern pattern;
+    const wchar_t* switches;
+    size_t passes, slices;  // of the path, and of each pass
+    bool isTilted;
+  } cases[] = {
+      {"blades, as sliced", Pattern::IpBladeFinishing, L"GenericSlicing=true", 7, 5, false},
+      {"blades, tool upright on the hub", Pattern::IpBladeFinishing, L"SkipTilt=true", 7, 5, false},
+      {"blades", Pattern::IpBladeFinishing, L"", 7, 5, true},
+      {"hub", Pattern::IpHubFinishing, L"", 1, 25, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetCutParams().SetNoCutsPerSection(5);
+    params.SetResearchProjectSettings(c.switches);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(c.passes, path.GetPassesCount());
+    for (const auto& pass : path.GetChildren()) EXPECT_EQ(c.slices, pass->GetChildren().size());
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, params.GetCutTolerance());
+    if (!c.isTilted) continue;
+    EXPECT_LT(onLinks, params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
   }
-  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+}
+
+// Between two layers each helical path has a piece midway.
+TEST(ImpellerJob, FinishesABladeAlongAHelix) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  for (const SubPattern from : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
+    SCOPED_TRACE(static_cast<int>(from));
+    Job job(Wheel{.bladeCount = 1});
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(from);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(3);
+    impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+    params.SetResearchProjectSettings(L"");
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(5, path.GetPassesCount());
+    EXPECT_LT(MeasureGouges(job, path).first, params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+  }
 }
 
 }  // namespace

@@ -61,18 +61,6 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
-// How deep shank and holder come at any position.
-double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance) {
-  double worst = 0;
-  for (const auto& position : cutcheck::GetPositions(path)) {
-    for (double height = 2 * kBallRadius; height < kMill.shankLength - kBallRadius; height += kBallRadius)
-      worst = std::max(worst, kBallRadius - distance(position.tip + position.axis * height));
-    const double radius = kMill.holderDiameter / 2;
-    worst = std::max(worst, radius - distance(position.tip + position.axis * (kMill.shankLength + radius)));
-  }
-  return worst;
-}
-
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   RoughingJob job;
   krShapeDepot::krCollisionsReport report;

@@ -2,6 +2,8 @@
 
 #include "misc/tests/scratchfolder.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
+#include "rigkitmachdef/krv2xmlwriter.h"
+#include "rigkitmachdef/tests/everymachineobject.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
@@ -25,6 +27,51 @@ TEST(krShapeDepot, KeepsItsMachineUntilItGetsAnother) {
   EXPECT_FALSE(job.IsMachineDefinitionPresent());
   EXPECT_FALSE(job.IsSimulationEnginePresent());
   EXPECT_EQ(copy.GetMachineDefinition().Get(), machine.Get());
+}
+
+TEST(krShapeDepot, NamesTheRotationsOfItsMachine) {
+  const ScratchFolder folder;
+  std::string axes;
+  for (const char* axis :
+       {"id='X' type='translation' x='1' y='0' z='0'", "id='Y' type='translation' x='0' y='1' z='0'",
+        "id='tilt' type='rotation' x='1' y='0' z='0' rzx='0' rzy='0' rzz='0'",
+        "id='table' type='rotation' x='0' y='0' z='1' rzx='0' rzy='0' rzz='0'"}) {
+    axes += "<axis " + std::string(axis) + ">";
+  }
+  folder.Store("m.xml", "<machine_definition><machine_data version='1.8' units='metric'/>" + axes +
+                            "<geometry name='part' objtype='workpiece' clrr='1' clrg='1' clrb='1'/>"
+                            "</axis></axis></axis></axis><axis id='Z' type='translation' x='0' y='0' z='1'>"
+                            "<geometry name='tool' objtype='tool'/></axis></machine_definition>");
+  krShapeDepot job(measures::krUnitsFactory::Metric);
+  EXPECT_TRUE(job.GetRotationAxisNames().empty());
+  job.SetMachineDefinition(folder.Path("m.xml"));
+  EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"table", L"tilt"}));
+}
+
+std::string WriteMachine(const krShapeDepot& job, const ScratchFolder& folder) {
+  rigkit::krV2XMLWriter::Write(folder.Path("machine.xml"), *job.GetMachineDefinition());
+  return folder.Stored("machine.xml");
+}
+
+TEST(krShapeDepot, MachinesKeepAllThatTheirFilesSaid) {
+  krShapeDepot job(measures::krUnitsFactory::Metric);
+  {
+    const ScratchFolder folder;
+    StoreEveryMachineObject(folder);
+    job.SetMachineDefinition(folder.Path("mill.xml"));
+  }
+  std::string written;
+  {
+    const ScratchFolder folder;
+    written = WriteMachine(job, folder);
+    job.SetMachineDefinition(folder.Path("machine.xml"));
+  }
+  const ScratchFolder folder;
+  EXPECT_EQ(WriteMachine(job, folder), written);
+  const auto& definitions = job.GetMachineDefinition()->GetPostDefinitions();
+  ASSERT_EQ(definitions.size(), 2u);
+  EXPECT_EQ(definitions[1].dynamics->toolChangeTime, 3);
+  EXPECT_EQ(definitions[1].transforms.at(L"tool")(2, 3), 7);
 }
 
 }  // namespace

@@ -32,6 +32,27 @@ krMeshArray ReadShaft(Units units) {
   return meshes;
 }
 
+bool HaveEqualPositions(const cadcam::krToolPath& a, const cadcam::krToolPath& b) {
+  auto i = a.begin(), j = b.begin();
+  for (; !i.IsAtEnd() && !j.IsAtEnd(); ++i, ++j)
+    if ((*i)->GetPosition() != (*j)->GetPosition()) return false;
+  return i.IsAtEnd() && j.IsAtEnd();
+}
+
+// A saved job has its toolpath and calculates it again.
+void CheckSaved(krShapeDepot& job) {
+  const ScratchFolder folder;
+  job.Serialize(folder.Path("shaft.job"));
+  krShapeDepot opened(kMetric);
+  cadcam::krToolPath saved(kMetric);
+  opened.Deserialize(folder.Path("shaft.job"), saved, false);
+  EXPECT_TRUE(HaveEqualPositions(job.GetToolPath(), saved));
+  interact::krUpdateHandlerGeneric handler;
+  opened.SetUpdateHandler(handler);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_TRUE(HaveEqualPositions(saved, opened.CalcToolPath(report)));
+}
+
 // A mill 10 mm wide goes around the shaft and leaves half a millimetre.
 cadcam::krToolPath Calculate(Units units, const wchar_t* switches) {
   const double mm = measures::krUnitsFactory::GetScaleFactor(kMetric, units);
@@ -63,6 +84,7 @@ cadcam::krToolPath Calculate(Units units, const wchar_t* switches) {
   krShapeDepot::krCollisionsReport report;
   cadcam::krToolPath path = job.CalcToolPath(report);
   EXPECT_EQ(path.GetUnits(), units);
+  CheckSaved(job);
   path.ChangeUnits(kMetric);
   return path;
 }

@@ -159,7 +159,8 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
-  if (shroudContour_) shroudDistance_ = GetDistances(*shroudContour_, silhouette_.outline.GetPoints());
+  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
+  if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
 }
 
 void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {

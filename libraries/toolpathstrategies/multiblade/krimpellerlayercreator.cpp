@@ -160,7 +160,7 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
   };
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
   refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-  refuse(helicalMode_ != krHelicalMode::None, L"Helical impeller layers");
+  refuse(helicalMode_ == krHelicalMode::AlongBlendFinish, L"Helical layers of the new blend finish");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,
          L"Tilt lines and swarf cutting of impellers");
@@ -233,6 +233,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   Show(layer, "04_BeforeTilting");
 
   DoTilt(layer);
+  DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);
   DoCheckCollisions(layer);
   if (reversesFinishedCuts_) {

@@ -17,6 +17,9 @@
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krnewtilter.h"
 
+namespace cc {
+class krCollOpMeshSet;
+}
 class krOnTheFly5axData;
 class krProgressStep;
 
@@ -64,15 +67,18 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
+  void DoProjectCuts(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
+  void DoCreateRails(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoExtendSlices(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoTilt(krImpellerLayer& layer) const;
+  void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
@@ -80,6 +86,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // What these jobs need isn't there yet.
   void RequireSupportedJob() const;
 
+  // The ball with all that it may touch beside the hub.
+  cc::krCollOpMeshSet MakeBall() const;
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
              krRotaryConfigurationSpace& space) const;
   // Layers that are only measured end with the rays.

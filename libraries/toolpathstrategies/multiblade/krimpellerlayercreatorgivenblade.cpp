@@ -1,8 +1,14 @@
 // Layers whose blades were made from curves.
+#include <cmath>
+
+#include "collision/checking/krcollopmeshset.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krtpengineex.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krpositionprojector.h"
 #include "toolpathstrategies/multiblade/krtvaluesfinder.h"
+#include "toolpathstrategies/multiblade/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/settiltaround.h"
 
 namespace RotConfSpace {
@@ -27,18 +33,46 @@ void SetChord(krBlade& blade) {
 
 }  // namespace
 
+// Balls that were placed between others sink along the hub's normals until they touch, or rise until they
+// are free.
+void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
+  cc::krCollOpMeshSet ball = MakeBall();
+  const double hubOffset = info_.GetHubOffset() + 0.5 * GetCalcTol();
+  if (GetGeo()->hubMesh) ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(hubOffset), 0);
+  krPositionProjector projector(ball, GetToolRadius());
+  const krContour& contour = *contours_->GetContour()->GetContour();
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        const krToolPosition::Point up = position->GetHubDir();
+        const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
+        const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
+        const auto contact = projector.MoveToContact(
+            {position->GetSphereCenter() - up * GetToolRadius(), up, cadcam::GetPerpendicular(up)}, -height);
+        position->SetSphereCenter(contact.position.point + up * GetToolRadius());
+      }
+    }
+  }
+}
+
 void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
-  // Other cuts only lie near the surfaces.
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false))
-    throw krTpengineEx(0, L"Impeller cuts inside large fillets aren't supported yet");
   const auto blade = info_.givenBlade->Clone();
   if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
     blade->front() = blade->front()->Reverse();
   layer.SetData(blade);
   layer.GetBlades().push_back(blade);
   krTValuesFinder(positionCreator_).Do(layer);
+  // Cuts from exact contacts touch the surfaces already.
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) &&
+      !krImpellerParamsHelper::IsContactBasedSlicing(*GetParams())) {
+    DoProjectCuts(*blade);
+    krTValuesFinder(positionCreator_).Do(layer);
+  }
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  // A piece that leads from one layer to the next is open already.
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
+    DoOpenHelicalCuts(info_, layer);
 }
 
 }  // namespace RotConfSpace

@@ -18,6 +18,7 @@
 #include "toolpathstrategies/multiblade/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/krmoveroughingpairsintoreservoir.h"
 #include "toolpathstrategies/multiblade/kroffsettedtoolsmoother.h"
+#include "toolpathstrategies/multiblade/krrailcreator.h"
 #include "toolpathstrategies/multiblade/krroughcutsmoother.h"
 #include "toolpathstrategies/multiblade/krroughingcutcorrector.h"
 #include "toolpathstrategies/multiblade/krsettiltinfo.h"
@@ -99,6 +100,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
     krRoughCutSmoother(positionCreator_, GetSize(), 2000 / smooth.GetCutSmoothPercentage())
         .Do(layer.GetRoughAreas());
   }
+  DoCreateRails(layer);
   if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.GetFindUntiltedCutsOnly())
     DoOpenHelicalCuts(info_, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
@@ -107,6 +109,24 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
   OpenClosedCuts(layer);
   Show(layer, "03_AfterRotatingAndSorting");
+}
+
+// Helical paths go over to the next layer at places that the rails give.
+void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
+  using Spiral = krRailCreator::Options::Spiral;
+  if (helicalMode_ == krHelicalMode::None) return;
+  const kr5axParams& job = *GetParams();
+  krRailCreator::Options options;
+  options.toolRadius = GetToolRadius();
+  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.blendValue = krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false)
+                           ? info_.GetBlendValue()
+                           : 1 - info_.GetBlendValue();
+  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
+  options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
+  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
 }
 
 // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.

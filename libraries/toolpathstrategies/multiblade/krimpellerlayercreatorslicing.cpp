@@ -29,14 +29,6 @@ using Helper = krImpellerParamsHelper;
 
 namespace {
 
-cc::krCollOpMeshSet MakeBall(measures::krUnitsFactory::Units units, double radius) {
-  const cadcam::krSpherMill::Dimensions dimensions{
-      units, 2 * radius, radius, radius, cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)};
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = true;
-  return {misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts};
-}
-
 void SetFlank(krSlice& slice, krFlank flank) {
   for (const auto& cut : slice) {
     for (const auto& position : *cut) position->flank = flank;
@@ -45,15 +37,29 @@ void SetFlank(krSlice& slice, krFlank flank) {
 
 }  // namespace
 
-void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall() const {
+  const double radius = GetToolRadius();
+  const cadcam::krSpherMill::Dimensions dimensions{GetUnits(),
+                                                   2 * radius,
+                                                   radius,
+                                                   radius,
+                                                   cadcam::krHolderDefinition(GetUnits()),
+                                                   cadcam::krArborDefinition(GetUnits())};
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts);
+  if (info_.projectsOnHubOnly) return ball;
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  cc::krCollOpMeshSet ball = MakeBall(GetUnits(), GetToolRadius());
   const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset());
   ball.AddMesh(geo.GetBladeSurfacesCollOpt(), offsets, 0);
   if (geo.GetBladeExtensionSurfacesCollOpt())
     ball.AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), offsets, 0);
   if (geo.filletMesh && !checksFullTool_) ball.AddMesh(geo.filletMesh, offsets, 0);
-  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(contours_->GetLayerDefinition(), ball,
+  return ball;
+}
+
+void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(contours_->GetLayerDefinition(), MakeBall(),
                                                            krOpenMPParams::GetWorkerCount()),
         space);
 }

@@ -3,6 +3,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellersmoothparams.h"
@@ -34,6 +35,27 @@ class krCheckCutCollisions : public krForEachSliceCutAndPos {
  private:
   const krBallOnContourCollisionChecker& checker_;
 };
+
+// The tool comes from one layer and goes over to the next as it leans there.
+void SetEndDirections(const krImpellerLayerInfo& info, krImpellerLayer& layer) {
+  const auto setDirection = [](krToolPosition& position, const krImpellerLayerInfo::Reference& reference) {
+    if (reference.direction == krToolPosition::Point()) return;
+    position.SetToolDir(reference.direction);
+    krToolPositionCreator::UpdateToolDirReverse(position);
+  };
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        if (cut->empty()) continue;
+        const krToolPosition::Point& start = cut->front()->GetSphereCenter();
+        const bool isForward = cadcam::Distance(start, info.startReference.point) <
+                               cadcam::Distance(start, info.endReference.point);
+        setDirection(*cut->front(), isForward ? info.startReference : info.endReference);
+        setDirection(*cut->back(), isForward ? info.endReference : info.startReference);
+      }
+    }
+  }
+}
 
 }  // namespace
 
@@ -120,6 +142,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
+  params.keepCutEnds = helicalMode_ != krHelicalMode::None && info_.hasReferences;
   params.closedCutsAllowed = !krResearchProject::GetBoolParam(*GetParams(), L"SeparateTilting", false);
   params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
   return params;
@@ -127,8 +150,18 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
+  if (helicalMode_ != krHelicalMode::None && info_.hasReferences) SetEndDirections(info_, layer);
   layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
   if (!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) layer.tilter->Do(layer);
+}
+
+void krImpellerLayerCreator::DoStoreEndToolDirs(krImpellerLayer& layer) const {
+  if (helicalMode_ == krHelicalMode::None) return;
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) {
+    blade->startToolDir = blade->front()->front()->front()->GetToolDir();
+    blade->endToolDir = blade->back()->back()->back()->GetToolDir();
+  }
 }
 
 void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {

@@ -32,7 +32,8 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 void CheckSupport(const kr5axParams& params) {
   const krImpellerParams& impeller = Helper::GetImpellerParams(params);
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
-  if (Helper::IsContactBasedSlicing(params)) RaiseUnsupported(L"Contact-based slicing");
+  if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
+    RaiseUnsupported(L"Contact-based slicing on a helix");
   if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
     RaiseUnsupported(L"Tilting all layers at once");
   if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
@@ -78,6 +79,8 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
     CreateBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
     CreateHubLayers(space->GetRcs());
+  } else if (Helper::IsBlendBetweenHubAndShroud(params_) && Helper::IsContactBasedSlicing(params_)) {
+    CreateContactBasedLayers(space->GetRcs());
   } else if (Helper::IsBlendBetweenHubAndShroud(params_)) {
     CreateBlendBetweenLayers(space->GetRcs());
   } else if (Helper::IsOffsetFromShroud(params_)) {

@@ -15,6 +15,9 @@
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 
+namespace meshtools {
+class krBladeSpline;
+}
 class krImpellerParams;
 class krOnTheFly5axData;
 class krOnTheFly5axDataHandler;
@@ -66,6 +69,9 @@ class krImpellerMultiLayerCreator {
 
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);
+  // From surfaces that are laid over the first blade: the tool touches it everywhere.
+  void CreateContactBasedLayers(Layers& layers);
+  misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline() const;
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);

@@ -92,7 +92,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   auto cuts = krRoughAreaSliceCreator(layer.positionCreator).CreateOneSidedSlice(area, cut.place);
   cuts->Filter();
   if (cuts->empty()) return result;
-  const auto [low, high] = std::minmax(cuts->front()->front()->GetT(), cuts->back()->back()->GetT());
+  const auto [low, high] = std::minmax({cuts->front()->front()->GetT(), cuts->back()->back()->GetT()});
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 

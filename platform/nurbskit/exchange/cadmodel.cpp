@@ -33,12 +33,12 @@ void SilenceReaders() {
   Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream));
 }
 
-// Of lengths, in mm.
+// Of lengths, in mm. Other names count as mm, which the reader then turns the lengths into.
 double GetUnit(TCollection_AsciiString name) {
   name.LowerCase();
   constexpr std::pair<const char*, double> kUnits[] = {
-      {"millimetre", 1}, {"inch", 25.4},       {"metre", 1000}, {"centimetre", 10},
-      {"foot", 304.8},   {"micrometre", 1e-3}, {"mil", 0.0254}, {"kilometre", 1e6}};
+      {"millimetre", 1},    {"inch", 25.4},  {"metre", 1000},    {"centimetre", 10}, {"foot", 304.8},
+      {"micrometre", 1e-3}, {"mil", 0.0254}, {"kilometre", 1e6}, {"yard", 914.4},    {"mile", 1609344}};
   const auto* unit = std::find_if(std::begin(kUnits), std::end(kUnits),
                                   [&](const auto& candidate) { return name.IsEqual(candidate.first); });
   return unit == std::end(kUnits) ? 1 : unit->second;

@@ -7,6 +7,7 @@
 
 #include <csignal>
 
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/settingsfixture.h"
 
 namespace os {
@@ -43,26 +44,11 @@ TEST_F(Settings, OlderKeysAreMergedIntoAMissingOne) {
   EXPECT_EQ(Read(L"New\\inner", L"n"), "3");
 }
 
-// Files of the process can't grow any further, as on a full disk.
-class FullDisk {
- public:
-  FullDisk() {
-    getrlimit(RLIMIT_FSIZE, &old_);
-    const rlimit full{3, old_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
-
- private:
-  rlimit old_;
-};
-
 TEST_F(Settings, KeepTheOldValueWhenTheNewOneCantBeStored) {
-  std::signal(SIGXFSZ, SIG_IGN);
   Write(L"A", L"n", "old value");
   std::error_code error;
   {
-    const FullDisk disk;
+    const FullDisk disk(3);
     error = SettingsKey(L"A").Write(L"n", "new value");
   }
   EXPECT_TRUE(error);

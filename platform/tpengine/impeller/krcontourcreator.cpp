@@ -43,6 +43,41 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades, 
   return outside.size() < 2 ? Contour() : krContour::FromPoints(outside);
 }
 
+// Whether a ball that touches the contour somewhere cuts into it elsewhere.
+bool HasValleys(const krContour& contour, double radius, double tolerance) {
+  const krContour::Elements& elements = contour.GetElements();
+  const auto cutsIn = [&](const Point& center, const krContourElement& a, const krContourElement& b) {
+    const Point way = b.GetPoint() - a.GetPoint();
+    const double share = (center - a.GetPoint()).Dot(way) / way.SquaredLength();
+    return cadcam::Distance(center, a.GetPoint() + way * std::clamp(share, 0.0, 1.0)) < radius - tolerance;
+  };
+  size_t first = 0;
+  for (const krContourElement& element : elements) {
+    const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
+    while (elements[first].t < element.t - 2 * radius) ++first;
+    for (size_t i = first; i + 1 < elements.size() && elements[i].t < element.t + 2 * radius; ++i) {
+      if (cutsIn(center, elements[i], elements[i + 1])) return true;
+    }
+  }
+  return false;
+}
+
+// Fills narrow valleys, as where a layer below the shroud meets the hub, so that the ball passes above them.
+// The profile's directions are smoothed, so that it has to be rounder there than the ball alone asks for.
+Contour FillValleys(const Contour& contour, double radius, double tolerance) {
+  Contour filled = contour;
+  for (const double share : {1.5, 2.5, 4.0, 6.0}) {
+    if (!filled || !HasValleys(*filled, radius, 0.5 * tolerance)) break;
+    filled = contour;
+    for (const double offset : {share * radius, -share * radius}) {
+      filled = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(filled), offset)
+                   ->GetContour(0.25 * tolerance);
+      if (!filled) break;
+    }
+  }
+  return filled;
+}
+
 // Marks the longest stretch that the layer shares with the hub.
 void MarkStretchOnHub(krContour& layer, const krContour& hub, double tolerance) {
   double start = 0, bestStart = 0, bestEnd = 0;
@@ -72,8 +107,10 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   if (!hub || !GetContour(contours.shroud)) return;
   const auto& offsets = params.GetOffsetAndClearanceParams();
   const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
-  const Contour layer = FitToBlades(*GetContour(contours.layer), geo.bladeSilhouette.GetPoints(),
-                                    1.1 * toolRadius + std::max(bladeOffset, 0.0));
+  const Contour profile = FillValleys(GetContour(contours.layer), toolRadius, calcTol);
+  if (!profile) return;
+  const Contour layer =
+      FitToBlades(*profile, geo.bladeSilhouette.GetPoints(), 1.1 * toolRadius + std::max(bladeOffset, 0.0));
   if (!layer) return;
   if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);

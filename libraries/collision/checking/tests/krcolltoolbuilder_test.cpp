@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "collision/checking/colloperation.h"
@@ -69,6 +70,24 @@ TEST(CollToolBuilder, FillsWhatLiesBetweenTheParts) {
   EXPECT_TRUE(IsInTool(clipped.GetPrimitives(), 0, 21.1));
   EXPECT_TRUE(IsInTool(clipped.GetPrimitives(), 19, 160.9));
   EXPECT_FALSE(IsInTool(clipped.GetPrimitives(), 19, 161.1));
+}
+
+// Flutes that end at 20, on a shank of 6 mm.
+TEST(CollToolBuilder, StepsGrowRound) {
+  const auto dimensions = cadcam::test::MakeDimensions().WithShoulder(6, 20);
+  krCollToolPartsSettings settings = MakeSettings();
+  for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {1, 1, 1};
+  const misc::krAutoPointer<cadcam::krTool> mills[] = {
+      cadcam::krEndMill(dimensions).Clone(), cadcam::krBullMill(dimensions, 2).Clone(),
+      cadcam::krSpherMill(dimensions).Clone(), cadcam::krConvexTipMill(dimensions, {1, 11, 2}).Clone()};
+  for (const auto& mill : mills) {
+    const krCollTool tool = BuildCollTool(*mill, settings, {});
+    EXPECT_TRUE(IsInTool(tool.GetPrimitives(), 5.75, 20.6)) << typeid(*mill).name();
+    EXPECT_FALSE(IsInTool(tool.GetPrimitives(), 4.5, 21.1)) << typeid(*mill).name();
+  }
+  // The shank of a slot mill may begin right on the disc.
+  const krCollTool slotMill = BuildCollTool(cadcam::krSlotMill(dimensions, {1, 1}), MakeSettings(), {});
+  EXPECT_TRUE(IsInTool(slotMill.GetPrimitives(krCollTool::Shoulder), 2.9, 30));
 }
 
 TEST(CollToolBuilder, LeavesOutInactiveParts) {

@@ -68,6 +68,30 @@ TEST(SurfEnt, ClosestPointLiesOnTheTrimmedSurface) {
   EXPECT_EQ(dome.ProjectPoint({100, 0, 0}, 5), ParameterPoint());
 }
 
+TEST(SurfEnt, RaysMeetTheTrimmedSurface) {
+  const krSurfEnt dome = MakeDome(0.6);  // open at the top
+  ParameterPoint at(0.5, 0.5);
+  ASSERT_TRUE(dome.IntersectRay({20, 0, 5}, {-1, 0, 0}, false, at));
+  EXPECT_LT((dome.GetPoint(at.x, at.y) - Point(std::sqrt(75), 0, 5)).Length(), 1e-7);
+  // In through the hole, and out through the wall.
+  const Point above(-10, 0, 20), wall(9, 0, std::sqrt(19));
+  ASSERT_TRUE(dome.IntersectRay(above, wall - above, false, at));
+  EXPECT_LT((dome.GetPoint(at.x, at.y) - wall).Length(), 1e-7);
+  at = {0.5, 0.5};
+  EXPECT_FALSE(dome.IntersectRay({20, 0, 5}, {1, 0, 0}, false, at));
+  EXPECT_EQ(at, ParameterPoint(0.5, 0.5));
+  EXPECT_TRUE(dome.IntersectRay({20, 0, 5}, {1, 0, 0}, true, at));
+}
+
+TEST(SurfEnt, SegmentsCrossTrimLoops) {
+  const krSurfEnt dome = MakeDome(0.6);
+  const auto crossings = dome.IntersectSegmentWithTrimLoops({0.5, 0}, {0.5, 1});
+  ASSERT_EQ(crossings.size(), 2);
+  EXPECT_NEAR(crossings[0].y + crossings[1].y, 0.8, 1e-12);
+  EXPECT_EQ(dome.IntersectSegmentWithTrimLoops({-0.2, 0}, {0.2, 0.4}).size(), 1);  // through a corner
+  EXPECT_TRUE(dome.IntersectSegmentWithTrimLoops({0.2, 0.3}, {0.8, 0.5}).empty());
+}
+
 TEST(SurfEnt, MeshTurnsWithTheSurface) {
   krSurfEnt dome = MakeDome(1);
   EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetTriangulation(0.01); }), 2017);

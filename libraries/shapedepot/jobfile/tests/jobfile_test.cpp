@@ -7,7 +7,11 @@
 #include "misc/krdataintegrityutils.h"
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
+#include "misc/tests/fulldisk.h"
+#include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/process.h"
+#include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/krcachingbinfileutils.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 
@@ -15,16 +19,6 @@ namespace {
 
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return std::to_string(failure.GetErrorCode()) + " " + misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
-}
 
 // All of a job, for comparison.
 std::string GetBytes(krShapeDepot& job) {
@@ -58,6 +52,37 @@ TEST(JobFile, SavedJobsOpenAsTheyWere) {
   }
 }
 
+TEST(JobFile, WhatAFileLacksStaysUnlessItBelongsToTheToolPath) {
+  const ScratchFolder folder;
+  krShapeDepot(kMetric).Serialize(folder.Path("empty.job"));
+  test::FullJob job(kMetric);
+  const auto tool = job.GetToolInfo();
+  const krShapeDepot::krOrthoList& directions = job.GetOriginalTPOrthoList();
+  job.Deserialize(folder.Path("empty.job"));
+  EXPECT_EQ(tool.Get(), job.GetToolInfo().Get());
+  EXPECT_FALSE(job.GetToolPath().IsEmpty());
+  EXPECT_FALSE(job.AreMachiningSurfacesPresent());
+  EXPECT_FALSE(job.HasOriginalToolPathSet());
+  EXPECT_FALSE(job.HasOriginalTPOrthoList());
+  EXPECT_TRUE(directions.empty());  // which a host may still look at
+}
+
+// A full job with a machine, as the first build saved it that had this version.
+TEST(JobFile, StoredJobsStayReadable) {
+  const misc::krstring path =
+      os::GetLibraryFolder() + L"../../libraries/shapedepot/jobfile/tests/full2242.job";
+  krShapeDepot opened(kMetric);
+  cadcam::krToolPath toolPath(kMetric);
+  opened.Deserialize(path, toolPath, true);
+  test::FullJob expected(kInch);
+  EXPECT_EQ(L"Mill 50/60", opened.GetMachineDefinition()->GetName());
+  EXPECT_EQ(expected.GetMachParam().GetCutTolerance(), opened.GetMachParam().GetCutTolerance());
+  // Parameters and machines may have become more; the rest is the same.
+  opened.SetMachineDefinition({});
+  opened.SetMachParam(expected.GetMachParam());
+  EXPECT_TRUE(GetBytes(expected) == GetBytes(opened));
+}
+
 TEST(JobFile, AFileThatCannotBeReadLeavesTheJob) {
   const ScratchFolder folder;
   test::FullJob(kMetric).Serialize(folder.Path("job.bin"));
@@ -83,6 +108,16 @@ TEST(JobFile, AJobThatCannotBeSavedLeavesTheFile) {
   job.GetInt().cachingInfoOut[0].SetCacheFileName(folder.Path("missing.dat"));
   EXPECT_EQ(0u, GetFailure([&] { job.Serialize(folder.Path("job.bin"), "", true); }).find("0 File size for"));
   EXPECT_EQ("the old job", folder.Stored("job.bin"));
+
+  // The disk may become full anywhere, also at the checksum.
+  krShapeDepot small(kMetric);
+  small.Serialize(folder.Path("job.bin"));
+  const std::string whole = folder.Stored("job.bin");
+  for (const size_t size : {size_t{0}, size_t{20}, whole.size() - 33, whole.size() - 1}) {
+    const FullDisk disk(size);
+    EXPECT_NE("none", GetFailure([&] { small.Serialize(folder.Path("job.bin"), "text"); })) << size;
+  }
+  EXPECT_TRUE(whole == folder.Stored("job.bin"));
   EXPECT_EQ(1u, folder.CountEntries());
   EXPECT_NE("none", GetFailure([&] { job.Serialize(folder.Path("no/folder/job.bin")); }));
 }

@@ -9,6 +9,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "misc/krbinstream.h"
+#include "misc/tests/getfailure.h"
 #include "shapedepot/jobfile/serializearrays.h"
 
 namespace {
@@ -31,17 +32,6 @@ Geometry Store(const Geometry& geometry) {
   serialization::SerializeCurvArray(stream, curves);
   stream.SetReadPosition(0);
   return serialization::DeserializeCurvArray(stream)->GetInt().GetAt(0).GetCadCamGeo();
-}
-
-// The failure's code and text.
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return std::to_string(failure.GetErrorCode()) + " " + misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
 }
 
 // A closed polygon about the origin; some of its sides are arcs.

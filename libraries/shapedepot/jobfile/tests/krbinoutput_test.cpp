@@ -6,8 +6,12 @@
 #include <set>
 #include <sstream>
 
+#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/geometry/kr2dline.h"
 #include "misc/krbinstream.h"
 #include "shapedepot/jobfile/krbininput.h"
+#include "shapedepot/jobfile/serializearrays.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 
 namespace {
@@ -198,6 +202,73 @@ TEST(krBinOutput, JobsHaveTheLayoutOfTheFormat) {
   const auto difference = std::mismatch(written.begin(), written.end(), expected.begin(), expected.end());
   EXPECT_TRUE(written == expected) << "from byte " << difference.first - written.begin() << " of "
                                    << written.size() << ", expected " << expected.size();
+}
+
+// What lists of geometry are in a stream, and after a way through it.
+template <class T, class Serialize>
+std::string GetStream(const T& geometry, const Serialize& serialize) {
+  misc::krMemoryIOStream stream;
+  serialize(stream, geometry);
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+TEST(krBinOutput, TrimmedSurfacesHaveTheLayoutOfTheFormat) {
+  cadcam::kr2dControlMatrix net(2, 3);
+  for (size_t i = 0; i < 2; ++i)
+    for (size_t j = 0; j < 3; ++j) net[i][j] = {double(i), double(j), 0, 1};
+  cadcam::krUVKnotVectors knots(4, 6);
+  for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, double(i / 2));
+  for (size_t i = 0; i < 6; ++i) knots.SetVKnot(i, double(i / 3));
+  const krCurveInt border(
+      std::vector<cadcam::krUVControlPoint>{
+          {0.25, 0.25, 1}, {0.75, 0.25, 1}, {0.5, 0.75, 1}, {0.25, 0.25, 1}},
+      1, {0, 0, 1, 2, 3, 3});
+  krSurfaceInt surface(net, 1, 2, knots, {krTrimLoopInt(border)}, true, true);
+  surface.SetMesh(misc::MakeAutoPointer<krMeshArray::Mesh>(test::MakeMesh(7, kMetric)));
+  surface.SetReversed(true);
+  krSurfArray surfaces;
+  surfaces.ChangeInt().AddSurface(surface);
+
+  Layout out;
+  out.Put('K', 'R', 'S', 'D', uint32_t{2242}, true, true, uint64_t{1}, uint64_t{2}, uint64_t{3});
+  for (const double x : {0., 1.}) out.Put(x, 0., 0., 1., x, 1., 0., 1., x, 2., 0., 1.);
+  out.Put(uint16_t{1}, uint16_t{2}, uint64_t{4}, uint64_t{6}, 0., 0., 1., 1., 0., 0., 0., 1., 1., 1.);
+  out.Put(true, true, uint64_t{1}, false, uint32_t{3}, uint16_t{1}, uint64_t{4});
+  out.Put(0.25, 0.25, 1., 0.75, 0.25, 1., 0.5, 0.75, 1., 0.25, 0.25, 1.);
+  out.Put(uint64_t{6}, 0., 0., 1., 2., 3., 3., true).Mesh(7);
+  out.Put(true);
+  const std::string written = GetStream(surfaces, serialization::SerializeSurfaceArray);
+  EXPECT_TRUE(out.GetBytes() == written);
+
+  misc::krMemoryIOStream stream;
+  stream.Attach(const_cast<char*>(written.data()), written.size());
+  const auto read = serialization::DeserializeSurfaceArray(stream);
+  EXPECT_TRUE(written == GetStream(*read, serialization::SerializeSurfaceArray));
+}
+
+TEST(krBinOutput, PlanarGeometryHasTheLayoutOfTheFormat) {
+  using Point = cadcam::krTPoint2d<double>;
+  const auto contour = misc::MakeAutoPointer<cadcam::kr2dContour<double>>();
+  contour->AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(Point(5, 0), Point(1, 0)));
+  contour->AddGeometry(misc::MakeAutoPointer<cadcam::kr2dArc<double>>(Point(0, 0), 1., 0., -90.));
+  krCurvArray curves;
+  curves.AddCurve(krCurve(krCurveInt({{0, 0, 0, 1}, {4, 0, 0, 2}}, 1, {0, 0, 1, 1}, krCurveSpace::euclidean3d,
+                                     misc::krAutoPointer<const cadcam::kr2dGeometry<double>>(contour))));
+  curves.AddCurve(krCurve(krCurveInt()));
+
+  Layout out;
+  out.Put('K', 'R', 'S', 'D', uint32_t{2242}, true, true, uint64_t{2});
+  out.Put(false, uint32_t{2}, uint16_t{1}, uint64_t{2}, 0., 0., 0., 1., 4., 0., 0., 2.);
+  out.Put(uint64_t{4}, 0., 0., 1., 1., uint32_t{3}, uint32_t{2});
+  out.Put(uint32_t{2}, 5., 0., 1., 0., uint32_t{1}, 0., 0., 1., 0., -90.);
+  out.Put(true);
+  const std::string written = GetStream(curves, serialization::SerializeCurvArray);
+  EXPECT_TRUE(out.GetBytes() == written);
+
+  misc::krMemoryIOStream stream;
+  stream.Attach(const_cast<char*>(written.data()), written.size());
+  const auto read = serialization::DeserializeCurvArray(stream);
+  EXPECT_TRUE(written == GetStream(*read, serialization::SerializeCurvArray));
 }
 
 constexpr auto kInch = measures::krUnitsFactory::Inch;

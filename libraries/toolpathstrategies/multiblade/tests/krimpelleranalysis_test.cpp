@@ -71,7 +71,9 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
               0.3);
     EXPECT_NEAR(analysis.GetHubDistance().min, 0, 0.1);
     EXPECT_GT(analysis.GetHubDistance().max, 7);
-    EXPECT_EQ(analysis.GetShroudDistance().max, 0);
+    // Without a shroud the tips stand for it.
+    EXPECT_NEAR(analysis.GetShroudDistance().max, 0, 0.1);
+    EXPECT_LT(analysis.GetShroudDistance().min, -7);
   }
 }
 

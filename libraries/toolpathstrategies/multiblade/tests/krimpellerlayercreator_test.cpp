@@ -196,7 +196,7 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
 
 TEST_F(LayerCreator, WhatIsMissingIsSaid) {
   job.SetResearchProjectSettings(L"");
-  impeller().GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  impeller().GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsTiltLines);
   EXPECT_THROW(Create(), krTpengineEx);
 }
 

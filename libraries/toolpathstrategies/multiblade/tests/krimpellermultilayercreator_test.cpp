@@ -168,6 +168,26 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
 }
 
+// The ball touches the blade everywhere, from the corner at the hub on.
+TEST_F(ImpellerJob, ContactBasedLayersTouchTheBlade) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(10);
+  job.SetResearchProjectSettings(L"ContactBasedSlicing=true\nSkipTilt=true");
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 2);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  for (const auto& layer : layers) {
+    ASSERT_EQ(layer->GetBlades().size(), 1);
+    const krCut& cut = *layer->GetBlades().front()->front()->front();
+    EXPECT_GT(cut.size(), 20);
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      EXPECT_NEAR(distance.GetDistance(center), kBallRadius, 2 * kTolerance);
+      EXPECT_GT(GetHeightAboveHub(std::hypot(center.x, center.y), center.z), kBallRadius - 2 * kTolerance);
+    }
+  }
+}
+
 // What can't be used is told before anything is calculated.
 TEST_F(ImpellerJob, SaysWhatIsWrong) {
   const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;

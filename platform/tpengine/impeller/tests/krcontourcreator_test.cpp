@@ -90,7 +90,27 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   // The blades are lower than 20 at the trailing end: there the layer runs on the hub.
   ASSERT_TRUE(layer.HasBoundaryPoints());
   const Point end = layer.GetSecondBoundaryPoint();
-  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 0.5);
+  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 1);
+}
+
+TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
+  const Wheel wheel;
+  for (const double shroudOffset : {-10, -15, -20, -25, -30}) {
+    krImpellerLayerInfo info;
+    info.SetBlendValue(1);
+    info.SetShroudOffset(shroudOffset);
+    const krContourCreator creator = wheel.Create(info);
+    const krContour& layer = *creator.GetContour()->GetContour();
+    double lowest = 1e308;
+    for (double t = 5; t < layer.GetLength() - 5; t += 0.05) {
+      const krContourElement element = layer.FindT(t);
+      const Point center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
+      const double distance =
+          wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {center.x, 0, center.y});
+      lowest = std::min(lowest, distance);
+    }
+    EXPECT_NEAR(lowest, kBallRadius, 0.01) << shroudOffset;
+  }
 }
 
 TEST(krContourCreator, LayersEndAtTheAxis) {

@@ -1,4 +1,4 @@
-#include "shapedepot/parameterstext.h"
+#include "shapedepot/dump/parameterstext.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shapedepot/parameterstext.h"
+#include "shapedepot/dump/parameterstext.h"
 
 #include "mathdef/krboundingbox.h"
 #include "mathdef/krcoordinatesystem.h"

@@ -1,4 +1,4 @@
-#include "rigkitmachdef/krreflectiontexture.h"
+#include "rigkitmachdef/krglreflectiontexture.h"
 
 #include <algorithm>
 #include <climits>
@@ -6,7 +6,6 @@
 #include "misc/krfilename.h"
 #include "misc/krfileutils.h"
 #include "platform/os/files.h"
-#include "rigkitmachdef/krappearance.h"
 #include "rigkitmachdef/krglfunctions.h"
 
 #define STBI_ONLY_BMP
@@ -22,16 +21,21 @@
 
 namespace mmedia {
 
-krReflectionTexture::krReflectionTexture(const misc::krstring& imageFile) {
-  Load(misc::krFileName(imageFile).GetFolder());
+namespace {
+
+std::optional<std::string> ReadFace(const krTextureMap& map, size_t face) {
+  if (map.faces[face]) return *map.faces[face];
+  const misc::krstring path = misc::krFileName(map.imageFile).GetFolder() + krTextureMap::kFaceNames[face];
+  return os::ReadFile(misc::krFileUtils::FindIgnoringCase(path).Wide());
 }
 
+}  // namespace
+
 // All faces get the channels of the first.
-void krReflectionTexture::Load(const misc::krstring& folder) {
+krGLReflectionTexture::krGLReflectionTexture(const krTextureMap& map) {
   int channels = 0;
   for (size_t i = 0; i < faces_.size(); ++i) {
-    const misc::krstring path = misc::krFileUtils::FindIgnoringCase(folder + krTextureMap::kFaceNames[i]);
-    const auto bytes = os::ReadFile(path.Wide());
+    const std::optional<std::string> bytes = ReadFace(map, i);
     if (!bytes || bytes->size() > INT_MAX) return;
     int width = 0, height = 0, stored = 0;
     const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
@@ -52,7 +56,7 @@ void krReflectionTexture::Load(const misc::krstring& folder) {
   channels_ = channels;
 }
 
-void krReflectionTexture::Upload() {
+void krGLReflectionTexture::Upload() {
   const krGlFunctions& gl = GetGlFunctions();
   GLint alignment = 4;
   gl.GenTextures(1, &name_);
@@ -70,7 +74,7 @@ void krReflectionTexture::Upload() {
   gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-void krReflectionTexture::Bind(float weight, bool reflect) {
+void krGLReflectionTexture::Bind(float weight, bool reflect) {
   if (channels_ == 0) return;
   const krGlFunctions& gl = GetGlFunctions();
   if (!gl.IsTexture(name_)) Upload();

@@ -4,15 +4,14 @@
 #include <array>
 #include <memory>
 
-#include "misc/krstring.h"
+#include "rigkitmachdef/krappearance.h"
 
 namespace mmedia {
 
-class krReflectionTexture {
+class krGLReflectionTexture {
  public:
-  // Loads the six images beside the image file. Without one of them, or when one can't be read, the texture
-  // is empty.
-  explicit krReflectionTexture(const misc::krstring& imageFile);
+  // Without one of the six images, or when one can't be read, the texture is empty.
+  explicit krGLReflectionTexture(const krTextureMap& map);
 
   // The weight of reflections is how much of them shows; other textures multiply the body's colour.
   void Bind(float weight, bool reflect);
@@ -23,7 +22,6 @@ class krReflectionTexture {
     std::string pixels{};
   };
 
-  void Load(const misc::krstring& folder);
   void Upload();
 
   std::array<Image, 6> faces_;

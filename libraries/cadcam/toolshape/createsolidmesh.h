@@ -1,0 +1,14 @@
+// The mesh of one part of a tool.
+#pragma once
+
+#include "cadcam/mesh/krtmesh.h"
+#include "cadcam/tools/krsoliddefinition.h"
+
+namespace cadcam {
+
+// In the solid's own frame and units. The offset makes the solid smaller, but not one that is given as a
+// mesh. Wires have a round end, and infinite ones reach 10,000 to both sides. The solids of turning tools
+// raise.
+krTMesh<double> CreateSolidMesh(const krSolidDefinition& solid, double offset, double tolerance);
+
+}  // namespace cadcam

@@ -1,0 +1,218 @@
+#include "cadimport/krdxftranslatorint.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+#include <sstream>
+
+#include "cadimport/vexception.h"
+#include "misc/tests/getexception.h"
+#include "misc/tests/scratchfolder.h"
+
+namespace {
+
+using kit::Point;
+
+std::vector<kit::Curve> Read(const std::string& text) {
+  krCurvArrayInt curves;
+  const std::wistringstream stream(misc::krstring(text).Wide());
+  krDXFTranslatorInt::DXFRead(stream, curves);
+  std::vector<kit::Curve> result;
+  for (size_t i = 0; i < curves.Size(); ++i) result.push_back(*curves.GetAt(i).GetCurve());
+  return result;
+}
+
+// "code value|code value ..." as the lines of a drawing.
+std::string ToLines(std::string pairs) {
+  for (char& c : pairs) {
+    if (c == ' ' || c == '|') c = '\n';
+  }
+  return pairs + "\n";
+}
+
+Point GetPointAt(const kit::Curve& curve, double part) {
+  const kit::Interval domain = curve.GetDomain();
+  return kit::Evaluate(curve, domain.low + part * (domain.high - domain.low));
+}
+
+TEST(DxfRead, EntitiesLieWhereTheFormatPutsThem) {
+  const double r = std::sqrt(0.5);
+  const struct {
+    const char* name;
+    const char* pairs;
+    std::vector<std::vector<Point>> curves;  // start, middle and end of each
+  } cases[] = {
+      {"line", "0 LINE|8 CIRCLE|10 1|20 2|11 3|21 4|31 2", {{{1, 2, 0}, {2, 3, 1}, {3, 4, 2}}}},
+      {"line in the world",
+       "0 LINE|10 1|20 0|11 3|21 0|210 0|220 0|230 -1",
+       {{{1, 0, 0}, {2, 0, 0}, {3, 0, 0}}}},
+      {"line without y", "0 LINE|10 1|20 2|11 3", {}},
+      {"entity of another kind", "0 MTEXT|8 LINE|10 1|20 2|11 3|21 4", {}},
+      {"circle", "0 Circle|10 5|20 0|30 1|40 2", {{{7, 0, 1}, {3, 0, 1}, {7, 0, 1}}}},
+      {"circle without radius", "0 CIRCLE|10 5|20 0|40 0", {}},
+      {"arc over 0", "0 ARC|10 0|20 0|40 1|50 315|51 45", {{{r, -r, 0}, {1, 0, 0}, {r, r, 0}}}},
+      {"arc from below",
+       "0 ARC|10 1|20 0|30 2|40 1|50 0|51 180|210 0|220 0|230 -2",
+       {{{-2, 0, -2}, {-1, 1, -2}, {0, 0, -2}}}},
+      {"ellipse",
+       "0 ELLIPSE|10 1|20 0|11 0|21 4|31 0|40 0.25|41 0|42 3.141592653589793",
+       {{{1, 4, 0}, {0, 0, 0}, {1, -4, 0}}}},
+      {"whole ellipse",
+       "0 ELLIPSE|10 0|20 0|11 2|21 0|31 0|40 0.01|41 0.0|42 6.283185307179586",
+       {{{2, 0, 0}, {-2, 0, 0}, {2, 0, 0}}}},
+      {"ellipse out of its plane", "0 ELLIPSE|10 0|20 0|11 2|21 0|31 1|40 0.5|41 0|42 3", {}},
+      {"spline",
+       "0 SPLINE|70 8|71 2|72 6|73 3|40 0|40 0|40 0|40 1|40 1|40 1|10 0|20 0|10 1|20 2|10 2|20 0",
+       {{{0, 0, 0}, {1, 1, 0}, {2, 0, 0}}}},
+      {"spline without a knot",
+       "0 SPLINE|70 8|71 2|72 6|73 3|40 0|40 0|40 0|40 1|40 1|10 0|20 0|10 1|20 2|10 2|20 0",
+       {}},
+      {"bad number", "0 LINE|10 nan|20 2|11 3|21 4", {}},
+      {"open polyline",
+       "0 LWPOLYLINE|90 3|70 0|38 7|10 0|20 0|42 1|10 2|20 0|10 2|20 5",
+       {{{0, 0, 7}, {1, -1, 7}, {2, 0, 7}}, {{2, 0, 7}, {2, 2.5, 7}, {2, 5, 7}}}},
+      {"closed polyline with a point twice",
+       "0 LWPOLYLINE|90 3|70 1|10 0|20 0|10 0|20 0|10 2|20 0|42 -1",
+       {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{2, 0, 0}, {1, -1, 0}, {0, 0, 0}}}},
+      {"polyline with other vertices than announced", "0 LWPOLYLINE|90 2|10 0|20 0|10 1|20 0|10 2|20 0", {}},
+      {"polyline at a height, from below",
+       "0 POLYLINE|70 0|30 3|210 0|220 0|230 -1|0 VERTEX|10 0|20 0|30 9|0 VERTEX|70 16|10 7|20 7|0 VERTEX|10 "
+       "2|20 0",
+       {{{0, 0, -3}, {-1, 0, -3}, {-2, 0, -3}}}},
+      {"polyline in space, then a line",
+       "0 POLYLINE|70 8|0 VERTEX|10 0|20 0|30 9|0 VERTEX|10 2|20 0|30 5|0 LINE|10 0|20 0|11 2|21 0",
+       {{{0, 0, 9}, {1, 0, 7}, {2, 0, 5}}, {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}}},
+      {"mesh", "0 POLYLINE|70 16|0 VERTEX|10 0|20 0|0 VERTEX|10 2|20 0", {}},
+  };
+  for (const auto& [name, pairs, expected] : cases) {
+    const std::vector<kit::Curve> curves = Read(ToLines(pairs));
+    ASSERT_EQ(curves.size(), expected.size()) << name;
+    for (size_t i = 0; i < curves.size(); ++i) {
+      for (int k = 0; k < 3; ++k) {
+        EXPECT_LT(Distance(GetPointAt(curves[i], 0.5 * k), expected[i][k]), 1e-12) << name << i << k;
+      }
+    }
+  }
+}
+
+TEST(DxfRead, WholeCirclesRunCounterClockwise) {
+  for (const char* pairs : {"0 CIRCLE|10 5|20 0|40 2", "0 CIRCLE|10 -5|20 0|40 2|210 0|220 0|230 -1",
+                            "0 ARC|10 -5|20 0|40 2|50 30|51 30.000001|210 0|220 0|230 -1"}) {
+    const std::vector<kit::Curve> curves = Read(ToLines(pairs));
+    ASSERT_EQ(curves.size(), 1) << pairs;
+    const Point centre(5, 0, 0), start = GetPointAt(curves[0], 0) - centre;
+    EXPECT_NEAR(start.Cross(GetPointAt(curves[0], 0.25) - centre).z, 4, 1e-9) << pairs;
+    EXPECT_LT(Distance(GetPointAt(curves[0], 1) - centre, start), 1e-9) << pairs;
+  }
+}
+
+TEST(DxfRead, BulgesGiveArcsOfTheirSweep) {
+  for (const double bulge : {1e-9, 0.2, 0.415, 1.0, 7.0, 3000.0, -0.3, -50.0}) {
+    std::ostringstream text;
+    text.precision(17);
+    text << ToLines("0 LWPOLYLINE|90 2|10 1|20 2") << "42\n" << bulge << ToLines("|10 4|20 6");
+    const std::vector<kit::Curve> curves = Read(text.str());
+    ASSERT_EQ(curves.size(), 1);
+    EXPECT_EQ(kit::GetStart(curves[0]), Point(1, 2, 0));
+    EXPECT_EQ(kit::GetEnd(curves[0]), Point(4, 6, 0));
+    // A point of the arc sees the chord under the same angle from everywhere.
+    for (const double part : {0.1, 0.35, 0.5, 0.62, 0.9}) {
+      const Point p = GetPointAt(curves[0], part), a = Point(1, 2, 0) - p, b = Point(4, 6, 0) - p;
+      const double seen = std::atan2(a.Cross(b).z, a.Dot(b));
+      const double expected = 2 * std::atan(bulge) - std::copysign(std::numbers::pi, bulge);
+      EXPECT_NEAR(seen, expected, 1e-9 * (1 + std::abs(bulge))) << bulge << " " << part;
+    }
+  }
+}
+
+// A placement, written to the file and undone point by point.
+struct Placement {
+  Point base, at, scale, normal;
+  double degrees;
+
+  Point Undo(Point p) const {
+    if (normal != Point()) {
+      const Point z = normal.Normalized();
+      const bool isNearZ = std::abs(z.x) < 1.0 / 64 && std::abs(z.y) < 1.0 / 64;
+      const Point x = (isNearZ ? Point(0, 1, 0) : Point(0, 0, 1)).Cross(z).Normalized();
+      p = {p.Dot(x), p.Dot(z.Cross(x)), p.Dot(z)};
+    }
+    p -= at;
+    const double angle = degrees / 180 * std::numbers::pi, c = std::cos(angle), s = std::sin(angle);
+    return Point((c * p.x + s * p.y) / scale.x, (c * p.y - s * p.x) / scale.y, p.z / scale.z) + base;
+  }
+};
+
+std::string ToPairs(int code, const Point& p) {
+  std::ostringstream text;
+  text.precision(17);
+  for (int i = 0; i < 3; ++i) text << code + 10 * i << "\n" << p[i] << "\n";
+  return text.str();
+}
+
+std::string ToInsert(const Placement& p) {
+  std::ostringstream text;
+  text.precision(17);
+  text << "41\n"
+       << p.scale.x << "\n42\n"
+       << p.scale.y << "\n43\n"
+       << p.scale.z << "\n50\n"
+       << p.degrees << "\n";
+  return text.str() + ToPairs(10, p.at) + (p.normal == Point() ? "" : ToPairs(210, p.normal));
+}
+
+TEST(DxfRead, NestedBlocksLieWhereTheirPlacementsPutThem) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> number(-3, 3);
+  const auto point = [&] { return Point(number(random), number(random), number(random)); };
+  for (int drawing = 0; drawing < 200; ++drawing) {
+    const auto place = [&] {
+      return Placement{point(), point(), point(), drawing % 3 ? point() : Point(), 60 * number(random)};
+    };
+    const Placement inner = place(), outer = place();
+    const std::vector<kit::Curve> curves =
+        Read(ToLines("0 BLOCK|2 outer") + ToPairs(10, outer.base) + ToLines("0 INSERT|2 inner") +
+             ToInsert(inner) + ToLines("0 BLOCK|2 inner") + ToPairs(10, inner.base) +
+             ToLines("0 ARC|10 1|20 2|30 3|40 2|50 0|51 90") +
+             ToLines("0 SECTION|2 ENTITIES|0 INSERT|2 outer") + ToInsert(outer));
+    // The arc in the outer block, in the drawing, and alone.
+    ASSERT_EQ(curves.size(), 3);
+    for (int i = 0; i <= 10; ++i) {
+      const Point p = inner.Undo(outer.Undo(GetPointAt(curves[1], 0.1 * i)));
+      EXPECT_LT(Distance(p, GetPointAt(curves[2], 0.1 * i)), 1e-6) << drawing;
+      EXPECT_NEAR(Distance(p, Point(1, 2, 3)), 2, 1e-6) << drawing;
+    }
+  }
+}
+
+TEST(DxfRead, BlocksInThemselvesAndTooManyOfThemEndWell) {
+  EXPECT_EQ(
+      Read(ToLines("0 BLOCK|2 a|0 LINE|10 0|20 0|11 1|21 0|0 INSERT|2 a|0 SECTION|2 ENTITIES|0 INSERT|2 a"))
+          .size(),
+      3);
+  std::string doubling;
+  for (int i = 0; i < 60; ++i) {
+    const std::string inner = "|0 INSERT|2 b" + std::to_string(i + 1);
+    doubling += "0 BLOCK|2 b" + std::to_string(i) + inner + inner + "|";
+  }
+  EXPECT_THROW(Read(ToLines(doubling + "0 EOF")), VException);
+}
+
+TEST(DxfRead, RefusesWhatIsNoDrawing) {
+  EXPECT_TRUE(Read("").empty());
+  EXPECT_TRUE(Read("0\r\nEOF\r\n\r\n").empty());
+  EXPECT_THROW(Read("0\nLINE\nten\n1\n"), VException);
+  const ScratchFolder folder;
+  krCurvArrayInt curves;
+  folder.Store("binary.dxf", std::string("DXF\r\n\x1a\0\0LINE", 12));
+  EXPECT_THROW(krDXFTranslatorInt::DXFRead(folder.Path("binary.dxf"), curves), std::exception);
+  EXPECT_EQ(misc::GetException([&] { krDXFTranslatorInt::DXFRead(L"missing.dxf", curves); }).GetMessage(),
+            L"DxfIO::DxfIO exception.File can not be opened");
+  folder.Store("line.dxf", ToLines("0 LINE|10 0|20 0|11 1|21 0|0 EOF"));
+  krDXFTranslatorInt::DXFRead(folder.Path("line.dxf"), curves);
+  EXPECT_EQ(curves.Size(), 1);
+}
+
+}  // namespace

@@ -1,0 +1,210 @@
+#include "collision/checking/krcheckcollmesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "mathdef/krangles.h"
+#include "mathdef/krframe3d.h"
+#include "platform/tpengine/dt/krshape.h"
+
+namespace cc {
+
+namespace {
+
+using Point = krMeshChecker::Point;
+using Matrix = cadcam::krMatrix<double, 4, 4>;
+using cadcam::krTriangleCorners;
+
+constexpr double kLeft = 1e-7;  // mm; a contact that ends sooner is left already
+
+// The frame of the tool on its way: the tip goes straight, the axis turns evenly and the tool about its axis.
+class ToolFrame {
+ public:
+  explicit ToolFrame(const krDynamicPos& move)
+      : start_(GetFrame(move.GetStart())), way_(move.GetEnd().point - move.GetStart().point) {
+    const Point from = move.GetStart().axis, to = move.GetEnd().axis;
+    const Point across = from.Cross(to);
+    angle_ = std::atan2(across.Length(), from.Dot(to));
+    if (across.Length() > 0) turnAxis_ = across.Normalized();
+    const Matrix end = GetFrame(move.GetEnd()), turned = At(1);
+    spin_ = std::atan2(turned.GetColumn(1).Dot(end.GetColumn(0)), turned.GetColumn(0).Dot(end.GetColumn(0)));
+  }
+
+  Matrix At(double t) const {
+    Matrix spin, turn;
+    spin.SetRotationAroundAxis({0, 0, 1}, t * spin_ * mathdef::kRadToDeg);
+    turn.SetRotationAroundAxis(turnAxis_, t * angle_ * mathdef::kRadToDeg);
+    Matrix frame = turn * start_ * spin;
+    frame.SetColumn(3, start_.GetColumn(3) + way_ * t);
+    return frame;
+  }
+
+  // How far a point comes at most, so far away from the axis and from the tip.
+  double GetLongestWay(double fromAxis, double fromTip) const {
+    return way_.Length() + std::abs(spin_) * fromAxis + angle_ * fromTip;
+  }
+
+  static Matrix GetFrame(const krStaticPos& position) {
+    return cadcam::krFrame3d(position.point, position.axis, position.reference).GetMatrix();
+  }
+
+ private:
+  Matrix start_;
+  Point way_, turnAxis_{0, 0, 1};
+  double angle_ = 0, spin_ = 0;  // radians
+};
+
+// The end on the free side.
+template <class IsColliding>
+double FindBoundary(double free, double colliding, double precision, const IsColliding& isColliding) {
+  while (std::abs(colliding - free) > precision) {
+    const double middle = (free + colliding) / 2;
+    (isColliding(middle) ? colliding : free) = middle;
+  }
+  return free;
+}
+
+krTriangleCorners Move(const krTriangleCorners& triangle, const Point& way) {
+  return {triangle.p0 + way, triangle.p1 + way, triangle.p2 + way};
+}
+
+// How far a triangle must go until it is farther from another than the clearance.
+double GetWayOut(const krTriangleCorners& triangle, const krTriangleCorners& other, const Point& direction,
+                 double clearance) {
+  const double beyond =
+      direction.Dot(dt::GetFarthestCorner(other, direction) - dt::GetFarthestCorner(triangle, -direction)) +
+      clearance;
+  const auto isNear = [&](double way) {
+    return dt::GetNearestPoints(Move(triangle, direction * way), other, clearance).distance <= clearance;
+  };
+  if (beyond <= kLeft || !isNear(0) || !isNear(kLeft)) return 0;
+  return FindBoundary(beyond + 2 * kLeft, 0, kLeft / 10, isNear);
+}
+
+// A short stretch of a move that is free at its start and collides at its end.
+struct Entry {
+  double free, colliding;
+};
+
+// In the time that it takes to cross its distance from the surfaces a piece can't touch them.
+template <class IsNearer>
+std::optional<Entry> FindEntry(double from, double to, double way, double shortest,
+                               const IsNearer& isNearer) {
+  const double middle = (from + to) / 2, half = (to - from) / 2;
+  if (!isNearer(middle, half * way)) return {};
+  if (half * way <= shortest) {
+    if (isNearer(middle, 0)) return Entry{from, middle};
+    return isNearer(to, 0) ? std::optional(Entry{middle, to}) : std::nullopt;
+  }
+  const auto entry = FindEntry(from, middle, way, shortest, isNearer);
+  return entry ? entry : FindEntry(middle, to, way, shortest, isNearer);
+}
+
+}  // namespace
+
+Matrix krMeshChecker::GetPlacement(const krStaticPos& position) const {
+  Matrix up;
+  up(2, 3) = piece_.GetBottom() + mesh_.clearance;
+  return ToolFrame::GetFrame(position) * up;
+}
+
+bool krMeshChecker::IsNearer(const Matrix& placement, double distance) const {
+  bool isNearer = false;
+  dt::VisitNearTriangles(
+      *mesh_.triangles, placement, surfaces_, [&] { return isNearer ? -1 : distance; },
+      [&](uint32_t, const krTriangleCorners& piece, uint32_t, const krTriangleCorners& other) {
+        isNearer = isNearer || dt::GetNearestPoints(piece, other, distance).distance <= distance;
+      });
+  return isNearer;
+}
+
+bool krMeshChecker::IsTouching(const krStaticPos& position) const {
+  return IsNearer(GetPlacement(position), mesh_.clearance);
+}
+
+void krMeshChecker::CollectTouched(const krStaticPos& position, std::vector<uint32_t>& numbers) const {
+  dt::VisitNearTriangles(
+      *mesh_.triangles, GetPlacement(position), surfaces_, [&] { return mesh_.clearance; },
+      [&](uint32_t, const krTriangleCorners& piece, uint32_t number, const krTriangleCorners& other) {
+        if (!numbers.empty() && numbers.back() == number) return;
+        if (dt::GetNearestPoints(piece, other, mesh_.clearance).distance <= mesh_.clearance) {
+          numbers.push_back(number);
+        }
+      });
+}
+
+std::vector<double> krMeshChecker::GetContacts(const krDynamicPos& move, bool onlyFirst) const {
+  const ToolFrame frame(move);
+  Matrix up;
+  up(2, 3) = piece_.GetBottom() + mesh_.clearance;
+  const double reach = mesh_.GetReach(),
+               highest = std::max(std::abs(piece_.GetBottom()), std::abs(piece_.GetTop()));
+  const double way = frame.GetLongestWay(reach, std::hypot(reach, highest));
+  const double unit = mesh_.tolerance.GetUnits() == measures::krUnitsFactory::Metric ? 1 : 25.4;  // mm
+  const double shortest = std::max(mesh_.tolerance.GetValue(), 1e-6 * way);
+  const double stride = 1 / std::clamp(std::ceil(way * unit / 3), 10.0, 500.0);
+  const auto isNearer = [&](double t, double distance) {
+    return IsNearer(frame.At(t) * up, mesh_.clearance + distance);
+  };
+  const auto isColliding = [&](double t) { return isNearer(t, 0); };
+  const auto findBoundary = [&](double free, double colliding) {
+    return FindBoundary(free, colliding, std::max(1e-9, 1e-6 / way), isColliding);
+  };
+
+  std::vector<double> contacts;
+  double t = 0;
+  bool collides = isColliding(0);
+  while (t < 1) {
+    if (!collides) {
+      const auto entry = FindEntry(t, 1, way, shortest, isNearer);
+      if (!entry) break;
+      t = findBoundary(entry->free, entry->colliding);
+    }
+    contacts.push_back(t);
+    if (onlyFirst) return contacts;
+    for (collides = true; collides && t < 1;) {
+      const double last = t;
+      t = std::min(1.0, t + stride);
+      collides = isColliding(t);
+      if (!collides) t = findBoundary(t, last);
+    }
+    contacts.push_back(t);
+  }
+  return contacts;
+}
+
+krMeshChecker::WayOut krMeshChecker::GetWayOut(const krStaticPos& position,
+                                               const Point& unitDirection) const {
+  using Box = cadcam::kr3dBoundingBox<double>;
+  Matrix placement = GetPlacement(position);
+  const Point start = placement.GetColumn(3),
+              own(unitDirection.Dot(placement.GetColumn(0)), unitDirection.Dot(placement.GetColumn(1)),
+                  unitDirection.Dot(placement.GetColumn(2)));
+  WayOut result{0, {}};
+  for (double before = -1; before < result.distance;) {
+    before = result.distance;
+    placement.SetColumn(3, start + unitDirection * before);
+    const dt::krBoxDistance getGap(placement);
+    // Those that may push the piece farthest come first.
+    const auto getOrder = [&](const Box& box, const Box& other) {
+      if (getGap(box, other) > mesh_.clearance) return HUGE_VAL;
+      const double wayOut = dt::GetFarthestCorner(other, unitDirection).Dot(unitDirection) -
+                            dt::GetFarthestCorner(box, -own).Transform(placement).Dot(unitDirection);
+      return -before - wayOut - mesh_.clearance;
+    };
+    mesh_.triangles->VisitNearestPairs(
+        surfaces_, getOrder, [&] { return -result.distance - kLeft; },
+        [&](uint32_t, krTriangleCorners piece, uint32_t, const krTriangleCorners& other) {
+          for (Point* p : {&piece.p0, &piece.p1, &piece.p2}) p->Transform(placement);
+          piece = Move(piece, unitDirection * (result.distance - before));
+          const double wayOut = cc::GetWayOut(piece, other, unitDirection, mesh_.clearance);
+          if (wayOut <= kLeft) return;
+          result.distance += wayOut;
+          result.contact = dt::GetNearestPoints(Move(piece, unitDirection * wayOut), other, 1e308).b;
+        });
+  }
+  return result;
+}
+
+}  // namespace cc

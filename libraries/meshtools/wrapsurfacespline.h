@@ -1,0 +1,20 @@
+// Lays surfaces over a blade on which a ball's path runs evenly.
+#pragma once
+
+#include "meshtools/krlowspheretransspline.h"
+#include "meshtools/krplainspline.h"
+
+namespace meshtools {
+
+struct krWrappedSplines {
+  // v runs from the lowest place that the ball gets to up to the shroud.
+  misc::krAutoPointer<const krLowSphereTransSpline> lowSphTransSpline;
+  // Both stand on that one: v as the distance from its lower end, and u as a way down in turns.
+  misc::krAutoPointer<const krUVTransformedSpline<krConstantUVTransformation>> constTransSpline;
+  misc::krAutoPointer<const krUVTransformedSpline<krHelicalUVTransformation>> helicalTransSpline;
+};
+
+KR_EXPORT krWrappedSplines WrapSurfaceSpline(const misc::krAutoPointer<const krPlainSpline>& spline,
+                                             const krLowSphereInput& input);
+
+}  // namespace meshtools

@@ -1,0 +1,17 @@
+// The fixed transforms of a machine's kinematics, by the name of the tool or workpiece that they place.
+#pragma once
+
+#include <map>
+
+#include "mathdef/krmatrix.h"
+#include "misc/krstring.h"
+
+struct krTransfMatrix {
+  using Matrix = cadcam::krMatrix<double, 4, 4>;
+  using Transforms = std::map<misc::krstring, Matrix>;
+
+  // Of the last transform above the object.
+  Transforms workpieces, tools;
+  // Of all transforms between the last axis and the object together. Machines have them from version 1.8 on.
+  Transforms workpieceChains, toolChains;
+};

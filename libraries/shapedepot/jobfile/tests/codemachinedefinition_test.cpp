@@ -1,0 +1,78 @@
+// Jobs keep their machine though its files go.
+#include <gtest/gtest.h>
+
+#include "misc/tests/settingsfixture.h"
+#include "rigkitmachdef/krrigkitmachdef.h"
+#include "shapedepot/jobfile/codemachinedefinition.h"
+#include "shapedepot/jobfile/krbininput.h"
+#include "shapedepot/jobfile/krbinoutput.h"
+#include "shapedepot/jobfile/tests/fulljob.h"
+#include "shapedepot/jobfile/tests/machinefiles.h"
+
+namespace {
+
+constexpr auto kInch = measures::krUnitsFactory::Inch;
+
+std::string GetBytes(krShapeDepot& job) {
+  misc::krMemoryIOStream stream;
+  job.Serialize(stream);
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+// The folder through which machines go, which a user can choose.
+class MachineInJob : public misc::Settings {
+ protected:
+  MachineInJob() {
+    std::filesystem::create_directories(scratch_.At("way"));
+    misc::krWinRegOrCustomParamStorage(L"KR", L"krShapeDepot", L"BIN")
+        .WriteString(L"Bin_IO_tmp_path", scratch_.Path("way"));
+  }
+  ~MachineInJob() override { EXPECT_TRUE(std::filesystem::is_empty(scratch_.At("way"))); }
+
+  ScratchFolder scratch_;
+};
+
+TEST_F(MachineInJob, ComesBackWithAllItsFiles) {
+  test::FullJob job(kInch);
+  {
+    test::StoreMachine(scratch_);
+    job.SetMachineDefinition(scratch_.Path("machine/mill.xml"));
+    std::filesystem::remove_all(scratch_.At("machine"));
+  }
+  // The first machine was never written, so its file may have had another form.
+  std::string bytes[3] = {GetBytes(job)};
+  for (int i = 1; i < 3; ++i) {
+    misc::krMemoryIOStream stream;
+    stream.Attach(bytes[i - 1].data(), bytes[i - 1].size());
+    krShapeDepot opened(kInch);
+    const auto toolPath = misc::MakeAutoPointer<cadcam::krToolPath>(kInch);
+    opened.Deserialize(stream, false, toolPath);
+    ASSERT_TRUE(opened.IsMachineDefinitionPresent());
+    EXPECT_EQ(L"Mill 50/60", opened.GetMachineDefinition()->GetName());
+    EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPreprocessors().size());
+    EXPECT_EQ(1u, opened.GetMachineDefinition()->GetPostDefinitions().size());
+    for (const char* text : {"source", "blank", "base-1.stl"}) EXPECT_NE(bytes[0].npos, bytes[0].find(text));
+    bytes[i] = GetBytes(opened);
+  }
+  EXPECT_TRUE(bytes[1] == bytes[2]);
+}
+
+TEST_F(MachineInJob, FilesStayInTheirFolder) {
+  for (const char* name : {"../evil.xml", "/tmp/evil.xml", "..", "", "a\\b", "c:d"}) {
+    misc::krMemoryIOStream stream;
+    krBinOutput out(stream);
+    out.CodeAll(true, misc::krstring(name), uint64_t{4}, 'e', 'v', 'i', 'l', uint64_t{0});
+    stream.SetReadPosition(0);
+    std::vector<misc::krBILostData> lostData;
+    krBinInput in(stream, lostData, true);
+    krShapeDepotInt job(kInch);
+    try {
+      CodeMachineDefinition(in, job);
+      ADD_FAILURE() << name;
+    } catch (const misc::krException& failure) {
+      EXPECT_EQ(L"Cannot read machine definition", failure.GetMessage()) << name;
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,178 @@
+#include "shapedepot/slicers/krmeshslicerbyrotationaxisif.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "cadcam/contours/krarcchords.h"
+#include "meshtools/krcontourutilities.h"
+#include "meshtools/krrotaryslicenotoolcalculator.h"
+#include "meshtools/profilecontour.h"
+#include "misc/kropenmpparams.h"
+#include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+#include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "platform/tpengine/slicer/raystopolylines.h"
+#include "shapedepot/slicers/slicerstreams.h"
+#include "shapedepot/slicers/toolslicing.h"
+
+namespace {
+
+using Mesh = krMeshSlicerBase::Mesh;
+using Point = krMeshSlicerBase::Point;
+using Slices = krMeshSlicerBase::Slices;
+using Space = cadcam::krTCylCoordSpace<double>;
+using Contour = misc::krAutoPointer<RotConfSpace::krContour>;
+
+constexpr uint32_t kTag = 'M' | 'S' << 8 | 'R' << 16 | 'A' << 24;
+constexpr double kRotationalTolerance = 0.01;  // a part of the profile's length
+
+RotConfSpace::krProfile GetProfile(const krMeshSlicerBase::Meshes& floor, const Point& basePoint,
+                                   const Point& direction, bool isReversed) {
+  return RotConfSpace::ExtractProfileContour(floor, basePoint, direction,
+                                             {.seenFromLeft = !isReversed, .reverse = isReversed});
+}
+
+// Without the triangles that lie wholly higher above the layer.
+Mesh ClipAbove(const Mesh& walls, const Space& space, const Contour& layer, double height) {
+  auto clipped = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*walls);
+  const auto& points = std::as_const(*walls).GetPoints();
+  clipped->ChangeTriangles([&](auto& triangles) {
+    std::erase_if(triangles, [&](const auto& triangle) {
+      return std::all_of(std::begin(triangle.vertices), std::end(triangle.vertices),
+                         [&](uint32_t i) { return layer->GetSignedDistance(space, points[i]) > height; });
+    });
+  });
+  return clipped;
+}
+
+// Where a free ray stands beside one that collides all along: there the outline runs round the axis. The
+// slicer has put such rays as close as the tolerance asks for.
+std::vector<double> FindRings(const std::list<RotConfSpace::krRay>& rays) {
+  std::vector<double> rings;
+  for (auto ray = rays.begin(); ray != rays.end() && std::next(ray) != rays.end(); ++ray) {
+    const RotConfSpace::krRay& next = *std::next(ray);
+    if (ray->GetPositions().empty() && next.GetPositions().empty() &&
+        ray->IsCompleteRay() != next.IsCompleteRay())
+      rings.push_back((ray->GetV() + next.GetV()) / 2);
+  }
+  return rings;
+}
+
+Slices SliceWithoutTool(const Mesh& walls, const Space& space, const Contour& layer) {
+  meshtools::krRotarySliceNoToolPrivateParams params;
+  params.SetMeshToBeSliced(walls);
+  params.SetFloorContour(misc::MakeAutoPointer<cadcam::kr2dPolyLine<double>>(layer->ToPolyLine()));
+  params.SetRotaryAxisBasePoint(space.GetOrigin());
+  params.SetRotaryAxisDirection(space.GetRotationAxis());
+  params.SetLineConnectTolerance(1e-6);
+  meshtools::krPolylineOffsetStrategy strategy;
+  const auto result = meshtools::CalculateRotarySlices(params, strategy);
+  Slices slices;
+  for (const auto& resultLayer : result->Layers) {
+    for (const auto& cut : resultLayer.Cuts) {
+      auto& slice = slices.emplace_back();
+      for (const auto& point : cut.Points) {
+        const auto normal = layer->FindT(point.v).GetUnitNormal();
+        slice.emplace_back(point.position, RotConfSpace::TurnAboutAxis(space, normal, point.u));
+      }
+      if (cut.Type != meshtools::krRotarySliceNoToolResult::CutType::Open) slice.push_back(slice.front());
+    }
+  }
+  return slices;
+}
+
+}  // namespace
+
+bool krMeshSlicerByRotationAxisIf::CheckFloorIsRotational(Profile& profile) const {
+  const RotConfSpace::krProfile extracted = GetProfile(floor_, basePoint_, direction_, isReversed_);
+  profile.clear();
+  if (!extracted.contour) return false;
+  for (const auto& element : extracted.contour->GetElements()) profile.emplace_back(element.x, element.y);
+  return extracted.Fits(kRotationalTolerance);
+}
+
+bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices) const {
+  interact::krUpdateHandlerGeneric handler;
+  return SliceMesh(slices, handler);
+}
+
+bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
+                                             interact::krUpdateHandlerInterface& handler) const {
+  const RotConfSpace::krProfile floor = GetProfile(floor_, basePoint_, direction_, isReversed_);
+  if (!floor.Fits(kRotationalTolerance))
+    throw misc::krException(0,
+                            L"krMeshSlicerByRotationAxis::SliceMesh: The floor is no surface of revolution");
+  const Space space(basePoint_, direction_.Normalized());
+  const Contour contour =
+      RotConfSpace::krContourUtilities::OffsetContour(floor.contour, floorOffset_, tolerance_);
+  slices.clear();
+  Mesh walls = JoinWalls();
+  if (!walls || !contour || contour->GetElements().size() < 2) return false;
+  if (upperClip_ > 0) walls = ClipAbove(walls, space, contour, upperClip_);
+  if (std::as_const(*walls).GetTriangles().empty()) return false;
+  if (!tool_) {
+    slices = SliceWithoutTool(walls, space, contour);
+    return !slices.empty();
+  }
+
+  RotConfSpace::krSlicerParams params = GetSlicerParams(tool_, walls, tolerance_);
+  params.layer = misc::MakeAutoPointer<RotConfSpace::krContourLayerDefinition>(space, contour);
+  params.vMin = 0;
+  params.vMax = contour->GetLength();
+  if (initialRays_ > 0) params.maxRayDist = contour->GetLength() / initialRays_;
+  cc::krCollOpMeshSet body(tool_, GetWholeTool());
+  body.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{walls}),
+               cc::krCollOpToolParams::FromOffset(wallsOffset_), tolerance_);
+  params.collCheck = misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
+      params.layer, body, krOpenMPParams::GetWorkerCount());
+  const std::list<RotConfSpace::krRay> rays = CreateRays(params, handler);
+  const auto addPlace = [&](double u, double v) {
+    const cadcam::krFrame3d frame = params.layer->GetFrame(u, v);
+    slices.back().emplace_back(frame.GetOrigin(), frame.GetMainAxis());
+  };
+  for (const auto& outline : RotConfSpace::TraceOutlines(rays)) {
+    slices.emplace_back();
+    for (const RotConfSpace::krPosition* position : outline) addPlace(position->u, position->GetV());
+    slices.back().push_back(slices.back().front());
+  }
+  for (const double v : FindRings(rays)) {
+    slices.emplace_back();
+    const uint64_t chords = cadcam::GetArcChordCount(tolerance_, 10, contour->FindT(v).x, 360);
+    for (uint64_t i = 0; i < chords; ++i)
+      addPlace(2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(chords), v);
+    slices.back().push_back(slices.back().front());
+  }
+  return !slices.empty();
+}
+
+void krMeshSlicerByRotationAxisIf::Write(misc::krBinOutputStream& stream, bool withMeshes) const {
+  krSlicerOutput output(stream, kTag, withMeshes);
+  WriteCommon(output);
+  output.Write(floor_);
+  output.WriteValues(direction_, floorOffset_, isReversed_);
+}
+
+void krMeshSlicerByRotationAxisIf::Read(misc::krBinInputStream& stream) {
+  krSlicerInput input(stream, kTag);
+  krMeshSlicerByRotationAxisIf read;
+  read.ReadCommon(input);
+  input.Read(read.floor_);
+  input.ReadValues(read.direction_, read.floorOffset_, read.isReversed_);
+  *this = read;
+}
+
+void krMeshSlicerByRotationAxisIf::Dump(krMeshSlicingDumpWriter& writer, const Slices* slices) const {
+  writer.OpenSlice("rotationaxis");
+  writer.WriteTool(tool_);
+  writer.WriteValue("upperclip", upperClip_);
+  writer.WriteValue("tolerance", tolerance_);
+  writer.WriteValue("wallsoffset", wallsOffset_);
+  writer.WriteValue("flooroffset", floorOffset_);
+  writer.WriteValue("reversefloor", isReversed_);
+  writer.WriteValue("initialrays", initialRays_);
+  writer.WritePoint("basepoint", basePoint_);
+  writer.WritePoint("direction", direction_);
+  writer.WriteMeshes("walls", walls_);
+  writer.WriteMeshes("floor", floor_);
+  writer.CloseElement("slice");
+  if (slices) writer.WriteSlices(*slices);
+}

@@ -1,0 +1,302 @@
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "cadcam/mesh/krmeshfactory.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/spatial/closestpointontriangle.h"
+#include "cadcam/tools/krmills.h"
+#include "meshtools/krgougechecker.h"
+#include "misc/tests/getexception.h"
+#include "misc/tests/scratchfolder.h"
+#include "shapedepot/slicers/krmeshdecimatorif.h"
+#include "shapedepot/slicers/krmeshgapslicerbyplaneif.h"
+#include "shapedepot/slicers/krmeshslicingutilif.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Mesh = cadcam::krTMesh<double>;
+using Slices = krMeshSlicerBase::Slices;
+
+constexpr double kPi = std::numbers::pi;
+
+// Around the z axis, with radii of 40 and 15.
+misc::krAutoPointer<Mesh> GetTorus() {
+  static const auto torus = misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(240, 120, 40, 15));
+  return torus;
+}
+
+misc::krAutoPointer<Mesh> MakeFloor() {
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < 360; ++i) {
+    for (const double z : {-30.0, 30.0})
+      points.push_back({20 * std::cos(i * kPi / 180), 20 * std::sin(i * kPi / 180), z});
+    const uint32_t a = 2 * i, b = 2 * ((i + 1) % 360);
+    triangles.push_back({a, b, b + 1});
+    triangles.push_back({a, b + 1, a + 1});
+  }
+  return misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+}
+
+krMeshSlicerByPlaneIf MakePlaneSlicer() {
+  krMeshSlicerByPlaneIf slicer;
+  slicer.SetWalls({GetTorus()});
+  slicer.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>());  // 10 mm across
+  slicer.SetBasePoint({0, 0, 5});
+  return slicer;
+}
+
+TEST(MeshSlicerByPlane, OutlinesWhereTheToolCollides) {
+  krMeshSlicerByPlaneIf slicer = MakePlaneSlicer();
+  slicer.SetWallsOffset(1);
+  const double reach = std::sqrt(15 * 15 - 5 * 5);
+  const auto expectRadii = [&](double inner, double outer, double tolerance) {
+    Slices slices;
+    EXPECT_TRUE(slicer.SliceMesh(slices));
+    ASSERT_EQ(slices.size(), 2u);
+    double mean[2] = {};
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(slices[i].front(), slices[i].back());
+      EXPECT_GT(slices[i].size(), 50u);
+      mean[i] = std::hypot(slices[i][0].first.x, slices[i][0].first.y);
+      for (const auto& [point, axis] : slices[i]) {
+        EXPECT_NEAR(std::hypot(point.x, point.y), mean[i], tolerance);
+        EXPECT_NEAR(point.z, 5, 1e-12);
+        EXPECT_EQ(axis, Point(0, 0, 1));
+      }
+    }
+    EXPECT_NEAR(std::min(mean[0], mean[1]), inner, tolerance);
+    EXPECT_NEAR(std::max(mean[0], mean[1]), outer, tolerance);
+  };
+  // An offset of 1 makes the tube as much thicker.
+  const double thickened = std::sqrt(16 * 16 - 5 * 5);
+  expectRadii(40 - thickened - 5, 40 + thickened + 5, 0.03);
+  slicer.SetEnableMultithreading(false);
+  slicer.SetWallsOffset(0);
+  expectRadii(40 - reach - 5, 40 + reach + 5, 0.03);
+  slicer.SetTool({});
+  expectRadii(40 - reach, 40 + reach, 0.03);
+
+  Slices slices;
+  slicer.SetWalls({});
+  EXPECT_FALSE(slicer.SliceMesh(slices));
+  EXPECT_TRUE(slices.empty());
+}
+
+TEST(MeshSlicerByPlane, LeavesOutWhatIsHigherThanTheClip) {
+  krMeshSlicerByPlaneIf slicer = MakePlaneSlicer();
+  slicer.SetBasePoint({0, 0, -14});
+  slicer.SetUpperClip(4);  // the torus is cut off at -10
+  Slices slices;
+  slicer.SliceMesh(slices);
+  ASSERT_EQ(slices.size(), 2u);
+  double outer = 0;
+  for (const auto& slice : slices) outer = std::max(outer, std::hypot(slice[0].first.x, slice[0].first.y));
+  EXPECT_NEAR(outer, 45 + std::sqrt(15 * 15 - 10 * 10), 0.03);
+}
+
+TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
+  const auto tool = misc::MakeAutoPointer<cadcam::krEndMill>();
+  // A small torus beside the axis gives a closed outline, and one around it two rings.
+  const auto small = misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(60, 40, 6, 3));
+  small->ChangePoints([](auto& points) {
+    for (Point& point : points) point.x += 38;
+  });
+  Slices slices;
+  for (const auto& [wall, count] : {std::pair(small, 1u), {GetTorus(), 2u}}) {
+    SCOPED_TRACE(count);
+    EXPECT_TRUE(krMeshSlicingUtilIf::SliceMeshByRotationAxis(tool, 0, {wall}, {MakeFloor()}, {}, {0, 0, 1},
+                                                             0.01, 0, 10, slices));
+    ASSERT_EQ(slices.size(), count);
+    krGougeChecker checker;
+    krGougeCheckerGeo geo;
+    geo.SetMesh(wall);
+    checker.SetGeo(geo);
+    checker.SetTool(tool);
+    const auto collides = [&](double angle, double height) {
+      krGougeCheckerStaticCheckResult result;
+      const Point axis(std::cos(angle), std::sin(angle), 0);
+      checker.StaticCheck({axis * 30 + Point(0, 0, height), axis}, result);
+      return result.isColliding;
+    };
+    for (const auto& slice : slices) {
+      EXPECT_EQ(slice.front(), slice.back());
+      for (const auto& [point, axis] : slice) {
+        EXPECT_NEAR(std::hypot(point.x, point.y), 30, 0.01);
+        EXPECT_NEAR(axis.Dot(point), 30, 0.01);
+        const double angle = std::atan2(point.y, point.x);
+        EXPECT_TRUE(collides(angle, point.z + 0.1) != collides(angle, point.z - 0.1) ||
+                    collides(angle + 0.003, point.z) != collides(angle - 0.003, point.z));
+      }
+    }
+  }
+
+  // Without a tool the layer meets the torus in two circles.
+  krMeshSlicingUtilIf::SliceMeshByRotationAxis({}, 0, {GetTorus()}, {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10,
+                                               slices);
+  ASSERT_EQ(slices.size(), 2u);
+  for (const auto& slice : slices) {
+    for (const auto& [point, axis] : slice) {
+      EXPECT_NEAR(std::abs(point.z), std::sqrt(15 * 15 - 10 * 10), 0.05);
+      EXPECT_NEAR(axis.Dot(point), 30, 0.01);
+    }
+  }
+}
+
+TEST(MeshSlicerByRotationAxis, TellsWhetherTheFloorTurnsAboutTheAxis) {
+  krMeshSlicingUtilIf::Profile profile;
+  EXPECT_TRUE(krMeshSlicingUtilIf::CheckFloorIsRotational({MakeFloor()}, {}, {0, 0, 1}, profile));
+  ASSERT_GE(profile.size(), 2u);
+  EXPECT_NEAR(profile.front().first, 20, 1e-9);
+  EXPECT_NEAR(profile.back().second, 30, 1e-9);
+  EXPECT_FALSE(krMeshSlicingUtilIf::CheckFloorIsRotational({MakeFloor()}, {}, {0, 1, 1}));
+  krMeshSlicerByRotationAxisIf slicer;
+  slicer.SetFloor({MakeFloor()});
+  slicer.SetDirection({0, 1, 1});
+  Slices slices;
+  EXPECT_THROW(slicer.SliceMesh(slices), misc::krException);
+}
+
+TEST(MeshGapSlicerByPlane, KeepsThePiecesOfALineTogether) {
+  krMeshGapSlicerByPlaneIf slicer;
+  slicer.SetMesh(*GetTorus());
+  slicer.SetPlaneCount(3);
+  slicer.SetPlaneDistance(4);
+  std::vector<krMeshGapSlicerByPlaneIf::Polylines> flat;
+  slicer.SliceMesh(flat);
+  ASSERT_EQ(flat.size(), 3u);
+  EXPECT_EQ(flat[1].size(), 2u);
+
+  // A plane through the axis direction meets two rings; half of each is discarded.
+  slicer.SetPlaneNormal({0, 3, 0});
+  slicer.SetPlaneCount(1);
+  slicer.SetDiscardPlaneNormal({0, 0, 1});
+  std::vector<std::vector<krMeshGapSlicerByPlaneIf::Polylines>> nested;
+  slicer.SliceMesh(nested);
+  ASSERT_EQ(nested.size(), 1u);
+  ASSERT_EQ(nested[0].size(), 2u);
+  for (const auto& pieces : nested[0]) {
+    ASSERT_EQ(pieces.size(), 1u);
+    EXPECT_NEAR(pieces[0].GetLength(), 15 * kPi, 0.05);
+    for (const Point& point : pieces[0].GetPoints()) EXPECT_LT(point.z, 1e-9);
+  }
+}
+
+class MeshSlicerFiles : public testing::Test, protected ScratchFolder {};
+
+TEST_F(MeshSlicerFiles, GiveBackSlicersAndResults) {
+  krMeshSlicerByPlaneIf plane = MakePlaneSlicer(), readPlane;
+  plane.SetUseExtendedSlicingParameters(true);
+  plane.SetVMax(7);
+  EXPECT_TRUE(plane.GetMeshesChangedFlag());
+  const Slices slices = {{{{1, 2, 3}, {4, 5, 6}}, {{7, 8, 9}, {0, 0, 1}}}, {}};
+  Slices readSlices;
+  plane.SerializeBinary(Path("plane"), slices, true);
+  readPlane.DeserializeBinary(Path("plane"), readSlices);
+  EXPECT_TRUE(readPlane == plane);
+  EXPECT_EQ(readSlices, slices);
+  readPlane.SetVMax(8);
+  EXPECT_FALSE(readPlane == plane);
+  plane.SerializeBinary(Path("small"), false);
+  EXPECT_LT(Stored("small").size(), 2000u);
+  readPlane.DeserializeBinary(Path("small"));
+  EXPECT_FALSE(readPlane.SliceMesh(readSlices));
+
+  krMeshSlicerByRotationAxisIf axis, readAxis;
+  axis.SetFloor({MakeFloor()});
+  axis.SetReverseFloor(true);
+  axis.SerializeBinary(Path("axis"), true);
+  readAxis.DeserializeBinary(Path("axis"));
+  EXPECT_TRUE(readAxis == axis);
+  // Another slicer's file, and one that ends early.
+  EXPECT_THROW(readAxis.DeserializeBinary(Path("plane")), misc::krException);
+  Store("short", Stored("axis").substr(0, 1000));
+  EXPECT_THROW(readAxis.DeserializeBinary(Path("short")), misc::krException);
+  EXPECT_TRUE(readAxis == axis);
+
+  krMeshGapSlicerByPlaneIf gap, readGap;
+  std::vector<krMeshGapSlicerByPlaneIf::Polylines> sections, readSections;
+  gap.SetMesh(*GetTorus());
+  gap.SetGapTolerance(3);
+  gap.SliceMesh(sections);
+  gap.SerializeBinary(Path("gap"), sections, true);
+  readGap.DeserializeBinary(Path("gap"), readSections);
+  EXPECT_TRUE(readGap == gap);
+  ASSERT_EQ(readSections.size(), 1u);
+  EXPECT_EQ(readSections[0][1].GetPoints(), sections[0][1].GetPoints());
+}
+
+std::string Inflate(const std::string& data, int windowBits) {
+  z_stream state{};
+  inflateInit2(&state, windowBits);
+  std::string text(1 << 20, '\0');
+  state.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
+  state.avail_in = static_cast<uInt>(data.size());
+  state.next_out = reinterpret_cast<Bytef*>(text.data());
+  state.avail_out = static_cast<uInt>(text.size());
+  EXPECT_EQ(inflate(&state, Z_FINISH), Z_STREAM_END);
+  text.resize(state.total_out);
+  inflateEnd(&state);
+  return text;
+}
+
+TEST_F(MeshSlicerFiles, DumpsAreReadable) {
+  krMeshSlicerByPlaneIf slicer = MakePlaneSlicer();
+  slicer.SetWalls({misc::MakeAutoPointer<Mesh>(std::vector<Point>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}},
+                                               std::vector<cadcam::krTTriangle<double>>{{0, 1, 2, {0, 0, 1}}},
+                                               measures::krUnitsFactory::Inch)});
+  const Slices slices = {{{{1, 2, 3}, {0, 0, 1}}}};
+  EXPECT_TRUE(slicer.Serialize(Path("a&b.xml"), slices, 0));
+  const std::string text = Stored("a&b.xml");
+  EXPECT_TRUE(
+      text.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<krMeshSlicingDump version=\"0\">\n"
+                       "<slice by=\"plane\">\n<tool binfile=\"a&amp;b_tool.bin\" />\n"
+                       "<upperclip double=\"0.000000\" />\n<tolerance double=\"0.010000\" />\n"));
+  EXPECT_NE(text.find("<mesh units=\"inch\">\n<![CDATA[\nsolid"), std::string::npos);
+  EXPECT_TRUE(
+      text.ends_with("<result>\n<part>\n<position ax=\"1.000000\" ay=\"2.000000\" az=\"3.000000\" "
+                     "tx=\"0.000000\" ty=\"0.000000\" tz=\"1.000000\" />\n</part>\n</result>\n"
+                     "</krMeshSlicingDump>\n"));
+  EXPECT_TRUE(Stored("a&b_tool.bin").starts_with("KRTL"));
+
+  slicer.Serialize(Path("a&b.xml"), slices, 1);
+  EXPECT_EQ(Inflate(Stored("a&b.xml"), 15), text);
+  slicer.Serialize(Path("a&b.xml"), slices, 2);
+  EXPECT_EQ(Inflate(Stored("a&b.xml"), 31), text);
+  slicer.Serialize(Path("a&b.xml"), slices, 3);
+  EXPECT_EQ(Inflate(Inflate(Stored("a&b.xml"), 31), 15), text);
+  slicer.Serialize(Path("a&b.xml"), 8);
+  EXPECT_NE(Stored("a&b.xml").find("<walls>\n<omitted />\n</walls>\n</slice>\n</krMesh"), std::string::npos);
+
+  slicer.SetTool({});
+  const std::string old = Stored("a&b.xml");
+  EXPECT_THROW(slicer.Serialize(Path("a&b.xml"), 0), misc::krException);
+  EXPECT_EQ(Stored("a&b.xml"), old);
+}
+
+TEST(MeshDecimator, StaysWithinTheTolerance) {
+  using Mode = krMeshDecimatorIf::MeshDecimationMode;
+  for (const Mode mode : {Mode::Old, Mode::Careful, Mode::Fast}) {
+    Mesh mesh = cadcam::test::MakeTorus(120, 60, 40, 15);
+    krMeshDecimatorIf::Decimate(mesh, 0.1, mode);
+    EXPECT_LT(mesh.GetNumberOfTriangles(), 12000u);
+    EXPECT_GT(mesh.GetNumberOfTriangles(), 500u);
+    EXPECT_TRUE(cadcam::test::Measure(mesh).closed);
+    for (const auto& triangle : std::as_const(mesh).GetTriangles()) {
+      Point middle;
+      for (const uint32_t i : triangle.vertices) {
+        const Point& point = std::as_const(mesh).GetPoints()[i];
+        middle += point * (1.0 / 3);
+        EXPECT_NEAR(std::hypot(std::hypot(point.x, point.y) - 40, point.z), 15, 1e-12);
+      }
+      // The torus itself bulges by 0.02 over its triangles.
+      EXPECT_NEAR(std::hypot(std::hypot(middle.x, middle.y) - 40, middle.z), 15, 0.13);
+    }
+  }
+}
+
+}  // namespace
