@@ -64,6 +64,13 @@ class SolidMesher : public krSolidDefinitionVisitorGetter {
 
 }  // namespace
 
+misc::krAutoPointer<krSolidDefinition> CloneInUnits(const krSolidDefinition& solid,
+                                                    measures::krUnitsFactory::Units units) {
+  const auto clone = solid.Clone();
+  clone->ChangeUnits(units);
+  return clone;
+}
+
 krTMesh<double> CreateSolidMesh(const krSolidDefinition& solid, double offset, double tolerance) {
   Mesh mesh(solid.GetUnits());
   SolidMesher mesher(offset, tolerance, mesh);

@@ -32,7 +32,7 @@ double GetTopRadius(const Shape& shape) {
 // The body ends where it has become as narrow as it can: without a flat bottom, or else without a top.
 double GetDepth(const Shape& shape) {
   const double flat = shape.width / 2 - shape.cornerRadius, radius = shape.arcRadius;
-  const double inward = std::min(radius, flat > 0 ? flat : GetTopRadius(shape));
+  const double inward = std::min(radius, flat > 1e-6 ? flat : GetTopRadius(shape));
   return std::min(shape.depth, std::sqrt(std::max(0.0, inward * (2 * radius - inward))));
 }
 
@@ -46,7 +46,8 @@ std::vector<Point> MakeSlice(const Shape& shape, double behind) {
   const double topWidth = GetTopRadius(shape) - narrowing;
   const double flat = shape.width / 2 - radius - narrowing + rise * std::tan(cone), centre = radius + rise;
   const double arc = kPi / 2 - cone;
-  const int steps = static_cast<int>(arc * radius / 0.05 + 0.5);  // some 0.05 long
+  // Some 0.05 long. A corner smaller than that still is as high and as wide as its radius.
+  const int steps = std::max(1, static_cast<int>(arc * radius / 0.05 + 0.5));
 
   // Where the two sides would pass each other they end in the middle, on the corner or on the flank.
   const double endWidth = flat + radius * std::sin(arc), endHeight = centre - radius * std::cos(arc);
@@ -55,7 +56,7 @@ std::vector<Point> MakeSlice(const Shape& shape, double behind) {
                                                : endHeight;
   std::vector<Point> side{{-behind, topWidth, top}};
   for (int i = steps; i >= 0; --i) {
-    const double angle = steps > 0 ? i * arc / steps : 0;
+    const double angle = i * arc / steps;
     const double width = flat + radius * std::sin(angle);
     side.push_back(width > 0 ? Point(-behind, width, centre - radius * std::cos(angle))
                              : Point(-behind, 0, meeting));

@@ -38,7 +38,8 @@ Point GetArcCentre(const krBarrelArcMill& mill) {
 
 // A tip that is part of a large ball, with a flat in its middle and a corner towards the side.
 krProfilePen DrawLensTip(const krRoundedTool& mill, double tipRadius, double flat, double shrink) {
-  const double radius = GetShrunkRadius(mill, shrink), corner = mill.GetCornerRadius() - shrink;
+  const double radius = GetShrunkRadius(mill, shrink),
+               corner = std::max(0.0, mill.GetCornerRadius() - shrink);
   const double tip = tipRadius - shrink, between = tip - corner, aside = radius - flat - corner;
   const Point tipCentre(flat, tipRadius);
   const Point cornerCentre(radius - corner,

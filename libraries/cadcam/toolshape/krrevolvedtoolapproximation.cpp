@@ -7,6 +7,7 @@
 #include "cadcam/tools/krrevolvedprofilenormalization.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krvisittool.h"
+#include "cadcam/toolshape/createsolidmesh.h"
 #include "cadcam/toolshape/drawtoolprofile.h"
 
 namespace cadcam {
@@ -54,8 +55,7 @@ krRevolvedToolApproximation::krRevolvedToolApproximation(const krRevolvedTool& t
   });
   for (const auto& [kind, solid, height] : GetStackedSolids(tool)) {
     if (!dynamic_cast<const krRevolvedSolidDefinition*>(&solid)) continue;
-    const auto inToolUnits = solid.Clone();
-    inToolUnits->ChangeUnits(tool.GetUnits());
+    const auto inToolUnits = CloneInUnits(solid, tool.GetUnits());
     const Profile& profile = ExtractSolid<krRevolvedSolidDefinition>(*inToolUnits).GetProfile();
     parts_.push_back({kind, Lift(krToolOffsetter::ShrinkPart(profile, shrink), height)});
   }

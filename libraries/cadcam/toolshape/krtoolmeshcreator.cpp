@@ -18,10 +18,9 @@ namespace {
 using Mesh = krTMesh<double>;
 using Matrix = krMatrix<double, 4, 4>;
 
-// Puts a part where the placement says, which is in the units of the tool.
+// Puts a part where the placement says. That and the settings are in the units of the tool.
 void AddSolid(const krSolidDefinition& solid, const Matrix& placement, const Settings& settings, Mesh& mesh) {
-  Mesh part = CreateSolidMesh(solid, settings.offset, settings.tolerance);
-  part.ChangeUnits(mesh.GetUnits());
+  Mesh part = CreateSolidMesh(*CloneInUnits(solid, mesh.GetUnits()), settings.offset, settings.tolerance);
   TransformMesh(part, placement);
   mesh.Merge(part);
 }
@@ -116,7 +115,7 @@ void AddTool(const krOpticDiamondTool& tool, Settings settings, Mesh& mesh) {
   placement.SetTranslation({tool.GetClearanceSurface().origin.x - shape.thickness, 0, shape.length});
   if (settings.parts & ArborPart) AddSolid(arbor, placement, settings, mesh);
   if (settings.parts & HolderPart) {
-    placement(2, 3) += arbor.GetHeight();
+    placement(2, 3) += CloneInUnits(arbor, tool.GetUnits())->GetHeight();
     AddSolid(tool.GetHolder().GetSolidDefinition(), placement, settings, mesh);
   }
 }

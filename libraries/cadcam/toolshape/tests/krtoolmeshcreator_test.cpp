@@ -153,6 +153,15 @@ TEST(ToolMeshCreator, PartsOfAnyKindStandInTheirPlace) {
       EXPECT_TRUE(IsClosed(GetMesh(*tool, {.tolerance = 0.01})));
     }
   }
+
+  // Parts in other units are as high as they are, and shrink by as much as the tool does.
+  const krOpticDiamondTool diamond(krHolderDefinition(holder), krArborDefinition(inInches(arbor)),
+                                   {.length = 40, .width = 5, .thickness = 5}, kMetric);
+  EXPECT_NEAR(GetMesh(diamond, {.tolerance = 0.01, .parts = HolderPart}).GetBoundingBox().min.z, 50, 1e-6);
+  auto dimensions = MakeDimensions();
+  dimensions.holder = krHolderDefinition(inInches(holder));
+  const Mesh shrunk = GetMesh(krEndMill(dimensions), {.tolerance = 0.01, .parts = HolderPart, .offset = 1});
+  EXPECT_NEAR(shrunk.GetBoundingBox().GetSizeX(), 28, 1e-6);
 }
 
 TEST(ToolMeshCreator, Wires) {
@@ -264,6 +273,23 @@ TEST(ToolMeshCreator, SpeedShapes) {
     const double expected = GetSpeedShapeVolume(shape, -mesh.GetBoundingBox().min.x);
     EXPECT_NEAR(GetVolume(mesh), expected, 0.02 * expected);
   }
+}
+
+TEST(ToolMeshCreator, SmallSpeedShapeKeepsItsFormInInchesAndWithRounding) {
+  const krSpeedShapeTool::Shape shape{
+      .width = 0.8, .cornerRadius = 0.4, .conicLength = 10, .conicAngle = 5, .arcRadius = 10, .depth = 3};
+  const auto getVolume = [](const krSpeedShapeTool::Shape& s, auto units) {
+    krSpeedShapeTool tool(krHolderDefinition{kMetric}, krArborDefinition{kMetric}, s, kMetric);
+    tool.ChangeUnits(units);
+    Mesh mesh = GetMesh(tool, {.tolerance = 0.01});
+    mesh.ChangeUnits(kMetric);
+    return GetVolume(mesh);
+  };
+  const double volume = getVolume(shape, kMetric);
+  EXPECT_NEAR(getVolume(shape, kInch), volume, 0.02 * volume);
+  auto wider = shape;
+  wider.width += 1e-9;
+  EXPECT_NEAR(getVolume(wider, kMetric), volume, 1e-6 * volume);
 }
 
 // The volume of a diamond as the share of a raster that lies inside of its planes.
