@@ -73,4 +73,20 @@ TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(path.GetPassesCount(), 2);
+  const Distance distance(job);
+  // Little stays where the channels open, in the corner at one blade: thousands are places to clear.
+  EXPECT_LT(CountMissedPlaces(GetBallWays(path), distance, kBallRadius, kBallRadius + 5), 50);
+  const auto [onCuts, onLinks] = MeasureGouges(job, path);
+  EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
 }  // namespace

@@ -232,8 +232,6 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   double high = std::min(left_.points.back().x, right_.points.back().x);
   low = std::min(untrimmed_.lowest, low) - options.extendLow;
   high = std::max(untrimmed_.highest, high) + options.extendHigh;
-  const bool isStopped = options.stopLevel && low < *options.stopLevel && *options.stopLevel < high;
-  if (isStopped) (options.isReverse ? low : high) = *options.stopLevel;
   const double start = options.isReverse ? high : low, end = options.isReverse ? low : high;
   const double count = std::ceil((high - low) / options.step);
 
@@ -253,7 +251,7 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
     }
     clearedT = t;
   }
-  if (isStopped || paths.empty()) return paths;
+  if (paths.empty()) return paths;
 
   // What is left along both walls: out along the first one, and back along the last one.
   const auto getEnd = [&](const Wall& wall) {

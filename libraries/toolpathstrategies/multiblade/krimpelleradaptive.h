@@ -20,7 +20,6 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
     double cornerRadius = 0, linkRadius = 0;  // 0: as small as can be
     bool isReverse = false;                   // from larger to smaller t
     bool swapsSides = false;                  // levels begin at the left wall
-    std::optional<double> stopLevel;          // nothing is cut beyond
   };
   // Cuts and links by turns, beginning with a cut. A step that isn't positive raises a krException.
   std::vector<krImpPrimPtr> CreatePaths(const Options& options);

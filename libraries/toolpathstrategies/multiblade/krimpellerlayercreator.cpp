@@ -159,7 +159,7 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
-  refuse(info_.isAdaptive || info_.isAdaptivePreFinish, L"Adaptive impeller paths");
+  refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
   refuse(helicalMode_ == krHelicalMode::AlongBlendFinish, L"Helical layers of the new blend finish");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,
@@ -196,13 +196,14 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   krRotaryConfigurationSpace space, offsetSpace;
   DoCreateConfigurationSpace(space);
   const bool isOffset = DoCreateOffsetConfigurationSpace(space, offsetSpace);
-  const krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
+  krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   positionCreator_->SetUseWitness(!isOffset);
   layer->SetData(chosen);
   if (NeedsRaysOnly()) return layer;
 
   AdvanceProgress(0.25);
   if (Helper::NeedRoughAreas(job)) {
+    DivideSharedAreas(chosen);
     DoConvertRoughingFlows(chosen, *layer);
     DoFindMaxSectionWidth(*layer, true);
   }
@@ -244,6 +245,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   layer.GetBlades().Filter();
   DoCheckHubCutsOnly(layer);
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
+  DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
 }
 

@@ -61,6 +61,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
   bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
                                         krRotaryConfigurationSpace& offsetSpace) const;
+  void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
@@ -80,6 +81,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
+  void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
   // What these jobs need isn't there yet.
   void RequireSupportedJob() const;

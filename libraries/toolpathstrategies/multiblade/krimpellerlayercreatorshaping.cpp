@@ -263,6 +263,7 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
+  if (info_.isAdaptive) return;  // the walls are followed on other ways
   double maxSpacing = 0.1 * GetSize();
   if (GetParams()->GetDistanceFlag()) maxSpacing = std::min(maxSpacing, GetParams()->GetDistance());
   std::optional<double> tolerance;

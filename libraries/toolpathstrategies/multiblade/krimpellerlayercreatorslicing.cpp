@@ -111,6 +111,7 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
   for (const krFlow& flow : space.GetFlows()) {
     if (!flow.IsRoughing()) continue;
     const auto& areas = flow.GetSelectedAreas();
+    if (areas.empty()) continue;
     const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
     const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
     const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();

@@ -97,6 +97,13 @@ krImpPrimPtr krImpPrimSequence::Create(const std::vector<krImpPrimPtr>& curves) 
   return sequence->elements_.empty() ? nullptr : sequence;
 }
 
+std::vector<double> krImpPrimSequence::GetJoints() const {
+  std::vector<double> joints;
+  for (const Element& element : elements_) joints.push_back(element.end);
+  joints.pop_back();
+  return joints;
+}
+
 krImpPrim::Place krImpPrimSequence::Evaluate(double length) const {
   auto element = std::lower_bound(elements_.begin(), elements_.end() - 1, length,
                                   [](const Element& e, double value) { return e.end < value; });

@@ -25,6 +25,8 @@ class krImpPrim {
   // Beyond both ends the curve goes on in the same way.
   virtual Place Evaluate(double length) const = 0;
   virtual double GetLength() const = 0;
+  // The lengths at which the curve may have corners.
+  virtual std::vector<double> GetJoints() const { return {}; }
   // It ends at an end of the profile, or goes all round the part.
   virtual bool IsTerminal() const { return false; }
   // The first part, and the same curve backwards.
@@ -107,6 +109,7 @@ class krImpPrimSequence : public krImpPrim {
 
   Place Evaluate(double length) const override;
   double GetLength() const override { return elements_.back().end; }
+  std::vector<double> GetJoints() const override;
   bool IsTerminal() const override { return elements_.back().curve->IsTerminal(); }
   krImpPrimPtr Trim(double length) const override;
   krImpPrimPtr Reverse() const override;

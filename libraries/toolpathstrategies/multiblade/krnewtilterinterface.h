@@ -33,6 +33,7 @@ class krNewTilterInterface {
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
     return tilter_.ComputeRawMap(position, 0);
   }
+  const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
 
   void SetProgress(const Progress& progress);
   // Of krTiltMethods.

@@ -91,9 +91,11 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   progress.SetFraction(1);
 }
 
-// The cuts of a slice follow each other without a link.
+// Where a path was taken apart, the tool must not go straight on to the next piece.
 void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& layerPass) {
   layer.adaptivePaths.Filter();
+  krCutConverter::Options options = options_;
+  options.retracts = false;
   int channelIndex = 0;
   for (const auto& channel : layer.adaptivePaths) {
     slice cuts;
@@ -102,11 +104,11 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& 
       attributes.SetAttribute<11>(channelIndex);
       attributes.SetAttribute<13>(layerIndex);
       attributes.SetAttribute<Attributes::NonCutting>(path->IsNonCutting());
-      const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-      krCutConverter::Options options = options_;
-      options.retracts = false;
-      for (const auto& cut : *path) converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
-      cuts.GetContList().push_back(contour);
+      for (const auto& cut : *path) {
+        const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+        converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
+        cuts.GetContList().push_back(contour);
+      }
     }
     layerPass.GetSliceList().push_back(std::move(cuts));
     ++channelIndex;

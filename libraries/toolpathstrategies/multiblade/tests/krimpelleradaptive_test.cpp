@@ -165,16 +165,11 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
           ASSERT_LT(nearest, 1.1) << t << " " << share;
         }
       }
-      options.stopLevel = 50;
-      for (const auto& path : adaptive.CreatePaths(options)) {
-        const double t = path->Evaluate(path->GetLength() / 2).a;
-        EXPECT_TRUE(isReverse ? t > 49.9 : t < 50.1);
-      }
       options.step = 0;
       EXPECT_THROW(adaptive.CreatePaths(options), misc::krException);
     }
   }
-  EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1, .stopLevel = {}}).empty());
+  EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1}).empty());
 }
 
 }  // namespace

@@ -1,0 +1,170 @@
+// Layers whose channels are cleared in arcs of steady engagement.
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpellersmoothparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/kradaptivetilter.h"
+#include "toolpathstrategies/multiblade/krimpelleradaptive.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/liftadaptivepaths.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Whether the channel's walls go on up to the ends of the blades there, not only to the next channel.
+std::pair<bool, bool> HasFreeEnds(const krRoughingArea& area) {
+  const krSlice& slice = *(area.first ? *area.first : *area.second).begin()->second;
+  std::pair ends(slice.front()->isStartComplete, slice.back()->isEndComplete);
+  if (slice.IsLeadingToTrailing()) std::swap(ends.first, ends.second);
+  return ends;
+}
+
+struct Sampling {
+  double step;        // of the positions that keep the shape
+  double maxSpacing;  // between those that stay in the cut
+  double tolerance;   // of straight ways between these
+};
+
+// Takes out what straight ways don't need.
+void ThinOut(const Sampling& sampling, krCut& cut) {
+  cut.SetHeights();
+  const auto isStraight = [&](krCut::iterator from, krCut::iterator to) {
+    return (*to)->GetHeight() - (*from)->GetHeight() <= sampling.maxSpacing &&
+           krCut::SphereCenterInTol(from, to, sampling.tolerance);
+  };
+  for (auto from = cut.begin(); from != std::prev(cut.end());) {
+    auto to = std::next(from);
+    while (std::next(to) != cut.end() && isStraight(from, std::next(to))) ++to;
+    cut.MovePositionsToReservoir(from, to);
+    from = to;
+  }
+}
+
+std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const krImpPrim& path,
+                                   const Sampling& sampling, bool isLink) {
+  auto slice = std::make_shared<krSlice>();
+  slice->SetNonCutting(isLink);
+  auto cut = std::make_shared<krCut>();
+  const auto add = [&](double length) {
+    const krImpPrim::Place place = path.Evaluate(length);
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetT(place.a);
+    position->SetAngleAroundPart(place.b);
+    position->SetNonCutting(isLink);
+    creator.UpdateSphereCenter(*position, false, true, true);
+    cut->push_back(position);
+  };
+  add(0);
+  std::vector<double> joints = path.GetJoints();
+  joints.push_back(path.GetLength());
+  double from = 0;
+  for (const double to : joints) {
+    const double count = std::ceil((to - from) / sampling.step);
+    for (double i = 1; i <= count; ++i) add(from + (to - from) * i / count);
+    from = to;
+  }
+  ThinOut(sampling, *cut);
+  slice->push_back(cut);
+  return slice;
+}
+
+}  // namespace
+
+// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+// there.
+void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
+  if (!info_.isAdaptive || !space.flows) return;
+  for (krFlow& flow : *space.flows) {
+    if (!flow.IsRoughing()) continue;
+    auto& areas = flow.GetSelectedAreas();
+    const auto isLeftToOther = [](const auto& entry) {
+      const krSelectedArea& area = entry.second;
+      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
+    };
+    const auto isOwn = [&](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
+    };
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
+    if (std::any_of(areas.begin(), first, isLeftToOther)) areas.erase(areas.begin(), first);
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
+    if (std::any_of(end, areas.end(), isLeftToOther)) areas.erase(end, areas.end());
+    for (auto& entry : areas) {
+      if (isOwn(entry)) entry.second.ResetSplit();
+    }
+  }
+}
+
+void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+  if (!info_.isAdaptive) return;
+  const kr5axParams& job = *GetParams();
+  const auto getSwitch = [&](const wchar_t* name, double value) {
+    return krResearchProject::GetDoubleParam(job, name, value);
+  };
+  const krImpellerAdaptiveParams& adaptive = impellerParams_.GetAdaptiveParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
+  const double size = GetSize(), stepover = cut.GetStepover();
+
+  krImpellerAdaptive::Options paths;
+  paths.step = stepover;
+  paths.cornerRadius =
+      getSwitch(L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
+  paths.linkRadius =
+      getSwitch(L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
+  paths.isReverse = Helper::IsStartFromLeadingEdge(job);
+  paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
+  Sampling sampling{0.001 * size, 0.1 * size, 0.5 * GetCalcTol()};
+  if (job.GetDistanceFlag()) {
+    sampling.step = std::min(sampling.step, job.GetDistance());
+    sampling.maxSpacing = std::min(sampling.maxSpacing, job.GetDistance());
+  }
+
+  krAdaptiveTilter::Options tilting;
+  tilting.tilter = layer.tilter;
+  tilting.cutDirection = layer.cutDirection;
+  tilting.cylCoordSpace = GetCylCoordSpace();
+  tilting.profile = layer.contour->GetContour();
+  tilting.toolRadius = GetToolRadius();
+  tilting.isReverse = paths.isReverse;
+  tilting.hasSeparateEnds = krResearchProject::GetBoolParam(
+      job, L"4plus1",
+      tilt.GetAdaptiveTiltingMode() == krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
+  tilting.smoothingLength = 0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * size;
+  const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
+
+  krAdaptiveLift lift;
+  lift.minLeadAngle = tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
+  lift.length =
+      getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+
+  for (const auto& area : layer.GetRoughAreas()) {
+    krImpellerAdaptive channel(layer.contour);
+    channel.Do(*area);
+    const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
+    // The ball has left the channel a radius before its centre is clear of the blades.
+    const double outrun = GetToolRadius() - info_.GetBladeOffset();
+    paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
+    paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
+    auto blade = std::make_shared<krBlade>();
+    for (const krImpPrimPtr& path : channel.CreatePaths(paths))
+      blade->push_back(MakeSlice(*positionCreator_, *path, sampling, blade->size() % 2 == 1));
+    tilter.TiltBlade(*blade);
+    LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+    layer.adaptivePaths.push_back(blade);
+  }
+  layer.GetRoughAreas().clear();
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,106 @@
+#include "toolpathstrategies/multiblade/liftadaptivepaths.h"
+
+#include <cmath>
+#include <optional>
+
+#include "mathdef/krangles.h"
+#include "mathdef/krpolynomial.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = krToolPosition::Point;
+
+// How far up its axis the tool has to stand so that the way from the earlier place dives no deeper.
+double GetPlungeLift(const cc::krStaticPos& from, const cc::krStaticPos& to, double minLeadAngle) {
+  const Point way = to.point - from.point;
+  const double length = way.Length();
+  if (length == 0) return 0;
+  const Point direction = way / length;
+  const double missing = minLeadAngle - mathdef::SafeAsin(direction.Dot(Point(from.axis)));
+  if (missing <= 0) return 0;
+  const double slant = mathdef::SafeAcos(-direction.Dot(Point(to.axis)));
+  const double rest = std::sin(missing + slant);
+  return rest > 1e-9 ? length * std::sin(missing) / rest : 0;
+}
+
+class Lifter {
+ public:
+  Lifter(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
+         const krAdaptiveLift& lift)
+      : creator_(creator), tipSource_(tipSource), lift_(lift) {}
+
+  void LiftCut(const krCut& cut) {
+    samples_.clear();
+    std::optional<cc::krStaticPos> previous;
+    for (const auto& position : cut) {
+      cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
+      const double lift = previous ? GetPlungeLift(*previous, tip, lift_.minLeadAngle) : 0;
+      tip.point += tip.axis * lift;
+      previous = tip;
+      samples_.push_back({position->GetHeight() - cut.GetLength(), lift});
+      if (samples_.size() > 2) samples_.erase(samples_.begin());
+      MoveTo(tip, *position);
+    }
+  }
+
+  void LiftLink(const krCut& link) const {
+    const double length = link.GetLength();
+    const mathdef::krPolynomial<double> descent = GoDown(length);
+    for (const auto& position : link) {
+      const double height = position->GetHeight(), x = std::min(height, length - height);
+      const double share = x < lift_.length ? x / lift_.length : 1;
+      cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
+      tip.point += tip.axis *
+                   (std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height);
+      MoveTo(tip, *position);
+    }
+  }
+
+ private:
+  // Goes on as the cut ended and comes out level at the link's end.
+  mathdef::krPolynomial<double> GoDown(double length) const {
+    mathdef::krPolynomial<double> descent;
+    std::vector<mathdef::krSplineCondition> conditions;
+    for (const Sample& sample : samples_) conditions.push_back({sample.abscissa, sample.lift, 0});
+    conditions.push_back({length, 0, 0});
+    conditions.push_back({length, 0, 1});
+    FitPolynomialToConditions(conditions, descent);
+    return descent;
+  }
+
+  void MoveTo(const cc::krStaticPos& tip, krToolPosition& position) const {
+    const Point axis = position.GetToolDir(), center = tip.point + axis * tipSource_.toolCenterToTipDist;
+    if ((center - position.GetSphereCenter()).SquaredLength() < 1e-24) return;
+    const auto place = creator_.CreateToolPositionByPoint(center);
+    position.SetT(place->GetT());
+    position.SetAngleAroundPart(
+        mathdef::WrapToNearest(position.GetAngleAroundPart(), place->GetAngleAroundPart(), 2 * mathdef::kPi));
+    position.SetLayerDistance(place->GetLayerDistance());
+    creator_.UpdateSphereCenter(position, false, true, true);
+    position.SetToolDir(axis);
+    krToolPositionCreator::UpdateToolDirReverse(position);
+  }
+
+  struct Sample {
+    double abscissa, lift;  // measured from the cut's end
+  };
+
+  const krToolPositionCreator& creator_;
+  const krStaticPosCreator& tipSource_;
+  const krAdaptiveLift& lift_;
+  std::vector<Sample> samples_;  // the last two of the cut before
+};
+
+}  // namespace
+
+void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
+                       const krAdaptiveLift& lift, krBlade& channel) {
+  channel.SetHeights();
+  Lifter lifter(creator, tipSource, lift);
+  for (const auto& slice : channel) {
+    for (const auto& cut : *slice) slice->IsNonCutting() ? lifter.LiftLink(*cut) : lifter.LiftCut(*cut);
+  }
+}
+
+}  // namespace RotConfSpace
