@@ -10,7 +10,7 @@ misc::krstring DumpFolder::GetUniquePath(const misc::krstring& folder, const mis
   for (uint64_t i = 0;; ++i) {
     misc::krFileName candidate = parts;
     if (i > 0) candidate.AppendToName(misc::ToString(i));
-    const misc::krstring path = misc::krFileUtils::JoinPath(folder, candidate.GetFileName());
+    const misc::krstring path = misc::krFileUtils::JoinPath(folder, candidate.GetFullName());
     if (!misc::krFileUtils::FileExists(path)) return path;
   }
 }

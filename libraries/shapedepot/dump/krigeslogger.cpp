@@ -27,6 +27,7 @@ bool krIGESLogger::IsEmpty() const {
 
 krIGESLogger::~krIGESLogger() {
   try {
+    // The writer takes no empty model, but a dump always has its file.
     if (IsEmpty()) {
       std::ofstream(os::ToNativePath(path_.Wide()));
       return;

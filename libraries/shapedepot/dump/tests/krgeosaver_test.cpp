@@ -9,6 +9,9 @@
 #include "misc/krfstream.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/tpengine/params/kradditiveparams.h"
+#include "platform/tpengine/params/kradditiveslmparams.h"
+#include "platform/tpengine/params/kradditiveslmpartparams.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 #include "shapedepot/krcadtranslators.h"
 
@@ -110,6 +113,35 @@ TEST(krGeoSaver, TextsHoldAllRolesInTheirOrder) {
                 L"\n 1 point\n" + std::wstring(70, L'-') + L"\n Point #0\nx = " +
                 std::to_wstring(test::GetNumber("DrillPoints")) + L", y = 0, z = 0\n",
             ReadText(folder, "DrillPoints.txt"));
+}
+
+// The second of three workpieces has no meshes. Only STL files count it.
+TEST(krGeoSaver, WorkpiecesAreNumbered) {
+  const ScratchFolder folder;
+  const krGeoSaver::Job job = MakeJob();
+  krTpCalcMethodsParams& methods = job->GetMachParam().GetTpCalculationMethodsParams();
+  methods.SetMethod(krTpCalcMethodsParams::Method::TcmAdditive);
+  methods.GetAdditiveParams().SetProcess(krAdditiveParams::Process::ProcessSlm);
+  methods.GetAdditiveParams().GetSLMParams().SetPartParams(
+      std::vector<krAdditiveSLMPartParams>(3, krAdditiveSLMPartParams(kMetric)));
+  Names names;
+  krGeoSaver::SaveSTLFiles(false, job, folder.Path(""), names, true, true);
+  EXPECT_EQ(1, std::count(names.begin(), names.end(), L"AdditiveWorkpiece_"));
+  krGeoSaver::SaveTextLogs(job, folder.Path(""), names, false);
+  for (const char* name : {"AdditiveWorkpiece_1.stl", "AdditiveWorkpiece_3.stl", "AdditiveWorkpiece_1.txt",
+                           "AdditiveWorkpiece_2.txt"})
+    EXPECT_TRUE(std::filesystem::exists(folder.At(name))) << name;
+  EXPECT_FALSE(std::filesystem::exists(folder.At("AdditiveWorkpiece_2.stl")));
+}
+
+// Hosts may name a file in another folder.
+TEST(krGeoSaver, ToolPathsGoWhereTheirNameSays) {
+  const ScratchFolder folder;
+  Names names;
+  for (int i = 0; i < 2; ++i)
+    krGeoSaver::SaveToolPath(false, MakeJob()->GetToolPath(), folder.Path("missing"), names, false,
+                             folder.Path("own.asc"));
+  EXPECT_TRUE(std::filesystem::exists(folder.At("own1.asc")));
 }
 
 // An emptied entry, an empty curve and a saw cost no other file.
