@@ -34,6 +34,13 @@ void Copy(std::istream& input, std::ostream& output, uint64_t size, bool& hasRea
   if (hasRead && hasWritten) hasWritten = static_cast<bool>(output.flush());
 }
 
+// The records of a job that was opened come from its file, which must not get at other files of the user.
+bool IsInCacheFolder(const krstring& name) {
+  const krstring folder = misc::krFileName::NormalizeFolder(misc::krCachingSettings::GetCachePath());
+  const std::wstring path = misc::krFileName::NormalizePart(name).Wide();
+  return path.starts_with(folder.Wide()) && path.find(L"\\..\\") == path.npos;
+}
+
 void SaveCacheFileToBin(std::ostream& output, const krCachedOperationInfo& record) {
   constexpr const wchar_t* kOperation = L"SaveCacheFileToBin";
   const krstring& name = record.GetCacheFileName();
@@ -41,7 +48,7 @@ void SaveCacheFileToBin(std::ostream& output, const krCachedOperationInfo& recor
     Fail(L"File size for cache file: " + name + L"doesn't match the value from cached operation info.\n",
          kOperation);
   std::ifstream input;
-  if (!os::OpenInput(*input.rdbuf(), name.Wide()))
+  if (!IsInCacheFolder(name) || !os::OpenInput(*input.rdbuf(), name.Wide()))
     Fail(L"Error opening cache file: " + name + L"\n", kOperation);
   bool hasRead, hasWritten;
   Copy(input, output, record.GetCacheFileSize(), hasRead, hasWritten);

@@ -9,8 +9,8 @@
 struct krCachingBinFileUtils {
   using Records = std::vector<krCachedOperationInfo>;
 
-  // Appends the cache files to a job file that has no checksum yet. One whose size isn't that of its record
-  // raises.
+  // Appends the cache files to a job file that has no checksum yet. One that lies outside the cache folder,
+  // or whose size isn't that of its record, raises.
   static void SaveCachingToBin(const misc::krstring& binFile, const Records& records);
   // Copies the cache files of a whole job file into the cache folder. The result are their records, the last
   // one first, with the names of the copies.

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "misc/krcachingsettings.h"
 #include "misc/krdataintegrityutils.h"
 #include "misc/krfileutils.h"
@@ -10,6 +12,7 @@
 #include "misc/tests/fulldisk.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/paths.h"
 #include "platform/os/process.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/krcachingbinfileutils.h"
@@ -173,19 +176,43 @@ TEST(JobFile, JobsTooLargeForZlibAreReadAsWell) {
   EXPECT_TRUE(GetBytes(job) == GetBytes(opened));
 }
 
+// A job from elsewhere may name any file as its cache.
+TEST(JobFile, OnlyTheCacheFolderIsSavedWithAJob) {
+  const ScratchFolder folder;
+  folder.Store("secret", "0123456789");
+  const std::wstring outside = folder.Path("secret").Wide(),
+                     cache = misc::krCachingSettings::GetCachePath().Wide();
+  std::wstring up;
+  for (const wchar_t c : cache) up += c == L'\\' ? L"..\\" : L"";
+  test::FullJob job(kMetric);
+  for (const std::wstring& name : {outside, cache + up + outside}) {
+    job.GetInt().cachingInfoOut[0].SetCacheFileName(name);
+    EXPECT_EQ(0u, GetFailure([&] {
+                    job.Serialize(folder.Path("job.bin"), "", true);
+                  }).find("0 Error opening cache"));
+  }
+  EXPECT_EQ(1u, folder.CountEntries());
+}
+
 TEST(JobFile, CacheFilesComeBack) {
   const ScratchFolder folder;
-  folder.Store("cache/a.dat", "first");
-  folder.Store("cache/b.tilt", "the second");
+  const misc::krstring cache =
+      misc::krFileUtils::CreateUniqueFolder(misc::krCachingSettings::GetCachePath(), L"test");
+  const auto store = [](const misc::krstring& path, const char* text) {
+    std::ofstream(os::ToNativePath(path.Wide())) << text;
+  };
+  store(cache + L"a.dat", "first");
+  store(cache + L"b.tilt", "the second");
   test::FullJob job(kMetric);
   krCachingInfo& records = job.GetInt().cachingInfoOut;
   records.assign(2, {});
-  records[0].SetCacheFileName(folder.Path("cache/a.dat"));
+  records[0].SetCacheFileName(cache + L"a.dat");
   records[0].SetCacheFileSize(5);
-  records[1].SetCacheFileName(folder.Path("cache/b.tilt"));
+  records[1].SetCacheFileName(cache + L"b.tilt");
   records[1].SetCacheFileSize(10);
   records[1].SetRunIndex(12);
   job.Serialize(folder.Path("part.7.bin"), "text", true);
+  misc::krFileUtils::DeleteFolder(cache);
 
   test::FullJob opened(kMetric);
   opened.Deserialize(folder.Path("part.7.bin"));
