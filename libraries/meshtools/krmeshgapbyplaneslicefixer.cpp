@@ -15,7 +15,8 @@ using Mesh = cadcam::krTMesh<double>;
 
 constexpr uint32_t kNone = krLinkedPoint::kNone;
 
-// The planes normal * p = offset + i * distance for 0 <= i < count.
+// The planes normal * p = offset + i * distance for 0 <= i < count. With a negative distance they follow each
+// other downwards, and each cuts as it would in the other order.
 class PlaneSet {
  public:
   PlaneSet(const Mesh& mesh, const Point& normal, const Point& point, const krPlaneSliceOptions& options)
@@ -33,14 +34,13 @@ class PlaneSet {
   // The first plane that the vertex doesn't lie beyond, or the number of planes. All decisions come from
   // here.
   uint32_t GetSlab(uint32_t vertex) const { return slabs_[vertex]; }
+  bool RunsDown() const { return distance_ < 0; }
 
  private:
   uint32_t FindSlab(double height) const {
     const double place = std::ceil((height - offset_) / distance_);
     auto slab = static_cast<uint32_t>(std::clamp<double>(place, 0, count_));
-    const auto isBeyond = [&](uint32_t plane) {
-      return distance_ > 0 ? height > GetOffset(plane) : height < GetOffset(plane);
-    };
+    const auto isBeyond = [&](uint32_t plane) { return (height > GetOffset(plane)) != RunsDown(); };
     while (slab > 0 && !isBeyond(slab - 1)) --slab;
     while (slab < count_ && isBeyond(slab)) ++slab;
     return slab;
@@ -75,6 +75,7 @@ std::vector<std::vector<Segment>> CrossTriangles(const Mesh& mesh, const PlaneSe
         if (slabs[i] <= plane && slabs[j] > plane) segment.rising = {v[i], v[j]};
         if (slabs[i] > plane && slabs[j] <= plane) segment.falling = {v[j], v[i]};
       }
+      if (planes.RunsDown()) std::swap(segment.rising, segment.falling);
     }
   }
   return segments;

@@ -31,7 +31,7 @@ class KR_EXPORT krMeshGapByPlaneSliceFixer {
   // Lines have the part to their left, seen from where the normal points; only joined lines of both
   // directions can run either way. Closed ones end with their first point and come last. Triangles continue
   // each other where they share points. What lies in a plane belongs to the space below it: a face there
-  // shows in the section if it looks up. Several planes without a distance raise.
+  // shows in the section if it looks down. Several planes without a distance raise.
   static std::vector<Section> Slice(const cadcam::krTMesh<double>& mesh, const Point& normal,
                                     const Point& point, const krPlaneSliceOptions& options = {});
 };

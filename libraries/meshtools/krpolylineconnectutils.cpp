@@ -41,6 +41,7 @@ class LineConnector {
   void KeepMutualPartners();
   std::vector<int64_t> GetCycle(int64_t end) const;
   void OpenStraightCycles();
+  int64_t FindChainStart(int64_t end) const;
   CutLine BuildChain(int64_t end);
 
   std::vector<CutLine>& lines_;
@@ -73,7 +74,9 @@ void LineConnector::FindPartner(int64_t end) {
     nearest = distance;
     ends_[end].partner = other;
   };
-  for (int64_t other = 0; other < static_cast<int64_t>(ends_.size()); ++other) {
+  for (int64_t i = 0; i < static_cast<int64_t>(ends_.size()); ++i) {
+    // Of equally near ends of a line, the one that keeps its direction comes first.
+    const int64_t other = end & 1 ? i : GetOtherEnd(i);
     const bool isSameLine = other / 2 == end / 2;
     if (other == end || (isSameLine && isStraight_[end / 2])) continue;
     if ((other & 1) != (end & 1) || options_.allowReverse) tryEnd(other);
@@ -129,6 +132,17 @@ void LineConnector::OpenStraightCycles() {
   }
 }
 
+// Where the chain begins that goes through this end; the end itself on a cycle.
+int64_t LineConnector::FindChainStart(int64_t end) const {
+  int64_t at = end;
+  for (;;) {
+    const int64_t before = ends_[at].partner;
+    if (before == kNone || ends_[before].partner != at) return at;
+    at = GetOtherEnd(before);
+    if (at == end) return end;
+  }
+}
+
 CutLine LineConnector::BuildChain(int64_t first) {
   CutLine chain;
   for (int64_t at = first;;) {
@@ -158,7 +172,7 @@ std::vector<CutLine> LineConnector::Connect() {
   }
   for (int64_t end = 0; end < count; ++end) {
     if (isUsed_[end / 2]) continue;
-    CutLine& chain = chains.emplace_back(BuildChain(end));
+    CutLine& chain = chains.emplace_back(BuildChain(FindChainStart(end)));
     const double gap = SquaredDistance(chain.front().position, chain.back().position);
     if (!IsStraight(chain) && gap <= options_.tolerance * options_.tolerance) Close(chain);
   }

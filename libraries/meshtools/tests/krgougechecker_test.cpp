@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "cadcam/binary/krbocadcamtypes.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
 #include "meshtools/krgougecheckerserializer.h"
@@ -184,6 +185,23 @@ TEST_F(GougeCheckerFiles, GiveBackCheckerQuestionAndAnswer) {
   EXPECT_EQ(position.toolAxis, a);
   krGougeCheckerSerializer::Deserialize(Path("retract"), read);
   EXPECT_FALSE(read.GetGeo().GetMesh());
+}
+
+TEST_F(GougeCheckerFiles, TheFirstLayoutAlwaysHoldsTheMesh) {
+  const krGougeChecker checker = MakeChecker();
+  {
+    pack::krCompressedOutputFileStream stream(Path("file"));
+    misc::krBOBasicTypes basic(stream);
+    cadcam::krBOCadcamTypes objects(stream);
+    stream.Write("KGC", 4);
+    basic.WriteAll(misc::krBinaryVersion::Current, true, true, uint32_t{1}, uint32_t{1});
+    objects.GetHelper() << checker.GetGeo().GetMesh();
+    objects << *checker.GetTool();
+    stream.Close();
+  }
+  krGougeChecker read;
+  krGougeCheckerSerializer::Deserialize(Path("file"), read);
+  EXPECT_TRUE(Collides(read, {40, 0, 14}, {0, 0, 1}));
 }
 
 TEST_F(GougeCheckerFiles, FailuresLeaveTheOldFile) {

@@ -74,6 +74,21 @@ TEST(SliceMesh, SectionsOfATorusHaveTheirArea) {
   EXPECT_TRUE(sections[4].empty());
 }
 
+TEST(SliceMesh, PlanesMayFollowEachOtherDownwards) {
+  // Two faces that lie in planes: one looks down and shows, the other looks up.
+  const Mesh box({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {0, 0, 2}, {2, 0, 2}, {0, 2, 2}},
+                 {{0, 2, 1}, {3, 4, 5}, {0, 1, 4}, {0, 4, 3}, {1, 2, 5}, {1, 5, 4}, {2, 0, 3}, {2, 3, 5}},
+                 measures::krUnitsFactory::Metric);
+  const auto up = krMeshGapByPlaneSliceFixer::Slice(box, {0, 0, 1}, {}, {.planeDist = 1, .planeCount = 3});
+  const auto down =
+      krMeshGapByPlaneSliceFixer::Slice(box, {0, 0, 1}, {0, 0, 2}, {.planeDist = -1, .planeCount = 3});
+  for (int i = 0; i < 3; ++i) {
+    SCOPED_TRACE(i);
+    EXPECT_NEAR(GetArea(up[i], {0, 0, 1}), i < 2 ? 2 : 0, 1e-12);
+    EXPECT_NEAR(GetArea(down[2 - i], {0, 0, 1}), GetArea(up[i], {0, 0, 1}), 1e-12);
+  }
+}
+
 TEST(SliceMesh, AnyPlaneCutsAllTrianglesInItsWay) {
   const Mesh torus = cadcam::test::MakeTorus(30, 20, 40, 15);
   std::mt19937 random(3);
