@@ -77,12 +77,12 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetTiltParams().SetMinLeadAngle(-60);  // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);
   const Distance distance(job);
-  // Little stays where the channels open, in the corner at one blade: thousands are places to clear.
-  EXPECT_LT(CountMissedPlaces(GetBallWays(path), distance, kBallRadius, kBallRadius + 5), 50);
+  EXPECT_EQ(CountMissedPlaces(GetBallWays(path), distance, kBallRadius, kBallRadius + 5), 0);
   const auto [onCuts, onLinks] = MeasureGouges(job, path);
   EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
