@@ -15,7 +15,7 @@
 #include "cadcam/binary/tests/toolrecords.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/tests/everytool.h"
-#include "platform/os/debugoutput.h"
+#include "fuzz/startfuzzer.h"
 
 namespace {
 
@@ -171,12 +171,7 @@ void WriteSeeds(const std::string& path) {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  os::SetDebugOutputSink([](std::wstring_view) {});
-  for (int i = 1; i < *count; ++i) {
-    const std::string path = (*arguments)[i];
-    if (std::filesystem::is_directory(path) && std::filesystem::is_empty(path)) WriteSeeds(path);
-  }
-  return 0;
+  return StartFuzzer(*count, *arguments, WriteSeeds);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -8,7 +8,7 @@
 #include <fstream>
 #include <iostream>
 
-#include "platform/os/debugoutput.h"
+#include "fuzz/startfuzzer.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
@@ -67,12 +67,7 @@ void WriteSeeds(const std::filesystem::path& folder) {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  os::SetDebugOutputSink([](std::wstring_view) {});
-  for (int i = 1; i < *count; ++i) {
-    const std::string path = (*arguments)[i];
-    if (std::filesystem::is_directory(path) && std::filesystem::is_empty(path)) WriteSeeds(path);
-  }
-  return 0;
+  return StartFuzzer(*count, *arguments, WriteSeeds);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -1,11 +1,10 @@
 // Damaged machine definitions end in an exception. Those that can be read can be written and read again, and
 // are the same from then on.
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <iostream>
 
-#include "platform/os/debugoutput.h"
+#include "fuzz/startfuzzer.h"
 #include "platform/os/messagebox.h"
 #include "post/krpostxmlreader.h"
 #include "rigkitmachdef/krv2xmlreader.h"
@@ -35,14 +34,9 @@ std::string WriteAndRead(const ScratchFolder& folder, misc::krAutoPointer<rigkit
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  os::SetDebugOutputSink([](std::wstring_view) {});
   os::SetMessageBoxHandler([](const std::wstring&, const std::wstring&, uint32_t) { return 1; });
-  for (int i = 1; i < *count; ++i) {
-    const std::string path = (*arguments)[i];
-    if (std::filesystem::is_directory(path) && std::filesystem::is_empty(path))
-      std::ofstream(path + "/seed") << kEveryMachineObject;
-  }
-  return 0;
+  return StartFuzzer(*count, *arguments,
+                     [](const std::string& path) { std::ofstream(path + "/seed") << kEveryMachineObject; });
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

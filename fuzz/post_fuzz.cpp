@@ -1,8 +1,8 @@
 // Damaged binary data of post-processors end in an exception.
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 
+#include "fuzz/startfuzzer.h"
 #include "post/kropsinput.h"
 
 namespace {
@@ -45,9 +45,7 @@ void ReadRecord(misc::krBinInputStream& stream, uint8_t type) {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  for (int i = 1; i < *count; ++i) {
-    const std::string path = (*arguments)[i];
-    if (!std::filesystem::is_directory(path) || !std::filesystem::is_empty(path)) continue;
+  return StartFuzzer(*count, *arguments, [](const std::string& path) {
     for (const uint32_t version : {10u, 100u, 300u, 2242u}) {
       const std::string file = ToBytes('\xff', 'O', 'P', 'S', ' ', version, '\0', '\0', 1, 2, 3);
       std::ofstream(path + "/file" + std::to_string(version)) << file << std::string(1000, '\0');
@@ -56,8 +54,7 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
             << ToBytes(type, version, 1) << std::string(600, '\1');
       }
     }
-  }
-  return 0;
+  });
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -178,7 +178,8 @@ class KR_EXPORT krBIBasicTypes {
   krBinInputStream& ReadArray(std::vector<Record>& records, uint64_t count) {
     constexpr uint64_t kBlock = (1 << 20) / sizeof(Record) + 1;
     records.clear();
-    if (count > kBlock && count <= stream_->GetSizeToReserve() / sizeof(Record)) os::ReserveLarge(records, count);
+    if (count > kBlock && count <= stream_->GetSizeToReserve() / sizeof(Record))
+      os::ReserveLarge(records, count);
     while (records.size() < count) {
       const size_t done = records.size(), block = std::min(count - done, kBlock);
       records.resize(done + block);

@@ -49,8 +49,8 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   // Converts every object and post-processor definition by itself. The view transform stays as it is.
   void Scale(Units units, const double& factor) override;
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry = false) const;
-  // For working out kinematics: a copy without geometry whose objects stand still when others are moved. Their
-  // coordinate systems are those in the object that carries them.
+  // For working out kinematics: a copy without geometry whose objects stand still when others are moved.
+  // Their coordinate systems are those in the object that carries them.
   misc::krAutoPointer<krRigkitMachDef> CloneUnattached() const;
 
   const misc::krstring& GetName() const { return data_.name; }

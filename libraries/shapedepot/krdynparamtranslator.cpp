@@ -6,8 +6,8 @@
 
 #include "misc/krfileutils.h"
 #include "misc/krstdstream.h"
-#include "platform/tpengine/job/krparametricsurfacelib.h"
 #include "misc/parsenumber.h"
+#include "platform/tpengine/job/krparametricsurfacelib.h"
 
 namespace {
 

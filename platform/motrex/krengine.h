@@ -1,5 +1,5 @@
-// What a machining job hands to the simulation of its machine. The simulation itself is the host's: nothing here
-// moves a machine or finds a collision.
+// What a machining job hands to the simulation of its machine. The simulation itself is the host's: nothing
+// here moves a machine or finds a collision.
 #pragma once
 
 #include "misc/krstring.h"
@@ -13,7 +13,8 @@ struct krSimulationOptions {
   bool incrementalChunkDetectionEnabled = false;
   bool cuttingEnabled = false;
   bool collisionCheckingEnabled = true;
-  int safetyDistanceToolParts = 15;  // those that keep their distance from the stock: bits of cadcam::krToolPart
+  int safetyDistanceToolParts =
+      15;  // those that keep their distance from the stock: bits of cadcam::krToolPart
   bool enforceAxisLimits = false;
   bool stopOnCollision = true;
   bool synchronizeVisualAxis = false;

@@ -152,7 +152,8 @@ void krBIHelper::ReadIndexedTriangles(krTMesh<T>& mesh) {
   std::vector<krTTriangle<T>> triangles;
   // Asking a file for its size costs more than reading a small mesh.
   if (count > kBlock)
-    os::ReserveLarge(triangles, std::min<uint64_t>(count, basic_.GetStream().GetSizeToReserve() / kTriangleSize<T>));
+    os::ReserveLarge(triangles,
+                     std::min<uint64_t>(count, basic_.GetStream().GetSizeToReserve() / kTriangleSize<T>));
   std::vector<char> block;
   while (triangles.size() < count) {
     const uint64_t more = std::min(kBlock, count - triangles.size());

@@ -1,6 +1,6 @@
-// A static tree of boxes over items that are all known when it is built. Take it where the caller decides what
-// is near or wanted, in the plane or in space. To find planar boxes that meet krboundingboxestree.h is simpler,
-// and what is nearest to points in space krnearesttree.h finds faster.
+// A static tree of boxes over items that are all known when it is built. Take it where the caller decides
+// what is near or wanted, in the plane or in space. To find planar boxes that meet krboundingboxestree.h is
+// simpler, and what is nearest to points in space krnearesttree.h finds faster.
 //
 // Every item is kept once, in an array whose order the build decides; a node owns one stretch of it. Item
 // may be an index into the caller's own data: nothing else of it is copied then.

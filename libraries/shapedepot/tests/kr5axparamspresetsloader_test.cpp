@@ -46,9 +46,10 @@ TEST(kr5axParamsPresetsLoader, ModulesGiveTheirResources) {
   const ScratchFolder folder;
   Save(folder.Path("a.bin"), kMetric, 1);
   const std::string size = std::to_string(std::filesystem::file_size(folder.At("a.bin")));
-  folder.Store("a.s", ".section .note.GNU-stack\n.data\n.globl kr_rcdata_7, kr_rcdata_7_size\nkr_rcdata_7: .incbin \"" +
-                          folder.At("a.bin").string() + "\"\n.balign 8\nkr_rcdata_7_size: .quad " + size +
-                          "\n");
+  folder.Store(
+      "a.s",
+      ".section .note.GNU-stack\n.data\n.globl kr_rcdata_7, kr_rcdata_7_size\nkr_rcdata_7: .incbin \"" +
+          folder.At("a.bin").string() + "\"\n.balign 8\nkr_rcdata_7_size: .quad " + size + "\n");
   const std::string module = folder.At("a.so").string();
   ASSERT_EQ(0, std::system(("cc -shared -o " + module + " " + folder.At("a.s").string()).c_str()));
   void* handle = dlopen(module.c_str(), RTLD_NOW);

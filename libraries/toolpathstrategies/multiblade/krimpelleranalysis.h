@@ -65,7 +65,8 @@ class krImpellerAnalysis {
 
   const krBladeSilhouette& GetBladeSilhouette() const { return silhouette_; }
   const PolyLine& GetStockSilhouette() const { return stockSilhouette_; }
-  // How far the silhouette's points lie to the right of hub and shroud; without a shroud, of the blades' tips.
+  // How far the silhouette's points lie to the right of hub and shroud; without a shroud, of the blades'
+  // tips.
   const Range& GetHubDistance() const { return hubDistance_; }
   const Range& GetShroudDistance() const { return shroudDistance_; }
   // Empty if the blades' surfaces don't end at their edges.
