@@ -2,7 +2,8 @@
 # make test   builds and runs all tests
 # make bench  builds and runs the benchmarks (ONLY=part of a name)
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
-# make fuzz   feeds damaged files to their readers, each for half an hour; needs clang and libomp-dev
+# make fuzz   feeds damaged files to their readers, each for half an hour; needs clang-16,
+#             libclang-rt-16-dev and libomp-16-dev
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 

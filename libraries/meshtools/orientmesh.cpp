@@ -109,9 +109,9 @@ bool Orienter::IsRepeated(const Corners& corners) {
 Orienter::Side Orienter::AddSide(uint32_t from, uint32_t to) {
   const auto [low, high] = std::minmax(from, to);
   const auto added = static_cast<uint32_t>(edges_.size());
-  const uint32_t edge =
-      edgeTable_.FindOrInsert(cadcam::krIndexTable::Hash({low, high}), added,
-                              [&](uint32_t i) { return edges_[i].low == low && edges_[i].high == high; });
+  const uint32_t edge = edgeTable_.FindOrInsert(
+      cadcam::krIndexTable::Hash({low, high}), added,
+      [&, low = low, high = high](uint32_t i) { return edges_[i].low == low && edges_[i].high == high; });
   if (edge == added) edges_.push_back({low, high});
   ++edges_[edge].count;
   return {edge, from > to};

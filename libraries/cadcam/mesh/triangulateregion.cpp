@@ -130,7 +130,8 @@ class GrowingTree {
   bool HasAny(const kr2dBoundingBox<double>& box, const Condition& isMet) const {
     bool found = false;
     for (const auto& [begin, tree] : trees_) {
-      if (!found) tree.Traverse(box, [&](size_t i) { return found = isMet(edges_[begin + i]); });
+      if (!found)
+        tree.Traverse(box, [&, begin = begin](size_t i) { return found = isMet(edges_[begin + i]); });
     }
     return found;
   }

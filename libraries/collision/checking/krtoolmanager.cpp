@@ -84,7 +84,8 @@ krCollToolPointer krToolManager::FindOrBuild(std::list<Entry>& tools, const Requ
 krCollToolPointer krToolManager::Build(const Request& request) const {
   const auto& [inner, xy, z] = request.offsets;
   const krCollOpPartsParams& parts = request.parts;
-  const auto makeGroup = [&](bool isActive, const krCollOpPartsParams::Offsets& further, double tolerance) {
+  const auto makeGroup = [&, inner = inner, xy = xy, z = z](
+                             bool isActive, const krCollOpPartsParams::Offsets& further, double tolerance) {
     return krCollToolPartsSettings::Group{
         krTolerance(units_, tolerance),
         {xy + further.lower - inner, xy + further.upper - inner, z + further.lower - inner},

@@ -166,7 +166,7 @@ void TrimByStockContours(Offsets& offsets, const Loops& stockContours, const Sto
   };
   const auto trimFinish = [&](SegmentVec loop) {
     const auto [low, high] = *trim.finishRange;
-    std::erase_if(loop, [&](const Segment& s) {
+    std::erase_if(loop, [low = low, high = high](const Segment& s) {
       return std::max(s.start.y, s.end.y) < low || std::min(s.start.y, s.end.y) > high;
     });
     return SplitIntoChains(loop, kTurn);

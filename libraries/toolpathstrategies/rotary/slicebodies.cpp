@@ -149,8 +149,8 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
     done += 1.0 / static_cast<double>((layers.size() + 1) * (config.useStock ? 2 : 1));
     return progress.IsSet() ? progress->CreateChild(name, 0, start, done) : Progress();
   };
-  const auto prepare = [&](bool isPart) {
-    return BodySlicer(config, isPart, innermost.distance, outermost.distance, startStep(L"Prepare Body"));
+  const auto prepare = [&, from = innermost.distance, to = outermost.distance](bool isPart) {
+    return BodySlicer(config, isPart, from, to, startStep(L"Prepare Body"));
   };
   const BodySlicer part = prepare(true);
   std::optional<BodySlicer> stock;

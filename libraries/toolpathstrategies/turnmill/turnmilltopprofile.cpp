@@ -15,7 +15,7 @@ TurnMillRadiusTree::TurnMillRadiusTree(const TurnMillPolylines& polylines, const
     const auto& points = polyline.GetPoints();
     for (size_t i = 1; i < points.size(); ++i) {
       const auto [a, b] = std::minmax(points[i - 1], points[i]);
-      const auto getRadius = [&](double u) {
+      const auto getRadius = [&a = a, &b = b](double u) {
         return u == b.x ? b.y : a.y + (b.y - a.y) * (u - a.x) / (b.x - a.x);
       };
       size_t piece = std::lower_bound(places_.begin(), places_.end(), a.x) - places_.begin();

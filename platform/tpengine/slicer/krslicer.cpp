@@ -44,9 +44,10 @@ class RayCreator {
     std::list<krRay> rays;
     if (to < from) return rays;
     std::vector<std::list<krRay>> scanned(static_cast<size_t>(steps) + 1);
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()), [&](int32_t i) {
-      scanned[i] = ScanRay(i < steps ? from + (to - from) * (i / steps) : to, {});
-    });
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()),
+                        [&, from = from, to = to](int32_t i) {
+                          scanned[i] = ScanRay(i < steps ? from + (to - from) * (i / steps) : to, {});
+                        });
     for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
     FollowNeighbours(rays);
 
