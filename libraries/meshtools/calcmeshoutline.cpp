@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
 
 namespace meshtools {
@@ -88,7 +89,7 @@ void AddStrips(const PolyLine& line, double width, PolyLines& polygons) {
 
 bool IsSpike(const PlanePoint& previous, const PlanePoint& tip, const PlanePoint& next, double width) {
   const PlanePoint in = previous - tip, out = next - tip;
-  const auto [shorter, longer] = std::minmax(in.Length(), out.Length());
+  const auto [shorter, longer] = std::minmax({in.Length(), out.Length()});
   if (shorter <= 0.01 * width) return true;
   return in.Dot(out) > 0.5 * shorter * longer && std::abs(in.Cross(out)) < width * longer;
 }
@@ -109,8 +110,9 @@ void RemoveSpikes(std::vector<PlanePoint>& ring, double width) {
 
 }  // namespace
 
-PolyLines CalcMeshOutline(const Mesh& mesh, const krMeshOutlineOptions& options) {
+PolyLines CalcMeshOutline(Mesh mesh, const krMeshOutlineOptions& options) {
   using namespace cadcam::kr2dPolygonSimplify;
+  cadcam::MergeMeshPoints(mesh, 0.0, {});
   const std::vector<PlanePoint> seen = GetSeenPoints(mesh, options);
   PolyLines polygons = JoinToLoops(FindOutlineEdges(mesh, seen), seen);
   if (!(options.gapWidth > 0)) return Simplify(polygons, FillRule::Positive);

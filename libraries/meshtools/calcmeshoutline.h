@@ -19,8 +19,8 @@ struct krMeshOutlineOptions {
 };
 
 // Closed polygons: outer boundaries run counter-clockwise, holes clockwise. Which way the triangles look
-// doesn't matter. The more of them share their points, the faster it goes.
-KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> CalcMeshOutline(const cadcam::krTMesh<double>& mesh,
+// doesn't matter.
+KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> CalcMeshOutline(cadcam::krTMesh<double> mesh,
                                                                     const krMeshOutlineOptions& options = {});
 
 }  // namespace meshtools

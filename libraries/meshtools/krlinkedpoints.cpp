@@ -115,14 +115,8 @@ bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, ui
   const auto chord = points[end].point - origin;
   if (chord.Length() == 0) return false;
   const auto direction = chord / chord.Length();
-  uint32_t cameFrom = kNone, at = start;
-  while (at != end && at != kNone) {
-    if ((points[at].point - origin).Cross(direction).Length() > 1e-3) return false;
-    const uint32_t next = points[at].GetNextFrom(cameFrom);
-    cameFrom = at;
-    at = next;
-  }
-  return at == end;
+  return LeadsTo(points, start, end,
+                 [&](uint32_t i) { return (points[i].point - origin).Cross(direction).Length() <= 1e-3; });
 }
 
 void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection) {

@@ -63,7 +63,10 @@ class krSectionGrid::GapCloser {
         const double distance = SquaredDistance(section[from].point, section[to].point);
         if (distance >= nearest.distance) continue;
         if (distance >= limit_ && from < cutCount && to < cutCount) continue;
-        if (!IsStraightLine(section, from, to)) nearest = {distance, from, to};
+        // A line without a point of the mesh lies in a hole: its ends belong to what is around.
+        const auto isAdded = [&](uint32_t point) { return point >= cutCount; };
+        if (!IsStraightLine(section, from, to) && !LeadsTo(section, from, to, isAdded))
+          nearest = {distance, from, to};
       }
     }
     return nearest;

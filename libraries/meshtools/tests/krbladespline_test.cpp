@@ -168,6 +168,7 @@ TEST(BladeSpline, IsTheSameWhenItIsReadAgain) {
   misc::krMemoryIOStream stream;
   spline.Serialize(stream);
   const std::string whole(static_cast<const char*>(stream.GetHandle()), stream.GetSize());
+  stream.SetReadPosition(0);
   read.Deserialize(stream);
   const auto getCentres = [](const krBladeSpline& from) {
     std::vector<Point> centres;
@@ -184,6 +185,7 @@ TEST(BladeSpline, IsTheSameWhenItIsReadAgain) {
   // One that ends early changes nothing.
   misc::krMemoryIOStream part;
   part.Write(whole.data(), whole.size() - 1);
+  part.SetReadPosition(0);
   EXPECT_THROW(read.Deserialize(part), misc::krException);
   EXPECT_EQ(getCentres(read), getCentres(spline));
 }

@@ -277,7 +277,7 @@ TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
   Serializer::Deserialize(Path("own.xml"), readSettings, result);
   EXPECT_TRUE(readSettings == settings);
   EXPECT_TRUE(readSettings.IgnoreCutDirection);
-  EXPECT_EQ(readSettings.ShroudMesh->GetPoints().size(), 3 * settings.ShroudMesh->GetNumberOfTriangles());
+  EXPECT_EQ(readSettings.ShroudMesh->GetNumberOfTriangles(), settings.ShroudMesh->GetNumberOfTriangles());
   EXPECT_EQ(readSettings.ShroudContour->GetPoints(), settings.ShroudContour->GetPoints());
   EXPECT_EQ(readSettings.ShroudOffset, -0.1);
   EXPECT_EQ(readSettings.NumberSlicingSteps, 7);
