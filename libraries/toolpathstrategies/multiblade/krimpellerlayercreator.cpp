@@ -160,7 +160,6 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
   };
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
   refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-  refuse(helicalMode_ == krHelicalMode::AlongBlendFinish, L"Helical layers of the new blend finish");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,
          L"Tilt lines and swarf cutting of impellers");
