@@ -107,7 +107,8 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   const Distance distance(job);
-  double deepest = 0, highest = 0;
+  double deepest = 0;
+  int touching = 0, all = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     if (position.isLink) continue;
     const Point center = position.tip + position.axis * kCorner;
@@ -118,10 +119,11 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
       depth = std::max(depth, kCorner - distance(center + rim));
     }
     deepest = std::max(deepest, depth);
-    highest = std::max(highest, -depth);
+    ++all;
+    touching += depth > -0.02;
   }
   EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
-  EXPECT_LT(highest, 0.1);
+  EXPECT_GT(touching, 0.8 * all);
 }
 
 }  // namespace
