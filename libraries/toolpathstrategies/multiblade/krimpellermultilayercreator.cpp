@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "mathdef/krangles.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -9,7 +10,10 @@
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/tiltlayerslater.h"
+#include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
 
@@ -30,19 +34,8 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 
 // Ways of machining that end in an error so far.
 void CheckSupport(const kr5axParams& params) {
-  const krImpellerParams& impeller = Helper::GetImpellerParams(params);
-  if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
     RaiseUnsupported(L"Contact-based slicing on a helix");
-  if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
-    RaiseUnsupported(L"Tilting all layers at once");
-  if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
-  if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
-    RaiseUnsupported(L"Tilting by lines");
-  if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
-          krImpellerOffsetAndClearanceParams::VariableOffsetMode::VomDisabled ||
-      krResearchProject::GetStringParam(params, L"VariableOffsets", L"qwa") != L"qwa")
-    RaiseUnsupported(L"Variable offsets");
 }
 
 }  // namespace
@@ -72,7 +65,12 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
+  if (Helper::IsOutputSwarfPass(params_)) {
+    space->SetSwarfPaths(swarfPaths_);
+    return space;
+  }
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
+  if (!ExchangeTiltDataWithHost() || !SetupVariableOffsets(*space)) return {};
   if (Helper::IsNewBlendFinish(params_)) {
     CreateNewBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsBlendFinish(params_)) {
@@ -86,7 +84,20 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   } else if (Helper::IsOffsetFromShroud(params_)) {
     CreateShroudLayers(space->GetRcs());
   }
+  if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLater(space->GetRcs());
+  TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   return space;
+}
+
+void krImpellerMultiLayerCreator::TiltLater(const Layers& layers) const {
+  const auto get = [&](const wchar_t* name) { return krResearchProject::GetDoubleParam(params_, name, 0); };
+  TiltLayersLater({.startShare = get(L"TiltRangeStart"),
+                   .endShare = get(L"TiltRangeEnd"),
+                   .intermediateCount = krResearchProject::GetIntParam(params_, L"Intermediate", 0),
+                   .clearance = get(L"AdditionalClearance") * mathdef::kDegToRad},
+                  layers);
+  for (const auto& layer : layers)
+    krAngleChangeEnsurer(params_.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
 }
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(const krImpellerLayerInfo& info,

@@ -55,6 +55,7 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();
+  if (Helper::IsSwarfTilt(params_)) SetSwarfCurves();
 }
 
 // Checks only what the job's pattern uses.

@@ -176,7 +176,8 @@ bool krImpellerParamsHelper::IsNewTilt(const kr5axParams& params) {
   return !HasSwitch(params, L"OldTilt");
 }
 bool krImpellerParamsHelper::IsTiltLater(const kr5axParams& params) {
-  return HasSwitch(params, L"TiltLater");
+  // Each layer of a helical path begins as the one before ends.
+  return HasSwitch(params, L"TiltLater") && !IsHelical(params);
 }
 bool krImpellerParamsHelper::IsSkipTilt(const kr5axParams& params) {
   return HasSwitch(params, L"SkipTilt");
