@@ -1,6 +1,9 @@
 // Ways round the blades for tools that cut with their side, one a layer.
+#include <algorithm>
+
 #include "collision/checking/krcollopmeshset.h"
 #include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
 #include "meshtools/krvirtualcontour.h"
 #include "platform/tpengine/cuts/collisioncontrol.h"
@@ -14,11 +17,29 @@ namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 
+namespace {
+
+// Seen from outside, with the trailing edge below.
+bool IsCounterClockwise(const std::vector<cadcam::krTPoint3d<double>>& rail,
+                        const cadcam::krTCylCoordSpace<double>& space, const krContour& hub) {
+  double area = 0, previousAngle = 0, previousT = 0;
+  for (const auto& point : rail) {
+    const auto place = space.ToCylindrical(point);
+    const double angle = mathdef::WrapToNearest(previousAngle, place.angle, 2 * mathdef::kPi);
+    const double t = hub.GetTAtPoint(place.radius, place.height);
+    if (&point != &rail.front()) area += (angle - previousAngle) * (previousT + t);
+    previousAngle = angle;
+    previousT = t;
+  }
+  return area < 0;
+}
+
+}  // namespace
+
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
   for (const meshtools::krMeshes& blade : geo_->separateBlades) SwarfBlade(blade);
 }
 
-// The lowest layer comes first among the curves, and last on the path.
 void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
@@ -29,17 +50,23 @@ void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
     throw misc::krException(
         0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
   }
+  std::vector<cadcam::krTPoint3d<double>> lower = rails.lower.GetPoints();
+  if (IsCounterClockwise(lower, *cylCoordSpace_, *geo_->GetFloorContour()) !=
+      Helper::IsCounterClockwise(params_, false))
+    std::reverse(lower.begin(), lower.end());
+
   krSwarfParams swarfParams;
   swarfParams.radius = ball_.GetRadius();
   swarfParams.centerHeight = ball_.GetCenterHeight();
   swarfParams.taperAngle = ball_.taperAngle * mathdef::kDegToRad;
   swarfParams.bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
   swarfParams.tolerance = params_.GetCutTolerance();
-  const krImpellerSwarfing swarfing(swarfParams, rails.surfaces);
+  meshtools::krMeshes surfaces = rails.surfaces;
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const krImpellerSwarfing swarfing(swarfParams, surfaces);
   const cc::krCollOpMeshSet check = MakeSwarfCheck();
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
-  std::list<std::list<cc::krStaticPos>> paths;
   for (int layer = 0; layer < progression_.layerCount; ++layer) {
     auto guide = hub->Offset(progression_.GetHubOffset(layer));
     if (geo_->GetShroudContour()) {
@@ -50,24 +77,20 @@ void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
     }
     const krBullNoseDropper dropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
                                     ball_.cornerRadius, params_.GetCutTolerance());
-    krImpellerSwarfing::Section section = swarfing.CalculateToolpath(rails.lower, rails.upper, dropper);
-    if (Helper::IsCounterClockwise(params_, false)) std::reverse(section.begin(), section.end());
 
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
-    for (const krSwarfToolPosition& position : section) {
+    for (const krSwarfToolPosition& position :
+         swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
       curve.push_back(position.tool);
-      if (position.reach > 0 && !check.CheckPosition(position.tool)) {
-        pieces.back().push_back(position.tool);
-      } else if (!pieces.back().empty()) {
-        pieces.emplace_back();
-      }
+      const bool isCutting = position.reach > 0 && !check.CheckPosition(position.tool);
+      if (!isCutting || position.isAfterGap) pieces.emplace_back();
+      if (isCutting) pieces.back().push_back(position.tool);
     }
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
-    paths.splice(paths.begin(), pieces);
+    swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
-  swarfPaths_.splice(swarfPaths_.end(), paths);
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck() const {

@@ -142,7 +142,8 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
   middle.tool.point = (from.position.tool.point + to.position.tool.point) / 2;
   middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
   middle.reach = (from.position.reach + to.position.reach) / 2;
-  if (depth < kMostHalvings && FindDeepestGouge(middle).depth > params_.tolerance) {
+  const bool isFree = FindDeepestGouge(middle).depth <= params_.tolerance;
+  if (!isFree && depth < kMostHalvings) {
     if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
       AddPlaces(*between, to, dropper, depth + 1, section);
@@ -150,22 +151,26 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     }
   }
   section.push_back(to.position);
+  section.back().isAfterGap = !isFree;
 }
 
-krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const PolyLine& lowerRail,
-                                                                  const PolyLine& upperRail,
+krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
                                                                   const krBullNoseDropper& dropper) const {
-  Points lower = lowerRail.GetPoints(), upper = upperRail.GetPoints();
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
   std::vector<RailPoints> rails = PairRails(lower, upper, params_.radius / 2);
   MoveOutwards(rails, params_.radius);
   std::vector<std::optional<Place>> places(rails.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
                       [&](int32_t i) { places[i] = PlaceTool(rails[i].lower, rails[i].upper, dropper); });
-  std::erase(places, std::nullopt);
   Section section;
-  if (places.empty()) return section;
-  section.push_back(places.front()->position);
-  for (size_t i = 1; i < places.size(); ++i) AddPlaces(*places[i - 1], *places[i], dropper, 0, section);
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (!places[i]) continue;
+    if (i > 0 && places[i - 1]) {
+      AddPlaces(*places[i - 1], *places[i], dropper, 0, section);
+    } else {
+      section.push_back(places[i]->position);
+      section.back().isAfterGap = true;
+    }
+  }
   return section;
 }

@@ -4,7 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "cadcam/geometry/kr3dpolyline.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krbullnosedropper.h"
@@ -21,22 +20,22 @@ struct krSwarfToolPosition {
   cc::krStaticPos tool;
   // How far the blade's top lies above the tip; negative where the tool passes over the blade.
   double reach = 0;
+  bool isAfterGap = false;  // the tool can't go there straight from the position before
 };
 
 class krImpellerSwarfing {
  public:
-  using PolyLine = cadcam::kr3dPolyLine<double>;
+  using Point = cc::krStaticPos::Point;
   using Section = std::vector<krSwarfToolPosition>;
 
   krImpellerSwarfing(const krSwarfParams& params, const meshtools::krMeshes& driveSurfaces);
 
-  // Along rails round the foot and the top of the blade, and down to what the dropper knows. Empty when the
-  // tool gets nowhere.
-  Section CalculateToolpath(const PolyLine& lowerRail, const PolyLine& upperRail,
+  // Along rails round the foot and the top of the blade, and down to what the dropper knows; the way of the
+  // lower rail. Empty when the tool gets nowhere.
+  Section CalculateToolpath(std::vector<Point> lowerRail, std::vector<Point> upperRail,
                             const krBullNoseDropper& dropper) const;
 
  private:
-  using Point = cc::krStaticPos::Point;
   // Two points of the tool's axis, beside the rails.
   struct Place {
     Point lower, upper;

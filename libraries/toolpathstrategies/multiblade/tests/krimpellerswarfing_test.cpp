@@ -12,12 +12,10 @@ using RotConfSpace::krVirtualContour;
 using RotConfSpace::test::Wheel;
 using Point = Wheel::Point;
 
-cadcam::kr3dPolyLine<double> MakeRail(const Wheel& wheel, double height, bool isReversed) {
-  std::vector<Point> points = wheel.MakeSection(0, height);
-  points.push_back(points.front());
-  if (isReversed) std::reverse(points.begin(), points.end());
-  cadcam::kr3dPolyLine<double> rail;
-  for (const Point& point : points) rail.AddPoint(point);
+std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) {
+  std::vector<Point> rail = wheel.MakeSection(0, height);
+  rail.push_back(Point(rail.front()));
+  if (isReversed) std::reverse(rail.begin(), rail.end());
   return rail;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 
 namespace {
@@ -23,7 +24,7 @@ struct Params : kr5axParams {
 };
 
 // A place on the layers is given by its blade position and v. Each layer has one loop, from blade position 3.
-Layers MakeLayers(int count, int steps) {
+Layers MakeLayers(int count, int steps, bool isFromHub = false) {
   Layers layers;
   for (int k = 0; k < count; ++k) {
     auto cut = std::make_shared<krCut>();
@@ -31,7 +32,7 @@ Layers MakeLayers(int count, int steps) {
       auto position = std::make_shared<krToolPosition>();
       const double u = 3 + 4.0 * i / steps;
       position->SetBladePosition(u >= 4 ? u - 4 : u);
-      position->v = static_cast<double>(k) / (count - 1);
+      position->v = static_cast<double>(isFromHub ? count - 1 - k : k) / (count - 1);
       position->SetSphereCenter({u, k + *position->v, 0});
       cut->push_back(position);
     }
@@ -66,7 +67,7 @@ TEST(TrimLayers, StripesKeepWholeLayersOrWholeRounds) {
       {L"Stripe=1", false, {9, 9, 9, 9, 9}},
       {L"Stripe=1\nStripeTop=0.25\nStripeBottom=0.6", false, {0, 9, 9, 0, 0}},
       // v runs the other way then.
-      {L"Stripe=1\nStripeTop=0.25\nStripeBottom=0.1\nKeepOldParameterDirection=1", false, {9, 0, 0, 0, 0}},
+      {L"Stripe=1\nStripeTop=0.8\nStripeBottom=0.3\nKeepOldParameterDirection=1", false, {0, 9, 9, 0, 0}},
       // The path starts at blade position 3, where each round begins and ends.
       {L"Stripe=1\nStripeTop=0.5\nStripeBottom=1", true, {0, 0, 9, 9, 1}},
   };
@@ -76,8 +77,9 @@ TEST(TrimLayers, StripesKeepWholeLayersOrWholeRounds) {
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
     if (c.isHelical) impeller.GetCutParams().SetCutDirection(Direction::CdHelicalStartFromTrailingEdge);
-    Layers layers = MakeLayers(5, 8);
-    TrimLayers(krLayerCoverageSettings(params), layers);
+    const krLayerCoverageSettings settings(params);
+    Layers layers = MakeLayers(5, 8, settings.isFromHub);
+    TrimLayers(settings, layers);
     EXPECT_EQ(CountPositions(layers), c.counts);
   }
 }
