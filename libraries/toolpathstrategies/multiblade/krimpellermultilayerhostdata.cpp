@@ -134,6 +134,8 @@ bool krImpellerMultiLayerCreator::ExchangeTiltDataWithHost() {
       roughingLines.GetBladesBothSideLines().empty() &&
       roughingLines.GetRightBladeTiltLines().GetTiltInfo().empty())
     return true;
+  onTheFlyData_.SetFinishingTiltPositions(positions);
+  onTheFlyData_.SetFinishingTiltLines(lines);
   onTheFlyData_.SetRoughingTiltPositions(roughingPositions);
   onTheFlyData_.SetRoughingTiltLines(roughingLines);
   return true;

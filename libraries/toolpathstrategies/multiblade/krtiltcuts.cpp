@@ -1,8 +1,5 @@
 #include "toolpathstrategies/multiblade/krtiltcuts.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "mathdef/krbandsmoother.h"
 
 namespace RotConfSpace {
@@ -12,17 +9,12 @@ void krTiltCuts::operator()(krSlice&, krCut& cut) {
   cut.SetHeights();
   krBand band;
   for (const auto& position : cut) {
-    const double wanted = position->IsTiltLeft() ? -options_.maxSideTilt : options_.maxSideTilt;
     const double present = position->GetSideTilt();
     krBandSample sample{.x = position->GetHeight(), .lower = present, .upper = present, .value = present};
-    double smallest = 1e308;
-    for (const auto& [low, high] : *position->GetSideTiltReport()) {
-      const double tilt = std::clamp(wanted, low, high);
-      if (std::abs(tilt - wanted) >= smallest) continue;
-      smallest = std::abs(tilt - wanted);
-      sample.lower = low;
-      sample.upper = high;
-      sample.value = tilt;
+    if (const auto nearest = position->GetSideTiltReport()->FindNearest(-options_.maxSideTilt)) {
+      sample.lower = nearest->low;
+      sample.upper = nearest->high;
+      sample.value = nearest->tilt;
     }
     band.push_back(sample);
   }

@@ -76,13 +76,8 @@ std::vector<double> krTiltLinesCreator::DefineTiltLineLocations(const krBlade& b
 void krTiltLinesCreator::Tilt(const krBlade& blade, krToolPosition& position) const {
   if (mode_ == Mode::SideTilt) {
     reports_->CreateReport(position);
-    double tilt = 0;
-    if (const krSideTiltReport& report = *position.GetSideTiltReport(); !report.empty()) {
-      const auto [low, high] = report.front();
-      tilt =
-          std::clamp(std::clamp(position.IsTiltLeft() ? low : high, -maxSideTilt_, maxSideTilt_), low, high);
-    }
-    position.SetSideTilt(tilt);
+    const auto nearest = position.GetSideTiltReport()->FindNearest(-maxSideTilt_);
+    position.SetSideTilt(nearest ? nearest->tilt : 0);
     positionCreator_->UpdateToolDir(position);
   } else if (mode_ == Mode::SwarfTilt && blade.swarfDistance) {
     const auto nearest = blade.swarfDistance->Calculate(position.GetSphereCenter());
