@@ -34,9 +34,8 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
                 .v = position->v.value_or(-1),
                 .feedRatePercent = options.feedRatePercent};
     if (position->IsNonCutting()) place.feedRatePercent *= options.nonCuttingFeedFactor;
-    const double offset = place.bladePosition >= 0 && place.v >= 0
-                              ? offsetter_.GetOffset(place.bladePosition, place.v)
-                              : 0;
+    const double offset =
+        place.bladePosition >= 0 && place.v >= 0 ? offsetter_.GetOffset(place.bladePosition, place.v) : 0;
     if (offset != 0 && position->referenceNormal) {
       place.offset = position->referenceNormal->Normalized() * offset;
     } else if (offset != 0 && options.contacts) {

@@ -20,8 +20,8 @@ class krCutConverter {
 
   struct Options {
     double feedRatePercent = 100;
-    double nonCuttingFeedFactor = 1;  // where the tool only moves on
-    bool retracts = false;            // tools with a flat tip are put onto their layer
+    double nonCuttingFeedFactor = 1;                     // where the tool only moves on
+    bool retracts = false;                               // tools with a flat tip are put onto their layer
     const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
   };
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
@@ -29,7 +29,7 @@ class krCutConverter {
 
   struct Place {
     const krToolPosition* position = nullptr;  // that the tool's place was made from; may be missing
-    krToolPosition::Point offset = {};  // by which the tool keeps off
+    krToolPosition::Point offset = {};         // by which the tool keeps off
     // The point of the tool axis that goes straight while the tool turns, above the tip: a ball's centre.
     double pivotHeight = 0;
     double bladePosition = -1, v = -1;
