@@ -12,7 +12,8 @@
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
-#include "toolpathstrategies/multiblade/tiltlayerslater.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/krslicesampler.h"
 #include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
@@ -84,20 +85,27 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   } else if (Helper::IsOffsetFromShroud(params_)) {
     CreateShroudLayers(space->GetRcs());
   }
-  if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLater(space->GetRcs());
+  if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
   TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
+  visualizer_->Show();
   return space;
 }
 
-void krImpellerMultiLayerCreator::TiltLater(const Layers& layers) const {
-  const auto get = [&](const wchar_t* name) { return krResearchProject::GetDoubleParam(params_, name, 0); };
-  TiltLayersLater({.startShare = get(L"TiltRangeStart"),
-                   .endShare = get(L"TiltRangeEnd"),
-                   .intermediateCount = krResearchProject::GetIntParam(params_, L"Intermediate", 0),
-                   .clearance = get(L"AdditionalClearance") * mathdef::kDegToRad},
-                  layers);
-  for (const auto& layer : layers)
+void krImpellerMultiLayerCreator::TiltLayers(Layers& layers) const {
+  krSliceSampler::Range range;
+  range.start = krResearchProject::GetDoubleParam(params_, L"TiltRangeStart", 0);
+  range.end = krResearchProject::GetDoubleParam(params_, L"TiltRangeEnd", 0);
+  range.between = krResearchProject::GetIntParam(params_, L"Intermediate", 0);
+  range.clearance =
+      krResearchProject::GetDoubleParam(params_, L"AdditionalClearance", 0) * mathdef::kDegToRad;
+  krSliceSampler(layers, Helper::IsHelical(params_)).Sample(range);
+  for (const Layer& layer : layers) {
+    // Channels have no slices in common with the layers above and below.
+    if (layer->tilter && !layer->GetRoughAreas().empty()) layer->tilter->Do(*layer);
+    layer->GetBlades().Filter();
+    layer->GetRoughAreas().Filter();
     krAngleChangeEnsurer(params_.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
+  }
 }
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(const krImpellerLayerInfo& info,
@@ -156,8 +164,8 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
     krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
   if (!SetReferences(from, to, info)) return {};
-  info.hasReferences = true;
-  return CreateLayer(info);
+  info.givenBlade = CreateHelicalTransition(from, to, info);
+  return info.givenBlade ? CreateLayer(info) : Layer();
 }
 
 void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,

@@ -70,8 +70,6 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
-  // The same where no layer lies midway: over the hub, or crossing from there to the blade.
-  Layer CreateHelicalTransitionLayer(krImpellerLayer& from, krImpellerLayer& to, bool isCrossing);
   // A layer from the hub or between hub and shroud is machined before those that are there already.
   void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
 
@@ -88,12 +86,12 @@ class krImpellerMultiLayerCreator {
                                      const krImpellerFinishingTiltLines& finishingLines,
                                      krImpellerRoughingTiltPositions& positions,
                                      krImpellerRoughingTiltLines& lines);
-  void TiltLater(const Layers& layers) const;
   misc::krAutoPointer<krVariableOffsetter> MakeVariableOffsetter() const;
   // The place is 0 at the hub and 1 at the blades' tips, or at the ends of the stripe that is machined.
   void CreateVariableOffsetRail(double place, std::vector<krImpellerOffsetRail>& rails,
                                 std::vector<krImpellerOffsetValues>& values);
 
+  void TiltLayers(Layers& layers) const;
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);
   // From surfaces that are laid over the first blade: the tool touches it everywhere.

@@ -176,8 +176,7 @@ bool krImpellerParamsHelper::IsNewTilt(const kr5axParams& params) {
   return !HasSwitch(params, L"OldTilt");
 }
 bool krImpellerParamsHelper::IsTiltLater(const kr5axParams& params) {
-  // Each layer of a helical path begins as the one before ends.
-  return HasSwitch(params, L"TiltLater") && !IsHelical(params);
+  return HasSwitch(params, L"TiltLater");
 }
 bool krImpellerParamsHelper::IsSkipTilt(const kr5axParams& params) {
   return HasSwitch(params, L"SkipTilt");
