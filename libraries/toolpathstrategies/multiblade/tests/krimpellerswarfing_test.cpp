@@ -13,7 +13,7 @@ using RotConfSpace::test::Wheel;
 using Point = Wheel::Point;
 
 std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) {
-  std::vector<Point> rail = wheel.MakeSection(0, height);
+  std::vector<Point> rail = wheel.MakeSection(0, {height});
   rail.push_back(Point(rail.front()));
   if (isReversed) std::reverse(rail.begin(), rail.end());
   return rail;
