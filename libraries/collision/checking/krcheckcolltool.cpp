@@ -293,11 +293,15 @@ uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
 
 }  // namespace
 
-bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position) try {
+bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
+                   uint32_t* touched) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
     if (IsMesh(primitive)) return krMeshChecker(mesh.GetTree(), primitive).IsTouching(position);
-    return VisitTouched(mesh, Standing(primitive, tip), [](uint32_t) { return true; });
+    return VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
+      if (touched) *touched = number;
+      return true;
+    });
   });
 } catch (...) {
   ThrowContactFailure();
