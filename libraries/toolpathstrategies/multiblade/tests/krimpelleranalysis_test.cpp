@@ -3,13 +3,11 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krstlreader.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/tests/testwheel.h"
-#include "platform/os/paths.h"
+#include "misc/tests/scratchfolder.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 
 namespace {
@@ -237,15 +235,14 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
 }
 
 TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
-  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "krimpelleranalysis_test";
-  std::filesystem::create_directories(folder);
+  const ScratchFolder folder;
   krImpellerAnalysisInput input = GetInput({});
   input.stockMeshTolerance = 0.01;
   for (const char* name : {"settings", "stock.stl"}) {
-    input.stockFileName = os::FromNativePath((folder / name).string());
+    input.stockFileName = folder.Path(name);
     krImpellerAnalysis(kParams, input, {});
   }
-  EXPECT_FALSE(std::filesystem::exists(folder / "settings"));
+  EXPECT_FALSE(std::filesystem::exists(folder.At("settings")));
   cadcam::krTMesh<double> stock(measures::krUnitsFactory::Metric);
   cadcam::krSTLReader::ReadFile(input.stockFileName, stock);
   const auto outline = krImpellerAnalysis(kParams, input, {}).GetBladeSilhouette().outline.GetPoints();
@@ -255,7 +252,6 @@ TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
     volume += std::numbers::pi / 3 * (a.x * a.x + a.x * b.x + b.x * b.x) * (a.y - b.y);
   }
   EXPECT_NEAR(cadcam::test::Measure(stock).volume, volume, 0.002 * volume);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace
