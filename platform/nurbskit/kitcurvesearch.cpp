@@ -49,16 +49,26 @@ void FindInnerRoots(const Coefficients& values, const Interval& interval, std::v
   FindInnerRoots(right, {middle, interval.high}, roots);
 }
 
+// Holds the curve in a span.
+cadcam::kr3dBoundingBox<double> GetHull(const Curve& curve, const Interval& span) {
+  const size_t last = curve.GetBasis().FindSpan(span.low);
+  cadcam::kr3dBoundingBox<double> hull;
+  for (size_t i = last - static_cast<size_t>(curve.degree); i <= last; ++i)
+    hull.Extend(ToPoint(curve.points[i]));
+  return hull;
+}
+
 double GetSquaredDistance(const Curve& curve, double t, const Point& point) {
   return (Evaluate(curve, t) - point).SquaredLength();
 }
 
-// Newton's steps towards the nearest point, halved until they come nearer.
+// Newton's steps towards the nearest point, halved until they come nearer. The curve has no corners inside
+// the interval.
 double Approach(const Curve& curve, const Interval& interval, double t, const Point& point) {
   double distance = GetSquaredDistance(curve, t, point);
   for (int i = 0; i < 50; ++i) {
     Point derivatives[kMaxOrder + 1];
-    EvaluateDerivatives(curve, t, 2, Side::Right, derivatives);
+    EvaluateDerivatives(curve, t, 2, t < interval.high ? Side::Right : Side::Left, derivatives);
     const Point offset = derivatives[0] - point;
     const double slope = offset.Dot(derivatives[1]);
     const double curvature = derivatives[1].SquaredLength() + offset.Dot(derivatives[2]);
@@ -107,22 +117,27 @@ CurveFoot FindClosestPoint(const Curve& curve, const Point& point) {
   struct Sample {
     double t, distance;
   };
+  const size_t steps = 3 * static_cast<size_t>(curve.degree);
+  const std::vector<Interval> spans = GetSpans(curve);
   std::vector<Sample> samples;
-  const int steps = 3 * curve.degree;
-  for (const Interval& span : GetSpans(curve)) {
-    for (int i = samples.empty() ? 0 : 1; i <= steps; ++i) {
-      const double t = i == steps ? span.high : span.low + span.GetLength() * i / steps;
+  Sample best{0, INFINITY};
+  for (const Interval& span : spans) {
+    for (size_t i = 0; i <= steps; ++i) {
+      const double t = i == steps ? span.high : std::lerp(span.low, span.high, double(i) / double(steps));
       samples.push_back({t, GetSquaredDistance(curve, t, point)});
+      if (samples.back().distance < best.distance) best = samples.back();
     }
   }
-  Sample best = samples.front();
-  for (size_t i = 0; i < samples.size(); ++i) {
-    const Sample& before = samples[i == 0 ? 0 : i - 1];
-    const Sample& behind = samples[std::min(i + 1, samples.size() - 1)];
-    if (samples[i].distance > before.distance || samples[i].distance > behind.distance) continue;
-    const double t = Approach(curve, {before.t, behind.t}, samples[i].t, point);
-    const double distance = GetSquaredDistance(curve, t, point);
-    if (distance < best.distance) best = {t, distance};
+  for (size_t span = 0; span < spans.size(); ++span) {
+    if (!(GetHull(curve, spans[span]).GetSquaredDistance(point) < best.distance)) continue;
+    const Sample* own = &samples[span * (steps + 1)];
+    for (size_t i = 0; i <= steps; ++i) {
+      const Sample &before = own[i == 0 ? 0 : i - 1], &behind = own[std::min(i + 1, steps)];
+      if (own[i].distance > before.distance || own[i].distance > behind.distance) continue;
+      const double t = Approach(curve, {before.t, behind.t}, own[i].t, point);
+      const double distance = GetSquaredDistance(curve, t, point);
+      if (distance < best.distance) best = {t, distance};
+    }
   }
   return {best.t, Evaluate(curve, best.t)};
 }

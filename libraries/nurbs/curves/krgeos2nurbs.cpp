@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "nurbs/curves/thrownliberror.h"
 #include "platform/nurbskit/kitconics.h"
 
 namespace {
@@ -22,7 +23,7 @@ kit::Point ToPoint(const Vector& v) {
 
 template <class CS>
 krCurve MakeCurve(kit::Result<kit::Curve> curve) {
-  if (curve.status != kit::Status::Success) throw misc::krException(2069, L"Cannot build native curve");
+  if (curve.status != kit::Status::Success) ThrowNlibError(2069, L"Cannot build native curve");
   return krCurve(krCurveInt(std::move(curve.value), kIsPlanar<typename CS::Vector>
                                                         ? krCurveSpace::parameterUV
                                                         : krCurveSpace::euclidean3d));

@@ -151,8 +151,8 @@ class Triangulator {
   void AddQuadrangle(const uint32_t* corners) {
     const auto getSag = [&](uint32_t a, uint32_t b) {
       const ParameterPoint middle = 0.5 * (mesh_.parameters[a] + mesh_.parameters[b]);
-      return (kit::Evaluate(surface_, middle.x, middle.y) - 0.5 * (mesh_.points[a] + mesh_.points[b]))
-          .SquaredLength();
+      return GetDistanceToSegment(kit::Evaluate(surface_, middle.x, middle.y), mesh_.points[a],
+                                  mesh_.points[b]);
     };
     const uint32_t a = corners[0], b = corners[1], c = corners[2], d = corners[3];
     if (getSag(a, c) <= getSag(b, d)) {
@@ -193,7 +193,9 @@ SurfacePlan PlanTriangles(const kit::Surface& surface, const ParameterLoops& giv
     extent.u = {std::min(extent.u.low, other.u.low), std::max(extent.u.high, other.u.high)};
     extent.v = {std::min(extent.v.low, other.v.low), std::max(extent.v.high, other.v.high)};
   }
-  SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), settings);
+  GridSettings gridSettings = settings;
+  gridSettings.hasCutCells = !given.empty();
+  SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), gridSettings);
   AddLinesThroughLoops(loops, grid);
   return {std::move(loops), std::move(grid)};
 }
