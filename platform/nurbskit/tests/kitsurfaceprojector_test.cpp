@@ -20,8 +20,16 @@ Surface MakeHills() {
   return surface;
 }
 
-TEST(KitSurfaceProjector, FindsTheNearestPlace) {
-  const Surface surface = MakeHills();
+class KitSurfaceProjector : public testing::TestWithParam<int> {};
+
+INSTANTIATE_TEST_SUITE_P(Degree, KitSurfaceProjector, testing::Values(1, 3));
+
+TEST_P(KitSurfaceProjector, FindsTheNearestPlace) {
+  Surface surface = MakeHills();
+  if (GetParam() == 1) {  // facets
+    surface.degreeU = surface.degreeV = 1;
+    surface.knotsU = surface.knotsV = {0, 0, 1, 1.5, 2, 3, 3.5, 4, 5, 5};
+  }
   const SurfaceProjector projector(surface);
   std::vector<double> fine;
   for (int i = 0; i <= 400; ++i) fine.push_back(i / 80.0);
@@ -41,7 +49,7 @@ TEST(KitSurfaceProjector, FindsTheNearestPlace) {
   EXPECT_LE(missed, 1);
 }
 
-TEST(KitSurfaceProjector, PointsOfTheSurfaceAreTheirOwnFeet) {
+TEST(KitSurfaceProjectors, PointsOfTheSurfaceAreTheirOwnFeet) {
   const Surface surface = MakeHills();
   const SurfaceProjector projector(surface);
   for (double u : {0.0, 0.3, 2.5, 4.9}) {
