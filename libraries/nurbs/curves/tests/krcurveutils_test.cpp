@@ -66,15 +66,15 @@ TEST(Geos2Nurbs, PlanarCurvesLieInAParameterPlane) {
 TEST(Geos2Nurbs, PlainDataHoldTheSameCurve) {
   using Vector = mathdef::krTVector2<float>;
   using System = geoDef::krTAbstractCoordSystem2d<float>;
-  const geoDef::krTArcCircle<float, System> arc(geoDef::krTArcCircleBase<float>(2, 0, kPi / 2),
+  const geoDef::krTArcCircle<float, System> arc(geoDef::krTArcCircleBase<float>(2, 0, 1),
                                                 geoDef::krTiCoordSystem2d<float>(Vector(5, 0), Vector(1, 0)));
   const geoDef::krTNURBSCurv<Vector> data = Convert2d<float>::ToNURBSCurve(arc);
   ASSERT_EQ(data.GetPoints().size(), 3);
   EXPECT_EQ(data.GetKnots(), (std::vector<float>{0, 0, 0, 1, 1, 1}));
-  // The corner of the square, times its weight.
-  EXPECT_NEAR(data.GetWeights()[1], std::sqrt(0.5), 1e-6);
-  EXPECT_NEAR(data.GetPoints()[1].x, 7 * std::sqrt(0.5), 1e-5);
-  EXPECT_NEAR(kit::GetLength(data.GetCurve()), kPi, 1e-5);
+  // Where the tangents meet, times its weight.
+  EXPECT_NEAR(data.GetWeights()[1], std::cos(0.5), 1e-6);
+  EXPECT_NEAR(data.GetPoints()[1].x, 7 * std::cos(0.5), 1e-5);
+  EXPECT_NEAR(kit::GetLength(data.GetCurve()), 2, 1e-5);
 
   using Data = geoDef::krTNURBSCurv<Vector>;
   EXPECT_EQ(misc::GetExceptionCode([] { Data({}, {}, {}); }), 2009);
