@@ -88,6 +88,21 @@ Result<Curve> Interpolate(std::span<const Point> points, std::span<const double>
   return {std::move(curve), status};
 }
 
+Result<Curve> Interpolate(std::span<const cadcam::krControlPoint> points, std::span<const double> parameters,
+                          int degree) {
+  std::vector<Point> places, weights;
+  for (const cadcam::krControlPoint& p : points) {
+    places.push_back({p.x, p.y, p.z});
+    weights.push_back({p.weight, 0, 0});
+  }
+  Result<Curve> curve = Interpolate(places, parameters, degree);
+  const Result<Curve> weight = Interpolate(weights, parameters, degree);
+  if (curve.status != Status::Success) return curve;
+  for (size_t i = 0; i < points.size(); ++i) curve.value.points[i].weight = weight.value.points[i].x;
+  curve.status = CheckCurve(curve.value);
+  return curve;
+}
+
 Result<Curve> Interpolate(std::span<const Point> points, int degree) {
   std::vector<Point> different(points.begin(), points.end());
   different.erase(std::unique(different.begin(), different.end()), different.end());

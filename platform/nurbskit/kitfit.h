@@ -13,6 +13,9 @@ KR_EXPORT std::vector<double> GetChordParameters(std::span<const Point> points);
 // number of points.
 KR_EXPORT Result<Curve> Interpolate(std::span<const Point> points, std::span<const double> parameters,
                                     int degree);
+// The same for points with weights: the curve has the weight of each point there, too.
+KR_EXPORT Result<Curve> Interpolate(std::span<const cadcam::krControlPoint> points,
+                                    std::span<const double> parameters, int degree);
 // With parameters of its own. Points that repeat the one before them are passed once.
 KR_EXPORT Result<Curve> Interpolate(std::span<const Point> points, int degree);
 

@@ -5,6 +5,7 @@
 
 #include "platform/nurbskit/kitcurvesearch.h"
 #include "platform/nurbskit/kitfit.h"
+#include "platform/nurbskit/kitremoveknots.h"
 
 namespace krCurveUtils {
 namespace {
@@ -53,6 +54,30 @@ bool Interpolate(const std::vector<Point>& points, short degree, misc::krAutoPoi
   if (curve.status != kit::Status::Success) return false;
   result = misc::MakeAutoPointer<krCurve>(krCurveInt(std::move(curve.value), krCurveSpace::euclidean3d));
   return true;
+}
+
+bool RemoveKnots(krCurve& curve, double tolerance, size_t limit) {
+  kit::Curve simplified = kit::RemoveKnots(GetCurve(curve), tolerance, limit);
+  if (simplified == GetCurve(curve)) return false;
+  curve = krCurve(krCurveInt(std::move(simplified), curve.GetSpaceModel()));
+  return true;
+}
+
+std::vector<double> FindDeviations(const krCurve& curve, const SampledPath& path, double tolerance) {
+  const kit::Curve& fitted = GetCurve(curve);
+  if (path.points.size() != fitted.points.size() || path.parameters.size() != path.points.size()) {
+    throw misc::krException(0, L"Invalid number of points inside the original path!");
+  }
+  std::vector<double> deviations;
+  for (size_t i = 1; i < path.points.size(); ++i) {
+    if ((path.points[i] - path.points[i - 1]).Length() <= tolerance) continue;
+    const double start = path.parameters[i - 1], length = path.parameters[i] - start;
+    for (const double share : {0.25, 0.5, 0.75}) {
+      const double t = start + share * length;
+      if ((path.evaluate(t) - kit::Evaluate(fitted, t)).Length() > tolerance) deviations.push_back(t);
+    }
+  }
+  return deviations;
 }
 
 }  // namespace krCurveUtils

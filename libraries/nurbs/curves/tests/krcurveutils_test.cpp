@@ -7,6 +7,7 @@
 
 #include "misc/tests/getexception.h"
 #include "nurbs/curves/krgeos2nurbs.h"
+#include "platform/nurbskit/kitfit.h"
 
 namespace {
 
@@ -116,6 +117,31 @@ TEST(CurveUtils, Interpolation) {
   EXPECT_FALSE(krCurveUtils::HasDuplicatedControlPoints(*curve, 1e-6));
   EXPECT_TRUE(krCurveUtils::HasDuplicatedControlPoints(
       krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));
+}
+
+TEST(CurveUtils, FewerKnotsAndDeviations) {
+  const auto getWave = [](double t) { return Point(10 * t, std::sin(6 * t), 0); };
+  krCurveUtils::SampledPath path{{}, {}, getWave};
+  for (int i = 0; i <= 40; ++i) {
+    path.parameters.push_back(i / 40.0);
+    path.points.push_back(getWave(i / 40.0));
+  }
+  krCurve curve(
+      krCurveInt(kit::Interpolate(path.points, path.parameters, 3).value, krCurveSpace::euclidean3d));
+  EXPECT_TRUE(krCurveUtils::FindDeviations(curve, path, 1e-4).empty());
+  // A bump between two of the points.
+  path.evaluate = [&](double t) { return getWave(t) + Point(0, 0, t > 0.51 && t < 0.515 ? 0.1 : 0); };
+  const std::vector<double> deviations = krCurveUtils::FindDeviations(curve, path, 1e-2);
+  ASSERT_EQ(deviations.size(), 1);
+  EXPECT_NEAR(deviations[0], 0.5125, 1e-9);
+
+  EXPECT_TRUE(krCurveUtils::RemoveKnots(curve, 1e-3));
+  EXPECT_FALSE(krCurveUtils::RemoveKnots(curve, 1e-12));
+  EXPECT_LT(curve.GetCurveNet().size(), 30);
+  Point point;
+  curve.EvaluatePoint(0.33, point);
+  EXPECT_LT((point - getWave(0.33)).Length(), 2e-3);
+  EXPECT_THROW(krCurveUtils::FindDeviations(curve, path, 1e-2), misc::krException);
 }
 
 }  // namespace
