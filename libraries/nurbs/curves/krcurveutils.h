@@ -25,6 +25,15 @@ KR_EXPORT bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance
 KR_EXPORT bool Interpolate(const std::vector<Point>& points, short degree,
                            misc::krAutoPointer<krCurve>& result);
 
+// The same with given parameters, which rise.
+KR_EXPORT bool Interpolate(const std::vector<Point>& points, const std::vector<double>& parameters,
+                           short degree, misc::krAutoPointer<krCurve>& result);
+// A cubic through all points that has these derivatives there; its parameter is the length of the way from
+// point to point. False, with the result as it was, when a point repeats the one before it or has no
+// derivative.
+KR_EXPORT bool FitFirstDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
+                                   misc::krAutoPointer<krCurve>& result);
+
 // Takes out knots, at most as many as the limit, that the curve can do without: none of its points moves
 // farther than the tolerance. Whether there were any.
 KR_EXPORT bool RemoveKnots(krCurve& curve, double tolerance, size_t limit = SIZE_MAX);
