@@ -15,24 +15,7 @@ const kit::Curve& GetCurve(const krCurve& curve) {
   return *curve.GetInt().GetCurve();
 }
 
-// Cubic pieces; they share their derivatives where they meet.
-kit::Result<kit::Curve> JoinCubics(const std::vector<Point>& points, const std::vector<Point>& derivatives) {
-  if (points.size() < 2 || derivatives.size() != points.size()) return {{}, kit::Status::InvalidInput};
-  kit::Curve curve{3, {kit::ToControlPoint(points[0])}, std::vector<double>(4, 0)};
-  for (size_t i = 1; i < points.size(); ++i) {
-    const double length = (points[i] - points[i - 1]).Length();
-    if (!(length > 0)) return {{}, kit::Status::InvalidInput};
-    curve.points.push_back(kit::ToControlPoint(points[i - 1] + length / 3 * derivatives[i - 1]));
-    curve.points.push_back(kit::ToControlPoint(points[i] - length / 3 * derivatives[i]));
-    curve.knots.insert(curve.knots.end(), 2, curve.knots.back() + length);
-  }
-  curve.points.push_back(kit::ToControlPoint(points.back()));
-  curve.knots.insert(curve.knots.end(), 2, curve.knots.back());
-  const kit::Status status = kit::CheckCurve(curve);
-  return {std::move(curve), status};
-}
-
-bool SetCurve(kit::Result<kit::Curve> curve, misc::krAutoPointer<krCurve>& result) {
+bool Take(kit::Result<kit::Curve> curve, misc::krAutoPointer<krCurve>& result) {
   if (curve.status != kit::Status::Success) return false;
   result = misc::MakeAutoPointer<krCurve>(krCurveInt(std::move(curve.value), krCurveSpace::euclidean3d));
   return true;
@@ -73,17 +56,29 @@ bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance) {
 }
 
 bool Interpolate(const std::vector<Point>& points, short degree, misc::krAutoPointer<krCurve>& result) {
-  return SetCurve(kit::Interpolate(points, degree), result);
+  return Take(kit::Interpolate(points, degree), result);
 }
 
 bool Interpolate(const std::vector<Point>& points, const std::vector<double>& parameters, short degree,
                  misc::krAutoPointer<krCurve>& result) {
-  return SetCurve(kit::Interpolate(points, parameters, degree), result);
+  return Take(kit::Interpolate(points, parameters, degree), result);
 }
 
-bool FitFirstDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
-                         misc::krAutoPointer<krCurve>& result) {
-  return SetCurve(JoinCubics(points, derivatives), result);
+bool InterpolateWithDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
+                                misc::krAutoPointer<krCurve>& result) {
+  return Take(kit::InterpolateWithDerivatives(points, kit::GetChordParameters(points), derivatives), result);
+}
+
+bool InterpolateWithTangents(const std::vector<Point>& points, const Point& start, const Point& end,
+                             misc::krAutoPointer<krCurve>& result) {
+  const std::vector<double> parameters = kit::GetChordParameters(points);
+  double length = 0;
+  for (size_t i = 1; i < points.size(); ++i) length += (points[i] - points[i - 1]).Length();
+  if (points.size() < 2 || start.SquaredLength() == 0 || end.SquaredLength() == 0) return false;
+  return InterpolateWithDerivatives(
+      points,
+      kit::SpreadEndDerivatives(points, parameters, length * start.Normalized(), length * end.Normalized()),
+      result);
 }
 
 bool RemoveKnots(krCurve& curve, double tolerance, size_t limit) {

@@ -25,14 +25,17 @@ KR_EXPORT bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance
 KR_EXPORT bool Interpolate(const std::vector<Point>& points, short degree,
                            misc::krAutoPointer<krCurve>& result);
 
-// The same with given parameters, which rise.
+// The same at given parameters, which rise.
 KR_EXPORT bool Interpolate(const std::vector<Point>& points, const std::vector<double>& parameters,
                            short degree, misc::krAutoPointer<krCurve>& result);
-// A cubic through all points that has these derivatives there; its parameter is the length of the way from
-// point to point. False, with the result as it was, when a point repeats the one before it or has no
-// derivative.
-KR_EXPORT bool FitFirstDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
-                                   misc::krAutoPointer<krCurve>& result);
+// The same with cubic pieces and the curve's derivative at each point; the parameter runs from 0 to 1, in
+// proportion to the distances between the points. False also for repeated points.
+KR_EXPORT bool InterpolateWithDerivatives(const std::vector<Point>& points,
+                                          const std::vector<Point>& derivatives,
+                                          misc::krAutoPointer<krCurve>& result);
+// A cubic curve through all points that starts and ends in the given directions.
+KR_EXPORT bool InterpolateWithTangents(const std::vector<Point>& points, const Point& start, const Point& end,
+                                       misc::krAutoPointer<krCurve>& result);
 
 // Takes out knots, at most as many as the limit, that the curve can do without: none of its points moves
 // farther than the tolerance. Whether there were any.

@@ -104,25 +104,6 @@ TEST(CurveUtils, PlaneCutsACircleInThree) {
   EXPECT_FALSE(krCurveUtils::ClosestPointToCurve(circle, {0, NAN, 1}, closest, t));
 }
 
-TEST(CurveUtils, FitThroughPointsWithDerivatives) {
-  const std::vector<Point> points = {{0, 0, 0}, {3, 4, 0}, {3, 6, 0}, {0, 6, 4}},
-                           ways = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {2, 0, 0}};
-  misc::krAutoPointer<krCurve> curve;
-  ASSERT_TRUE(krCurveUtils::FitFirstDerivatives(points, ways, curve));
-  const double parameters[] = {0, 5, 7, 12};
-  for (size_t i = 0; i < 4; ++i) {
-    for (const kit::Side side : {kit::Side::Left, kit::Side::Right}) {
-      Point derivatives[kit::kMaxOrder + 1];
-      kit::EvaluateDerivatives(*curve->GetInt().GetCurve(), parameters[i], 1, side, derivatives);
-      EXPECT_LT((derivatives[0] - points[i]).Length(), 1e-12);
-      EXPECT_LT((derivatives[1] - ways[i]).Length(), 1e-12);
-    }
-  }
-  EXPECT_FALSE(krCurveUtils::FitFirstDerivatives({points[0], points[0]}, {ways[0], ways[1]}, curve));
-  ASSERT_TRUE(krCurveUtils::Interpolate(points, {0, 1, 5, 6}, 3, curve));
-  EXPECT_LT((GetPoint(*curve, 5) - points[2]).Length(), 1e-12);
-}
-
 TEST(CurveUtils, Interpolation) {
   misc::krAutoPointer<krCurve> curve;
   const std::vector<Point> points = {{0, 0, 0}, {1, 5, 0}, {4, 0, 1}};
@@ -133,9 +114,27 @@ TEST(CurveUtils, Interpolation) {
   double t;
   krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t);
   EXPECT_LT((closest - points[1]).Length(), 1e-7);
+  ASSERT_TRUE(krCurveUtils::Interpolate(points, {0, 3, 4}, 2, curve));
+  EXPECT_LT((GetPoint(*curve, 3) - points[1]).Length(), 1e-12);
   EXPECT_FALSE(krCurveUtils::HasDuplicatedControlPoints(*curve, 1e-6));
   EXPECT_TRUE(krCurveUtils::HasDuplicatedControlPoints(
       krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));
+}
+
+TEST(CurveUtils, CurvesLeaveTheirEndsAsAsked) {
+  misc::krAutoPointer<krCurve> curve;
+  const std::vector<Point> points = {{0, 0, 0}, {1, 5, 0}, {4, 0, 1}};
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents(points, {}, {1, 0, 0}, curve));
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents({{1, 2, 3}, {1, 2, 3}}, {1, 0, 0}, {1, 0, 0}, curve));
+  ASSERT_TRUE(krCurveUtils::InterpolateWithTangents(points, {0, 0, 2}, {-1, 0, 0}, curve));
+  Point tangent, closest;
+  double t;
+  EXPECT_TRUE(curve->EvaluateTangent(0, true, tangent));
+  EXPECT_LT((tangent - Point(0, 0, 1)).Length(), 1e-12);
+  EXPECT_TRUE(curve->EvaluateTangent(1, true, tangent));
+  EXPECT_LT((tangent - Point(-1, 0, 0)).Length(), 1e-12);
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t));
+  EXPECT_LT((closest - points[1]).Length(), 1e-9);
 }
 
 TEST(CurveUtils, FewerKnotsAndDeviations) {
