@@ -1,7 +1,6 @@
 // Tessellating the faces of a part.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -44,47 +43,40 @@ void PlaneWithAnOutlineOfAHundredThousandPoints(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(lattix::TessellateSurface(plane, loops, {0.1}));
 }
 
-// Waves over 100 x 100: a disc with nine round holes. The parameters are the coordinates, from 0 to 1.
-krSurface MakePerforatedDisc(int seed) {
-  constexpr size_t kCount = 24;
-  cadcam::krUVKnotVectors knots(kCount + 4, kCount + 4);
-  std::vector<double> values;
-  for (size_t i = 0; i < kCount + 4; ++i) {
-    values.push_back(std::clamp((double(i) - 3) / (kCount - 3), 0.0, 1.0));
-    knots.SetUKnot(i, values[i]);
-    knots.SetVKnot(i, values[i]);
-  }
-  const auto getPlace = [&](size_t i) { return (values[i + 1] + values[i + 2] + values[i + 3]) / 3; };
-  cadcam::kr2dControlMatrix net(kCount, kCount);
-  for (size_t i = 0; i < kCount; ++i) {
-    for (size_t j = 0; j < kCount; ++j) {
-      net[i][j] = {100 * getPlace(i), 100 * getPlace(j), 6 * std::sin(0.7 * i + seed) * std::cos(0.6 * j), 1};
+// A wave over 100 x 100 with 24 x 24 control points, trimmed to a disc with nine holes.
+krSurface MakeFace(int seed) {
+  constexpr int kPoints = 24, kDegree = 3;
+  std::vector<double> knots(kDegree, 0);
+  for (int i = 0; i <= kPoints - kDegree; ++i) knots.push_back(double(i) / (kPoints - kDegree));
+  knots.insert(knots.end(), kDegree, 1);
+  const auto getPlace = [&](size_t i) { return 100 * (knots[i + 1] + knots[i + 2] + knots[i + 3]) / 3; };
+  kit::Surface surface{kDegree, kDegree, kPoints, kPoints, {}, knots, knots};
+  for (int i = 0; i < kPoints; ++i) {
+    for (int j = 0; j < kPoints; ++j) {
+      surface.net.push_back({getPlace(static_cast<size_t>(i)), getPlace(static_cast<size_t>(j)),
+                             6 * std::sin(0.7 * i + seed) * std::cos(0.6 * j), 1});
     }
   }
-  std::vector<krTrimLoop> loops;
+  krSurfaceInt::Loops loops;
   const auto addCircle = [&](double u, double v, double radius) {
-    const kit::Curve circle = kit::MakeEllipticArc({{u, v, 0}}, radius, radius, 0, 360).value;
-    loops.emplace_back(krCurve(krCurveInt(circle, krCurveSpace::parameterUV)));
+    loops.emplace_back(krCurveInt(kit::MakeEllipticArc({{u, v, 0}}, radius, radius, 0, 360).value,
+                                  krCurveSpace::parameterUV));
   };
   addCircle(0.5, 0.5, 0.45);
   for (const double u : {0.3, 0.5, 0.7}) {
     for (const double v : {0.3, 0.5, 0.7}) addCircle(u, v, 0.05);
   }
-  return krSurface(net, 3, 3, knots, loops, true);
-}
-void PerforatedDiscs(benchmark::State& state) {
-  krSurfArray discs;
-  for (int i = 0; i < state.range(0); ++i) discs.AddSurface(MakePerforatedDisc(i));
-  size_t triangles = 0;
-  for (auto _ : state) {
-    triangles = 0;
-    const auto meshes = krTessellator().GetTessellationFromSurfArray(discs, 0.02);
-    for (const auto& mesh : *meshes) triangles += mesh->GetNumberOfTriangles();
-  }
-  state.counters["triangles"] = static_cast<double>(triangles);
+  return krSurface(krSurfaceInt(krSurfaceInt(surface), loops));
 }
 
-BENCHMARK(PerforatedDiscs)->Arg(16)->Arg(64)->Unit(benchmark::kMillisecond)->UseRealTime();
+void TrimmedFaces(benchmark::State& state) {
+  krSurfArray faces;
+  for (int i = 0; i < state.range(0); ++i) faces.AddSurface(MakeFace(i));
+  krTessellator tessellator;
+  for (auto _ : state) benchmark::DoNotOptimize(tessellator.GetTessellationFromSurfArray(faces, 0.02));
+}
+
+BENCHMARK(TrimmedFaces)->Arg(16)->Arg(64)->Arg(256)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(WholeSurfaceWithAMillionTriangles)->Unit(benchmark::kMillisecond);
 BENCHMARK(TrimmedSurfaceWithHalfAMillionTriangles)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlaneWithAnOutlineOfAHundredThousandPoints)->Unit(benchmark::kMillisecond);
