@@ -22,6 +22,13 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   } cases[] = {
       {"layers", L"", {.bladeCount = 2}},
       {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+      {"layers on a helix", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, true},
+      {"rolling", L"NewBlendFinish=true", {.bladeCount = 2}},
+      {"rolling on a helix",
+       L"NewBlendFinish=true",
+       {.bladeCount = 1},
+       Direction::CdHelicalStartFromLeadingEdge,
+       true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

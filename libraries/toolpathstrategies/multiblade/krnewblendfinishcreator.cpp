@@ -106,6 +106,7 @@ std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine 
     const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
     partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
   }
+  partners.back() = partners.front();  // also the way up is the same
   return partners;
 }
 
@@ -188,8 +189,8 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   meshtools::krMeshes surfaces = input_.surfaces;
   surfaces.push_back(input_.hub);
   const krGeodesicInterface geodesics(surfaces, input_.ballRadius);
-  const krGeodesicInterface::Paths found =
-      geodesics.CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), !IsSteepLast(params_));
+  const krGeodesicInterface::Paths found = geodesics.CalculateGeodesicPathsByMorph(
+      partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(), !IsSteepLast(params_));
 
   std::vector<std::vector<Point>> edgePoints;
   for (const Path& path : found.paths)
