@@ -54,6 +54,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Making the creator
   void SetUpPreFinish();
   void SetUpPositions();
+  void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
+                      bool isOnTheWayDown);
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
@@ -76,6 +78,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
+  void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoTilt(krImpellerLayer& layer) const;

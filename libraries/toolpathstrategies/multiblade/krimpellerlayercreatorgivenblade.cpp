@@ -6,6 +6,7 @@
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krpositionprojector.h"
 #include "toolpathstrategies/multiblade/krtvaluesfinder.h"
@@ -90,6 +91,8 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
     DoProjectCuts(*blade);
     krTValuesFinder(positionCreator_).Do(layer);
   }
+  if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
+    KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
   // A piece that leads from one layer to the next is open already.
