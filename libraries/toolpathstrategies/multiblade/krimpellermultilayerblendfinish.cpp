@@ -142,7 +142,11 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.toolRadius = tool_.GetDiameter() / 2;
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
   input.ballRadius = input.toolRadius + bladeOffset;
-  input.hub = MakeHub(*CreateLayer(describer_.DescribeBlendLayer(0), true), -bladeOffset);
+  input.getHub = [&](double offset) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindFirstIntersectionOnly(true);
+    return MakeHub(*CreateLayer(info, true), -bladeOffset);
+  };
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 

@@ -114,14 +114,20 @@ Path krGeodesicInterface::Roll(const Partners& partners) const {
     }
     return angle;
   };
+  // Mostly the ball goes nearly straight on.
+  const auto findNextAngle = [&](const Point& center, double angle, double step) {
+    const double close = angle - kLongestTurn;
+    const bool isColliding = GetGap(go(center, close, step)) < -kTouch * ballRadius_;
+    return findFreeAngle(center, isColliding ? close : angle - mathdef::kPi / 2, step);
+  };
   const double limit = 4 * (cadcam::Distance(from, to) + mathdef::kPi * ballRadius_) / longest + 100;
   double angle = mathdef::kPi / 2;
   for (Point center = from; cadcam::Distance(center, to) > longest;) {
     if (path.size() > limit) throw misc::krException(0, L"The ball doesn't arrive at the other curve");
-    double step = longest, next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+    double step = longest, next = findNextAngle(center, angle, step);
     while (std::abs(next - angle) > kLongestTurn && step > shortest) {
       step /= 2;
-      next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+      next = findNextAngle(center, angle, step);
     }
     angle = next;
     center = go(center, angle, step);
@@ -183,7 +189,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   const auto getPoint = [&](const Way& way, double place) {
     return way.section.Get((startsOnWall ? count - place : place) / count);
   };
-  constexpr int kRefinements = 8;
+  constexpr int kRefinements = 5;
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
       if (ways[i].isNew) ways[i].section = Section(Roll(ways[i].partners));
@@ -192,12 +198,12 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     for (const Way& way : ways) width = std::max(width, way.section.GetLength());
     count = std::max(1, static_cast<int>(std::ceil(width / stepover - 1e-9)));
 
-    // Halfway to the next section the ball has to touch the surfaces too.
+    // Halfway to the next section the ball has to be free too.
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()) - 1, [&](int32_t i) {
       ways[i].isFarFromNext = false;
       for (int k = 0; k <= count && !ways[i].isFarFromNext; ++k) {
         const Point middle = (getPoint(ways[i], k).center + getPoint(ways[i + 1], k).center) / 2;
-        ways[i].isFarFromNext = std::abs(GetGap(middle)) > tolerance;
+        ways[i].isFarFromNext = GetGap(middle) < -tolerance;
       }
     });
     std::vector<Way> refined;

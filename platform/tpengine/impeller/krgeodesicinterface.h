@@ -36,7 +36,7 @@ class krGeodesicInterface {
 
   // From each place on the floor the ball rolls to its partner on the wall, touching the surfaces all the
   // way. Paths come from the floor to the wall, or the other way round. They get more points than partners
-  // where straight lines between these would leave the surfaces by more than the tolerance. Raises where the
+  // where straight lines between these would cut deeper than the tolerance. Raises where the
   // ball doesn't arrive.
   Paths CalculateGeodesicPathsByMorph(const std::vector<Partners>& partners, double stepover,
                                       double tolerance, bool startsOnWall = false) const;
