@@ -134,7 +134,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
   params.SetParams(&params_);
-  params.SetGeo(geo_);
+  params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
   params.SetVr(rotator_);
