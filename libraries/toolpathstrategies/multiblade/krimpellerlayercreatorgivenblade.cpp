@@ -89,9 +89,9 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
   layer.GetBlades().push_back(blade);
   krTValuesFinder(positionCreator_).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  const bool isExact = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) ||
-                       krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
-  if (!isExact && info_.hasReferences) {
+  const bool isRolled = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false);
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
+  if (!isRolled && info_.hasReferences) {
     DoPlaceTransition(*blade);
   } else if (!isExact) {
     DoProjectCuts(*blade);
@@ -101,6 +101,8 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
     KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  // Blades between sliced ones have their places for the helix from these.
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.hasReferences && isExact) DoCreateRails(layer);
   // A piece that leads from one layer to the next is open already.
   if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);

@@ -36,8 +36,6 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 void CheckSupport(const kr5axParams& params) {
   const krImpellerParams& impeller = Helper::GetImpellerParams(params);
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
-  if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
-    RaiseUnsupported(L"Contact-based slicing on a helix");
   if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
   if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
     RaiseUnsupported(L"Tilting by lines");
