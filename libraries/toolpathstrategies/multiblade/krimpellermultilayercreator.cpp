@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krslicesampler.h"
+#include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
 
@@ -24,25 +25,8 @@ using Helper = krImpellerParamsHelper;
 // Layers that are only measured may be off by this many times the cut tolerance.
 constexpr double kCoarse = 10;
 
-[[noreturn]] void RaiseUnsupported(const wchar_t* what) {
-  throw misc::krException(0, misc::krstring(what) + L" of impellers is not supported yet");
-}
-
 bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
   return krResearchProject::GetBoolParam(params, name, false);
-}
-
-// Ways of machining that end in an error so far.
-void CheckSupport(const kr5axParams& params) {
-  const krImpellerParams& impeller = Helper::GetImpellerParams(params);
-  if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
-  if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
-  if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
-    RaiseUnsupported(L"Tilting by lines");
-  if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
-          krImpellerOffsetAndClearanceParams::VariableOffsetMode::VomDisabled ||
-      krResearchProject::GetStringParam(params, L"VariableOffsets", L"qwa") != L"qwa")
-    RaiseUnsupported(L"Variable offsets");
 }
 
 }  // namespace
@@ -69,10 +53,14 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
 }
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
-  CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
+  if (Helper::IsOutputSwarfPass(params_)) {
+    space->SetSwarfPaths(swarfPaths_);
+    return space;
+  }
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
+  if (!ExchangeTiltDataWithHost() || !SetupVariableOffsets(*space)) return {};
   if (Helper::IsNewBlendFinish(params_)) {
     CreateNewBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsBlendFinish(params_)) {
@@ -87,6 +75,7 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
     CreateShroudLayers(space->GetRcs());
   }
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
+  TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;
 }
