@@ -19,6 +19,7 @@
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "platform/tpengine/params/krtpengineex.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
@@ -48,14 +49,18 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
 // The walls are finished all round each channel, a little above what was roughed.
 void krImpellerLayerCreator::SetUpPreFinish() {
   using Direction = krImpellerCutParams::CutDirection;
-  krImpellerCutParams& cut = impellerParams_.GetCutParams();
-  impellerParams_.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
+  SetParams(preFinishJob_.Get());
+  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerCutParams& cut = impeller.GetCutParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
   cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
   cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
                           ? Direction::CdZigStartFromLeadEdge
                           : Direction::CdZigStartFromTrailEdge);
-  const double lift = krResearchProject::GetDoubleParam(
-      *GetParams(), L"apfshift", impellerParams_.GetAdaptiveParams().GetPreFinishLift());
+  impellerParams_ = impeller;
+  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
+                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
   info_.SetHubOffset(info_.GetHubOffset() + lift);
   info_.SetShroudOffset(info_.GetShroudOffset() + lift);
 }
@@ -159,7 +164,6 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
-  refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
   refuse(helicalMode_ == krHelicalMode::AlongBlendFinish, L"Helical layers of the new blend finish");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,

@@ -27,6 +27,7 @@ namespace RotConfSpace {
 
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
+class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
 
@@ -38,6 +39,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
     misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
     krOnTheFly5axData* onTheFlyData = nullptr;
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
+    misc::krAutoPointer<krTiltCache> tiltCache;
   };
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
@@ -107,6 +109,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   double GetSize() const;
   krNewTilterParams MakeTilterParams() const;
 
+  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
   krImpellerParams impellerParams_;
   krImpellerLayerInfo info_;
   Surroundings surroundings_;

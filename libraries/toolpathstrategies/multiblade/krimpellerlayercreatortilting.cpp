@@ -142,6 +142,8 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
+  const int smoothing = krResearchProject::GetIntParam(*GetParams(), L"SmoothMethod", 0);
+  params.smoothing = static_cast<krTiltSmoothing>(std::clamp(smoothing, 0, 3));
   params.keepCutEnds = helicalMode_ != krHelicalMode::None && info_.hasReferences;
   params.closedCutsAllowed = !krResearchProject::GetBoolParam(*GetParams(), L"SeparateTilting", false);
   params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
@@ -151,7 +153,8 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
   if (helicalMode_ != krHelicalMode::None && info_.hasReferences) SetEndDirections(info_, layer);
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_,
+                                                             surroundings_.tiltCache);
   if (!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) layer.tilter->Do(layer);
 }
 

@@ -10,6 +10,7 @@
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
 
@@ -36,7 +37,6 @@ void CheckSupport(const kr5axParams& params) {
     RaiseUnsupported(L"Contact-based slicing on a helix");
   if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
     RaiseUnsupported(L"Tilting all layers at once");
-  if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
   if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
     RaiseUnsupported(L"Tilting by lines");
   if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
@@ -50,7 +50,8 @@ void CheckSupport(const kr5axParams& params) {
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
     const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
     const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData)
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+    const misc::krAutoPointer<krTiltCache>& tiltCache)
     : params_(params),
       impellerParams_(Helper::GetImpellerParams(params)),
       geoSet_(geoSet),
@@ -60,6 +61,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       progress_(progress),
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      tiltCache_(tiltCache),
       ball_(*tool.GetTool()),
       describer_(params, ball_.GetExtraShroudOffset()),
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
@@ -86,6 +88,7 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   } else if (Helper::IsOffsetFromShroud(params_)) {
     CreateShroudLayers(space->GetRcs());
   }
+  TrimLayers(StripeSettings(params_), space->GetRcs());
   return space;
 }
 
@@ -137,6 +140,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.progressStep = progress_.GetProgressStep();
   surroundings.onTheFlyData = &onTheFlyData_;
   surroundings.visualizer = visualizer_;
+  surroundings.tiltCache = tiltCache_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

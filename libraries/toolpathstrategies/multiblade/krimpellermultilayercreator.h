@@ -13,6 +13,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 
 namespace meshtools {
@@ -34,7 +35,8 @@ class krImpellerMultiLayerCreator {
   // end.
   krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
                               const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+                              const misc::krAutoPointer<krTiltCache>& tiltCache = {});
 
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
@@ -87,6 +89,7 @@ class krImpellerMultiLayerCreator {
   krOnTheFly5axData& onTheFlyData_;
   krMultiLayerRotConfSpaceCreator progress_;
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+  misc::krAutoPointer<krTiltCache> tiltCache_;
 
   krToolEnclosingBallExtractor ball_;
   krImpellerLayerDescriber describer_;

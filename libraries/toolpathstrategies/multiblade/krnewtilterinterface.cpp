@@ -29,6 +29,33 @@ void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& ti
                       [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
 }
 
+// All that layers of one job may differ in.
+misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
+  const krNewTilterParams& params = tilter.GetParams();
+  misc::krSha1 key;
+  const double numbers[] = {params.minLeadAngle,
+                            params.maxLeadAngle,
+                            params.maxSideTiltAngle,
+                            params.minAxisAngle,
+                            params.maxAxisAngle,
+                            params.calcTolerance,
+                            params.impellerSize,
+                            params.sideTiltSmoothDistance,
+                            params.swellDistance,
+                            params.staticPosCreator ? params.staticPosCreator->toolCenterToTipDist : 0,
+                            run.clearance};
+  key.Calc(numbers, sizeof numbers);
+  const uint32_t choices[] = {params.tiltMethods,       static_cast<uint32_t>(params.smoothing),
+                              params.keepCutEnds,       params.swarfTilt,
+                              params.closedCutsAllowed, params.checkPositionsOnly,
+                              run.checkFirst,           run.keepMarks};
+  key.Calc(choices, sizeof choices);
+  const std::string checker =
+      params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
+  key.Calc(checker.data(), checker.size());
+  return key;
+}
+
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
@@ -103,9 +130,12 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
 }
 
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  bool areFree = true;
-  for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter_.TiltCut(slice, cut, run);
-  return areFree;
+  const auto tilt = [&](krSlice& tilted) {
+    bool areFree = true;
+    for (auto cut = tilted.begin(); cut != tilted.end(); ++cut) areFree &= tilter_.TiltCut(tilted, cut, run);
+    return areFree;
+  };
+  return cache_ ? cache_->Run(MakeCacheKey(tilter_, run), slice, tilt) : tilt(slice);
 }
 
 }  // namespace RotConfSpace
