@@ -27,6 +27,7 @@ class krTBCSpline {
   const std::vector<double>& GetVParams() const { return grid_.vParams; }
   const Value& GetValue(size_t u, size_t v) const { return grid_.values[v * grid_.uParams.size() + u]; }
   bool IsClosed() const { return grid_.isClosed; }
+  const Grid& GetGrid() const { return grid_; }
 
   // The value, or its derivative of these orders. Outside of the grid the patches at its border go on.
   Value Evaluate(double u, double v, int uOrder = 0, int vOrder = 0) const;

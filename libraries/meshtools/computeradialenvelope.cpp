@@ -1,6 +1,7 @@
 #include "meshtools/computeradialenvelope.h"
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "meshtools/computemeridianprofiles.h"
 #include "meshtools/edgeenvelope.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
 
@@ -65,14 +66,24 @@ MeshPointer RevolvePolylineEnvelope(const cadcam::kr3dPolyLine<double>& polyline
 }
 
 MeshPointer RevolveMeshHull(const std::vector<MeshPointer>& meshes, const Point& axisDirection,
-                            const Point& axisPoint, double tolerance) {
+                            const Point& axisPoint, double tolerance, bool withUndercuts) {
   if (!(axisDirection.Length() > 1e-12)) {
     throw misc::krException(
         0, L"`anonymous-namespace'::RevolveMeshHullInternal: Rotation Axis must not be zero!");
   }
   const auto units = meshes.empty() ? measures::krUnitsFactory::Metric : meshes[0]->GetUnits();
-  const Profiles profiles = ComputeRadialEnvelope(meshes, axisDirection, axisPoint, tolerance);
-  return RevolveProfileAroundAxis(profiles[0], axisDirection, axisPoint, tolerance, units);
+  const Profiles profiles = withUndercuts
+                                ? ComputeMeridianProfiles(meshes, axisDirection, axisPoint, tolerance)
+                                : ComputeRadialEnvelope(meshes, axisDirection, axisPoint, tolerance);
+  MeshPointer hull;
+  for (const auto& profile : profiles) {
+    const auto body = RevolveProfileAroundAxis(profile, axisDirection, axisPoint, tolerance, units);
+    if (hull)
+      hull->Append(*body);
+    else
+      hull = body;
+  }
+  return hull ? hull : misc::MakeAutoPointer<krTMesh<double>>(units);
 }
 
 }  // namespace meshtools

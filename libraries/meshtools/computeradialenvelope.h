@@ -39,10 +39,12 @@ KR_EXPORT misc::krAutoPointer<cadcam::krTMesh<double>> RevolvePolylineEnvelope(
     const cadcam::kr3dPolyLine<double>& polyline, const cadcam::krTPoint3d<double>& axisDirection,
     const cadcam::krTPoint3d<double>& axisPoint, double tolerance, measures::krUnitsFactory::Units units);
 // The closed body that the meshes sweep, without their bores and undercuts. It has the units of the first
-// mesh, or millimetres.
+// mesh, or millimetres. With its undercuts it takes much longer, and only hollows are filled that nothing can
+// reach; bodies that don't touch are closed on their own then. Holes that the meshes have themselves may be
+// no wider than a third of the tolerance.
 KR_EXPORT misc::krAutoPointer<cadcam::krTMesh<double>> RevolveMeshHull(
     const std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>& meshes,
     const cadcam::krTPoint3d<double>& axisDirection, const cadcam::krTPoint3d<double>& axisPoint,
-    double tolerance);
+    double tolerance, bool withUndercuts = false);
 
 }  // namespace meshtools

@@ -5,6 +5,7 @@
 #include "meshtools/curvechords.h"
 #include "meshtools/krpolylinemorphingstrategy.h"
 #include "meshtools/krrotaryslicenotoolcalculator.h"
+#include "platform/os/debugoutput.h"
 
 namespace meshtools {
 namespace {
@@ -38,12 +39,16 @@ std::vector<double> DetermineRotarySlicingSteps(const krBladeSlicingInput& input
   for (const auto& layer : SliceAcrossLayers(input).Layers) {
     for (const auto& cut : layer.Cuts) {
       for (size_t i = 1; i + 1 < cut.Points.size() && cut.Type == CutType::Open; ++i) {
-        const auto& point = cut.Points[i].position;
+        const auto &previous = cut.Points[i - 1].position, &point = cut.Points[i].position,
+                   &next = cut.Points[i + 1].position;
+        if (previous == point || next == point) {
+          os::WriteDebugOutput(L"skip: " + std::to_wstring(i) + L"\n");
+          continue;
+        }
         const double fromHub = hub->GetSignedDistance(input.space, point);
         const double width = fromHub - shroud->GetSignedDistance(input.space, point);
         KR_ASSERT(width > 0);
-        const double chord = EstimateLongestChord(cut.Points[i - 1].position, point,
-                                                  cut.Points[i + 1].position, input.tolerance);
+        const double chord = EstimateLongestChord(previous, point, next, input.tolerance);
         spacing.push_back({fromHub / width, std::min(chord / width, kLongestStep)});
       }
     }

@@ -4,6 +4,7 @@
 #include "meshtools/krmeshes.h"
 #include "meshtools/krsplinesurfacepolylinecalculator.h"
 #include "meshtools/wrapsurfacespline.h"
+#include "misc/krbinstream.h"
 
 namespace meshtools {
 
@@ -27,6 +28,10 @@ class KR_EXPORT krBladeSpline {
   // right. The offset is the ball's radius.
   void Build(const krMeshPointer& blade, const Contour& hub, const Contour& shroud,
              const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance);
+
+  // The surfaces are the same to the last bit when they are read again. Whatever fails changes nothing.
+  void Serialize(misc::krBinOutputStream& stream) const;
+  void Deserialize(misc::krBinInputStream& stream);
 
   const std::vector<krWrappedSplines>& GetSplines() const { return splines_; }
   // Of all paths; a tenth of the cut tolerance.

@@ -28,7 +28,6 @@ class EndJoiner {
   krLinkedPoint& GetPoint(uint32_t end) { return points_[ends_[end]]; }
   void FindOppositeEnds();
   bool CanJoin(uint32_t end, uint32_t partner);
-  bool IsStraightLine(uint32_t end);
   void QueueNearest(uint32_t end);
   void Link(uint32_t end, uint32_t partner);
 
@@ -64,27 +63,11 @@ void EndJoiner::FindOppositeEnds() {
   }
 }
 
-// Whether no point of the end's line is farther than 0.001 from the line between its ends.
-bool EndJoiner::IsStraightLine(uint32_t end) {
-  const auto& start = GetPoint(end).point;
-  const auto chord = GetPoint(opposite_[end]).point - start;
-  if (chord.Length() == 0) return false;
-  const auto direction = chord / chord.Length();
-  uint32_t cameFrom = kNone;
-  for (uint32_t at = ends_[end]; at != kNone;) {
-    if ((points_[at].point - start).Cross(direction).Length() > 1e-3) return false;
-    const uint32_t next = points_[at].GetNextFrom(cameFrom);
-    cameFrom = at;
-    at = next;
-  }
-  return true;
-}
-
 bool EndJoiner::CanJoin(uint32_t end, uint32_t partner) {
   const krLinkedPoint &a = GetPoint(end), &b = GetPoint(partner);
   if (end == partner || !a.IsEnd() || !b.IsEnd()) return false;
   if (keepDirection_ && (a.next != kNone || b.previous != kNone)) return false;
-  return opposite_[end] != partner || !IsStraightLine(end);
+  return opposite_[end] != partner || !IsStraightLine(points_, ends_[end], ends_[partner]);
 }
 
 void EndJoiner::QueueNearest(uint32_t end) {
@@ -126,6 +109,15 @@ void EndJoiner::Join() {
 }
 
 }  // namespace
+
+bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end) {
+  const auto& origin = points[start].point;
+  const auto chord = points[end].point - origin;
+  if (chord.Length() == 0) return false;
+  const auto direction = chord / chord.Length();
+  return LeadsTo(points, start, end,
+                 [&](uint32_t i) { return (points[i].point - origin).Cross(direction).Length() <= 1e-3; });
+}
 
 void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection) {
   EndJoiner(points, tolerance, keepDirection).Join();

@@ -19,6 +19,22 @@ struct krLinkedPoint {
   uint32_t previous = kNone, next = kNone;
 };
 
+// Whether a line leads from one end to the other over points that are all accepted.
+template <class Accept>
+bool LeadsTo(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end, const Accept& accept) {
+  uint32_t cameFrom = krLinkedPoint::kNone, at = start;
+  while (at != krLinkedPoint::kNone && accept(at)) {
+    if (at == end) return true;
+    const uint32_t next = points[at].GetNextFrom(cameFrom);
+    cameFrom = at;
+    at = next;
+  }
+  return false;
+}
+
+// Whether a line leads from one end to the other and stays within 0.001 of the straight way.
+bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end);
+
 // Joins the nearest ends first, as long as they are nearer than the tolerance. The two ends of a straight
 // line stay apart. With keepDirection only a point without next is joined to one without previous.
 void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);

@@ -36,7 +36,7 @@ std::vector<Sample> FitLimits(const krLowSphereTransSpline::Limits& limits, bool
 }  // namespace
 
 krLowSphereTransSpline::krLowSphereTransSpline(const Pointer& base, const Limits& limits)
-    : krTransformedSpline(base), limit_(FitLimits(limits, base->IsUPeriodic())) {}
+    : krTransformedSpline(base), limits_(limits), limit_(FitLimits(limits, base->IsUPeriodic())) {}
 
 bool krLowSphereTransSpline::IsEvaluationValid(double u, double v) const {
   return IsWithinUnit(u) && v >= 0 && v <= 1;

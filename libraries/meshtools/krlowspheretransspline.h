@@ -23,8 +23,11 @@ class KR_EXPORT krLowSphereTransSpline : public krTransformedSpline {
   const mathdef::krMonotoneCubicSpline& GetLowSphereTransformation() const override { return limit_; }
   // The lower limit on the surface below.
   double GetLimit(double u) const;
+  // Those that the surface was made with.
+  const Limits& GetLimits() const { return limits_; }
 
  private:
+  Limits limits_;
   mathdef::krMonotoneCubicSpline limit_;
 };
 

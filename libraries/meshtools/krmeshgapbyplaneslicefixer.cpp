@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "cadcam/mesh/krindextable.h"
-#include "meshtools/krlinkedpoints.h"
+#include "meshtools/cutmeshbyplanes.h"
 
 namespace meshtools {
 namespace {
@@ -19,10 +19,8 @@ constexpr uint32_t kNone = krLinkedPoint::kNone;
 // other downwards, and each cuts as it would in the other order.
 class PlaneSet {
  public:
-  PlaneSet(const Mesh& mesh, const Point& normal, const Point& point, const krPlaneSliceOptions& options)
-      : offset_(normal.Dot(point)),
-        distance_(options.planeCount > 1 ? options.planeDist : 1),
-        count_(options.planeCount) {
+  PlaneSet(const Mesh& mesh, const Point& normal, const Point& point, double distance, uint32_t count)
+      : offset_(normal.Dot(point)), distance_(count > 1 ? distance : 1), count_(count) {
     for (const Point& vertex : mesh.GetPoints()) {
       heights_.push_back(normal.Dot(vertex));
       slabs_.push_back(FindSlab(heights_.back()));
@@ -140,22 +138,30 @@ Section ToPolyLines(const std::vector<krLinkedPoint>& points) {
 
 }  // namespace
 
+void CutMeshByPlanes(const Mesh& mesh, const Point& normal, const Point& point, double distance,
+                     uint32_t count, const std::function<void(uint32_t, std::vector<krLinkedPoint>&)>& take) {
+  const PlaneSet planes(mesh, normal, point, distance, count);
+  const auto segments = CrossTriangles(mesh, planes, count);
+  SegmentJoiner joiner(mesh, planes);
+  for (uint32_t i = 0; i < count; ++i) {
+    std::vector<krLinkedPoint> points = joiner.Join(i, segments[i]);
+    take(i, points);
+  }
+}
+
 std::vector<Section> krMeshGapByPlaneSliceFixer::Slice(const Mesh& mesh, const Point& normal,
                                                        const Point& point,
                                                        const krPlaneSliceOptions& options) {
   if (std::abs(options.planeDist) <= 1e-12 && options.planeCount > 1) {
     throw misc::krException(0, L"meshtools::krMeshGapByPlaneSliceFixer::Slice: planeDist can't be 0");
   }
-  const PlaneSet planes(mesh, normal, point, options);
-  const auto segments = CrossTriangles(mesh, planes, options.planeCount);
-  SegmentJoiner joiner(mesh, planes);
   std::vector<Section> sections(options.planeCount);
-  for (uint32_t i = 0; i < options.planeCount; ++i) {
+  const auto finish = [&](uint32_t i, std::vector<krLinkedPoint>& points) {
     if (options.progress) options.progress->SetFraction(static_cast<double>(i) / options.planeCount);
-    std::vector<krLinkedPoint> points = joiner.Join(i, segments[i]);
     if (options.gapTolerance > 0) JoinLineEnds(points, options.gapTolerance, options.keepDirection);
     sections[i] = ToPolyLines(points);
-  }
+  };
+  CutMeshByPlanes(mesh, normal, point, options.planeDist, options.planeCount, finish);
   return sections;
 }
 

@@ -13,6 +13,9 @@ class KR_EXPORT krPlainSpline : public krAbstractSpline {
   // The normals may have any length but 0.
   krPlainSpline(const Grid& points, const Grid& normals) : points_(points), normals_(normals) {}
 
+  const Grid& GetPoints() const { return points_; }
+  const Grid& GetNormals() const { return normals_; }
+
   void Evaluate(double u, double v, uint32_t wanted, krSplinePlace& place) const override;
   bool IsEvaluationValid(double u, double v) const override { return IsWithinUnit(u) && IsWithinUnit(v); }
   std::vector<double> GetUEntries() const override { return points_->GetUParams(); }

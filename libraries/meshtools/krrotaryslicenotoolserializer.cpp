@@ -17,6 +17,7 @@ namespace meshtools {
 namespace {
 
 using Params = krRotarySliceNoToolParams;
+using PrivateParams = krRotarySliceNoToolPrivateParams;
 using Result = krRotarySliceNoToolResult;
 using Units = measures::krUnitsFactory;
 using Point2d = cadcam::krTPoint2d<double>;
@@ -51,6 +52,12 @@ class Writer {
   }
   void WritePoint(const wchar_t* name, const Point2d& p) { WriteValues(name, L"xy", {p.x, p.y}); }
   void WritePoint(const wchar_t* name, const Point3d& p) { WriteValues(name, L"xyz", {p.x, p.y, p.z}); }
+  void WriteContour(const wchar_t* name, const Params::Contour& contour) {
+    if (!contour) return;
+    Open(name);
+    for (const Point2d& point : contour->GetPoints()) WritePoint(L"Point", point);
+    Close(name);
+  }
   void WriteMesh(const wchar_t* name, const Params::Mesh& mesh) {
     if (!mesh) return;
     Indent(level_) << L'<' << name << L"><![CDATA[";
@@ -73,11 +80,7 @@ void WriteParams(Writer& writer, const Params& params) {
       params.GetMeshToBeSliced() ? params.GetMeshToBeSliced() : params.GetFloorMesh();
   if (measured) writer.WriteValue(L"Units", measured->GetUnits() == Units::Inch ? L"Inch" : L"Metric");
   writer.WriteMesh(L"FloorMesh", params.GetFloorMesh());
-  if (params.GetFloorContour()) {
-    writer.Open(L"FloorContour");
-    for (const Point2d& point : params.GetFloorContour()->GetPoints()) writer.WritePoint(L"Point", point);
-    writer.Close(L"FloorContour");
-  }
+  writer.WriteContour(L"FloorContour", params.GetFloorContour());
   writer.WriteMesh(L"MeshToBeSliced", params.GetMeshToBeSliced());
   writer.WritePoint(L"RotaryAxisBasePoint", params.GetRotaryAxisBasePoint());
   writer.WritePoint(L"RotaryAxisDirection", params.GetRotaryAxisDirection());
@@ -85,6 +88,15 @@ void WriteParams(Writer& writer, const Params& params) {
   writer.WriteValue(L"FloorOffsetStep", params.GetFloorOffsetStep());
   writer.WriteValue(L"Tolerance", params.GetTolerance());
   writer.WriteValue(L"LineConnectTolerance", params.GetLineConnectTolerance());
+}
+
+void WriteParams(Writer& writer, const PrivateParams& params) {
+  WriteParams(writer, static_cast<const Params&>(params));
+  writer.WriteValue(L"IgnoreCutDirection", params.IgnoreCutDirection);
+  writer.WriteMesh(L"ShroudMesh", params.ShroudMesh);
+  writer.WriteContour(L"ShroudContour", params.ShroudContour);
+  writer.WriteValue(L"ShroudOffset", params.ShroudOffset);
+  writer.WriteValue(L"NumberSlicingSteps", params.NumberSlicingSteps);
 }
 
 template <class Element, class WriteElement>
@@ -159,6 +171,10 @@ const char* GetAttribute(const TiXmlElement& element, const char* name) {
   return text;
 }
 
+[[noreturn]] void FailForValue(std::string_view text, const wchar_t* type) {
+  Fail(L"Load", misc::krstring(L"conversion of data to type ") + type + L" failed: " + std::string(text));
+}
+
 template <class Value>
 Value ReadValue(const TiXmlElement& element, const char* name = "value") {
   std::string_view text = GetAttribute(element, name);
@@ -166,8 +182,15 @@ Value ReadValue(const TiXmlElement& element, const char* name = "value") {
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
   Value value;
-  if (!ParseNumber(text, value)) Fail(L"Load", misc::krstring(L"no number: ") + std::string(text));
+  if (!ParseNumber(text, value)) FailForValue(text, std::is_integral_v<Value> ? L"integer" : L"double");
   return value;
+}
+
+bool ReadFlag(const TiXmlElement& element) {
+  const std::string_view text = GetAttribute(element, "value");
+  if (text == "1" || text == "true") return true;
+  if (text == "0" || text == "false") return false;
+  FailForValue(text, L"bool");
 }
 
 Point2d ReadPoint2d(const TiXmlElement& element) {
@@ -208,12 +231,16 @@ Params::Contour ReadContour(const TiXmlElement& element) {
   return contour;
 }
 
-void ReadParams(const TiXmlElement& root, Params& params) {
+using Element = const TiXmlElement&;
+
+template <class Read>
+void ReadIfThere(Element root, const char* name, const Read& read) {
+  if (const TiXmlElement* element = root.FirstChildElement(name)) read(*element);
+}
+
+void ReadParams(Element root, Params& params) {
   const Units::Units units = ReadUnits(root);
-  const auto readIfThere = [&](const char* name, const auto& read) {
-    if (const TiXmlElement* element = root.FirstChildElement(name)) read(*element);
-  };
-  using Element = const TiXmlElement&;
+  const auto readIfThere = [&](const char* name, const auto& read) { ReadIfThere(root, name, read); };
   readIfThere("FloorMesh", [&](Element element) { params.SetFloorMesh(ReadMesh(element, units)); });
   readIfThere("FloorContour", [&](Element element) { params.SetFloorContour(ReadContour(element)); });
   readIfThere("MeshToBeSliced", [&](Element element) { params.SetMeshToBeSliced(ReadMesh(element, units)); });
@@ -228,6 +255,17 @@ void ReadParams(const TiXmlElement& root, Params& params) {
   readIfThere("Tolerance", [&](Element element) { params.SetTolerance(ReadValue<double>(element)); });
   readIfThere("LineConnectTolerance",
               [&](Element element) { params.SetLineConnectTolerance(ReadValue<double>(element)); });
+}
+
+void ReadParams(Element root, PrivateParams& params) {
+  ReadParams(root, static_cast<Params&>(params));
+  const auto readIfThere = [&](const char* name, const auto& read) { ReadIfThere(root, name, read); };
+  readIfThere("IgnoreCutDirection", [&](Element element) { params.IgnoreCutDirection = ReadFlag(element); });
+  readIfThere("ShroudMesh", [&](Element element) { params.ShroudMesh = ReadMesh(element, ReadUnits(root)); });
+  readIfThere("ShroudContour", [&](Element element) { params.ShroudContour = ReadContour(element); });
+  readIfThere("ShroudOffset", [&](Element element) { params.ShroudOffset = ReadValue<double>(element); });
+  readIfThere("NumberSlicingSteps",
+              [&](Element element) { params.NumberSlicingSteps = ReadValue<int32_t>(element); });
 }
 
 Result::Cut ReadCut(const TiXmlElement& element) {
@@ -261,10 +299,8 @@ Result::Layer ReadLayer(const TiXmlElement& element) {
   return layer;
 }
 
-}  // namespace
-
-void krRotarySliceNoToolSerializer::Serialize(const misc::krstring& path, const Params& params,
-                                              const krRotarySliceNoToolSerializer::Result& result) {
+template <class AnyParams>
+void Save(const misc::krstring& path, const AnyParams& params, const misc::krAutoPointer<Result>& result) {
   misc::krFileReplacement file(path);
   misc::krOFStream stream(file.GetPath(), std::ios_base::out | std::ios_base::binary);
   stream.precision(20);
@@ -279,16 +315,16 @@ void krRotarySliceNoToolSerializer::Serialize(const misc::krstring& path, const 
   file.Commit();
 }
 
-void krRotarySliceNoToolSerializer::Deserialize(const misc::krstring& path, Params& params,
-                                                krRotarySliceNoToolSerializer::Result& result) {
+template <class AnyParams>
+void Load(const misc::krstring& path, AnyParams& params, misc::krAutoPointer<Result>& result) {
   TiXmlDocument document;
   misc::LoadXmlFile(path, document);
   const TiXmlElement* root = document.FirstChildElement("krRotarySliceNoTool");
   if (!root) Fail(L"Load", L"No such node (krRotarySliceNoTool)");
-  Params readParams = params;
+  AnyParams readParams = params;
   ReadParams(*root, readParams);
   if (const TiXmlElement* stored = root->FirstChildElement("Result")) {
-    auto readResult = misc::MakeAutoPointer<krRotarySliceNoToolResult>();
+    auto readResult = misc::MakeAutoPointer<Result>();
     ForEachChild(GetChild(*stored, "Layers"),
                  [&](const TiXmlElement& layer) { readResult->Layers.push_back(ReadLayer(layer)); });
     result = readResult;
@@ -296,4 +332,26 @@ void krRotarySliceNoToolSerializer::Deserialize(const misc::krstring& path, Para
   params = readParams;
 }
 
+}  // namespace
+
+namespace krRotarySliceNoToolSerializer {
+
+void Serialize(const misc::krstring& path, const krRotarySliceNoToolParams& params, const Result& result) {
+  Save(path, params, result);
+}
+
+void Serialize(const misc::krstring& path, const krRotarySliceNoToolPrivateParams& params,
+               const Result& result) {
+  Save(path, params, result);
+}
+
+void Deserialize(const misc::krstring& path, krRotarySliceNoToolParams& params, Result& result) {
+  Load(path, params, result);
+}
+
+void Deserialize(const misc::krstring& path, krRotarySliceNoToolPrivateParams& params, Result& result) {
+  Load(path, params, result);
+}
+
+}  // namespace krRotarySliceNoToolSerializer
 }  // namespace meshtools

@@ -1,7 +1,7 @@
 // Rotary slicing jobs as XML files that people can read, with the meshes as ASCII STL.
 #pragma once
 
-#include "meshtools/krrotaryslicenotoolparams.h"
+#include "meshtools/krrotaryslicenotoolcalculator.h"
 
 namespace meshtools::krRotarySliceNoToolSerializer {
 
@@ -12,5 +12,12 @@ KR_EXPORT void Serialize(const misc::krstring& path, const krRotarySliceNoToolPa
                          const Result& result);
 // What the file lacks keeps its value, also the result. Whatever fails changes neither.
 KR_EXPORT void Deserialize(const misc::krstring& path, krRotarySliceNoToolParams& params, Result& result);
+
+// With the settings of the library's own slicings that make a job: not the prepared mesh, nor the blend
+// values and the silhouette's angle. Those that a file lacks keep their value, too.
+KR_EXPORT void Serialize(const misc::krstring& path, const krRotarySliceNoToolPrivateParams& params,
+                         const Result& result);
+KR_EXPORT void Deserialize(const misc::krstring& path, krRotarySliceNoToolPrivateParams& params,
+                           Result& result);
 
 }  // namespace meshtools::krRotarySliceNoToolSerializer

@@ -41,6 +41,7 @@ class krSilhouetteIntersectFinder::PieceTracer {
   PieceTracer(const krSilhouetteIntersectFinder& owner, const krMonotonicPiece& piece, uint64_t firstSegment)
       : mesh_(owner.mesh_),
         points_(owner.points_),
+        facets_(owner.facets_),
         piece_(piece),
         finder_(piece),
         firstSegment_(firstSegment),
@@ -69,6 +70,7 @@ class krSilhouetteIntersectFinder::PieceTracer {
 
   const krOpenMesh& mesh_;
   const std::vector<Point>& points_;
+  const std::vector<Facet>& facets_;
   const krMonotonicPiece& piece_;
   const krContourPrimitiveIndicesFinder finder_;
   const uint64_t firstSegment_;
@@ -81,7 +83,12 @@ class krSilhouetteIntersectFinder::PieceTracer {
 std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
   std::transform(points_.begin(), points_.end(), vertices_.begin(),
                  [&](const Point& point) { return finder_.ClassifyPoint(point); });
-  for (const Face face : mesh_.faces()) TraceFace(face);
+  for (const auto& [face, corners] : facets_) {
+    const bool isOnAxisSide = vertices_[corners[0]].isOnAxisSide;
+    if (vertices_[corners[1]].isOnAxisSide != isOnAxisSide ||
+        vertices_[corners[2]].isOnAxisSide != isOnAxisSide)
+      TraceFace(Face(face));
+  }
   std::vector<CutLine> lines;
   for (const std::vector<uint32_t>& indices : CollectLines(links_)) {
     if (indices.size() < 2) continue;
@@ -98,7 +105,6 @@ void krSilhouetteIntersectFinder::PieceTracer::TraceFace(Face face) {
     const bool to = vertices_[mesh_.to_vertex_handle(halfedge).idx()].isOnAxisSide;
     if (from != to) (to != piece_.isDescending ? in : out) = halfedge;
   }
-  if (!in.is_valid()) return;
   uint32_t start = GetEdgePoint(in), end = GetEdgePoint(out);
   if (start == kNone && end == kNone) return AddPassage(face, in);
   if (start == kNone || end == kNone) {
@@ -212,6 +218,10 @@ krSilhouetteIntersectFinder::krSilhouetteIntersectFinder(const krOpenMesh& mesh,
     const Point point = ToPoint(mesh, OpenMesh::VertexHandle(static_cast<int>(i))) - space.GetOrigin();
     points_.emplace_back(point.Dot(space.GetZeroDegreeVector()), point.Dot(space.Get90DegreeVector()),
                          point.Dot(space.GetRotationAxis()));
+  }
+  for (const auto face : mesh.faces()) {
+    uint32_t* corner = facets_.emplace_back(Facet{face.idx(), {}}).corners;
+    for (const auto vertex : mesh.fv_range(face)) *corner++ = static_cast<uint32_t>(vertex.idx());
   }
 }
 

@@ -21,9 +21,14 @@ class krSilhouetteIntersectFinder {
 
  private:
   class PieceTracer;
+  struct Facet {
+    int face;
+    uint32_t corners[3];
+  };
 
   const cadcam::krOpenMesh& mesh_;
   std::vector<cadcam::krTPoint3d<double>> points_;  // of the vertices, in the frame of the axis
+  std::vector<Facet> facets_;                       // for a quick look at all
 };
 
 }  // namespace meshtools

@@ -78,6 +78,33 @@ std::optional<std::pair<PlanePoint, PlanePoint>> FindEnds(const std::vector<Plan
   return ends;
 }
 
+// Coordinates along the line from one end to the other, and from there towards the eye.
+class Chord {
+ public:
+  Chord(const PlanePoint& a, const PlanePoint& b, bool seenFromLeft)
+      : start_(a),
+        length_((b - a).Length()),
+        along_((b - a).Normalized()),
+        towardsEye_(seenFromLeft ? PlanePoint(-along_.y, along_.x) : PlanePoint(along_.y, -along_.x)) {}
+
+  double GetLength() const { return length_; }
+  PlanePoint To(const PlanePoint& p) const { return {along_.Dot(p - start_), towardsEye_.Dot(p - start_)}; }
+  PlanePoint From(const PlanePoint& p) const { return start_ + along_ * p.x + towardsEye_ * p.y; }
+
+ private:
+  PlanePoint start_;
+  double length_;
+  PlanePoint along_, towardsEye_;
+};
+
+std::optional<Chord> FindChord(const std::vector<PlanePoint>& points, const krProfileOptions& options) {
+  const auto ends = FindEnds(points);
+  if (!ends) return std::nullopt;
+  const auto& [a, b] = *ends;
+  return (a.y > b.y) != options.reverse ? Chord(b, a, options.seenFromLeft)
+                                        : Chord(a, b, options.seenFromLeft);
+}
+
 // Steps of the mesh that are short against the whole profile would only make it rough.
 std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoint>>& lists, double step) {
   std::vector<PlanePoint> points;
@@ -119,22 +146,16 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
   return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));
 }
 
-// The profile from a to b as seen from one side of the line between them.
-krProfile CreateEnvelopeContour(const PlanePoint& a, const PlanePoint& b, const Meshes& meshes,
-                                const Point& axis, const Point& origin, const std::vector<PlanePoint>& points,
-                                bool seenFromLeft) {
-  const double length = (b - a).Length();
-  const PlanePoint along = (b - a).Normalized();
-  const PlanePoint towardsEye = seenFromLeft ? PlanePoint(-along.y, along.x) : PlanePoint(along.y, -along.x);
-  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(meshes, [&](const Point& point) {
-    const PlanePoint offset = ToProfile(axis, origin, point) - a;
-    return PlanePoint(along.Dot(offset), towardsEye.Dot(offset));
-  }));
+// The profile along the chord as it is seen.
+krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
+                                const Point& origin, const std::vector<PlanePoint>& points) {
+  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(
+      meshes, [&](const Point& point) { return chord.To(ToProfile(axis, origin, point)); }));
   for (auto& list : lists) {
-    for (PlanePoint& p : list) p = a + along * p.x + towardsEye * p.y;
+    for (PlanePoint& p : list) p = chord.From(p);
   }
-  std::vector<PlanePoint> profile = RemoveShortSteps(lists, 0.001 * length);
-  RemoveHooks(profile, 0.01 * length);
+  std::vector<PlanePoint> profile = RemoveShortSteps(lists, 0.001 * chord.GetLength());
+  RemoveHooks(profile, 0.01 * chord.GetLength());
   krProfile result = {krContour::FromPoints(profile)};
   result.deviation = GetDeviation(*result.contour, points);
   return result;
@@ -176,13 +197,30 @@ krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, con
   const Point direction = axis.Normalized();
   const Meshes pointers = GetMeshes(meshes);
   const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
-  const auto ends = FindEnds(points);
-  if (!ends) return {};
-  auto [a, b] = *ends;
-  if ((a.y > b.y) != options.reverse) std::swap(a, b);
-  krProfile profile = CreateEnvelopeContour(a, b, pointers, direction, origin, points, options.seenFromLeft);
+  const auto chord = FindChord(points, options);
+  if (!chord) return {};
+  krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points);
   profile.contour = TrimSharpEnds(profile.contour);
   return profile;
+}
+
+misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, const Point& origin,
+                                                      const Point& axis, const krProfileOptions& options) {
+  std::vector<PlanePoint> points = ToProfile(axis.Normalized(), origin, GetUsedPoints(GetMeshes(meshes)));
+  const auto chord = FindChord(points, options);
+  if (!chord) return {};
+  for (PlanePoint& point : points) point = chord->To(point);
+  std::ranges::sort(points);
+  std::vector<PlanePoint> hull;  // its side towards the eye
+  for (const PlanePoint& point : points) {
+    while (hull.size() > 1 && (hull.back() - hull.end()[-2]).Cross(point - hull.back()) >= 0) hull.pop_back();
+    hull.push_back(point);
+  }
+  const double first = points.front().x, last = points.back().x, middle = (first + last) / 2;
+  const auto end = std::ranges::lower_bound(hull.begin() + 1, hull.end() - 1, middle, {}, &PlanePoint::x);
+  const PlanePoint start = end[-1], way = *end - start;
+  const auto getPoint = [&](double x) { return chord->From({x, start.y + (x - start.x) * way.y / way.x}); };
+  return krContour::FromPoints({getPoint(first), getPoint(last)});
 }
 
 std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
@@ -196,7 +234,7 @@ std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
     if (!ends) continue;
     auto [a, b] = *ends;
     if (MustSwap(a, b)) std::swap(a, b);
-    const double deviation = CreateEnvelopeContour(a, b, pointers, axis, {}, profile, false).deviation;
+    const double deviation = CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, profile).deviation;
     if (!(deviation < smallest)) continue;
     smallest = deviation;
     best = a.y > b.y ? -axis : axis;

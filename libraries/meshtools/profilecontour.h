@@ -29,6 +29,13 @@ KR_EXPORT krProfile ExtractProfileContour(const meshtools::krMeshes& meshes,
                                           const cadcam::krTPoint3d<double>& axis,
                                           const krProfileOptions& options = {});
 
+// The straight line that comes nearest to this profile from the eye's side without cutting into the meshes:
+// it touches them beside the middle between both ends. Empty if the meshes have no extent.
+KR_EXPORT misc::krAutoPointer<krContour> ExtractStraightProfile(const meshtools::krMeshes& meshes,
+                                                                const cadcam::krTPoint3d<double>& origin,
+                                                                const cadcam::krTPoint3d<double>& axis,
+                                                                const krProfileOptions& options = {});
+
 // The coordinate axis through the origin that the meshes turn about. It points from the end with the clearly
 // larger radius to the other one, or else upwards. None for meshes without extent.
 KR_EXPORT std::optional<cadcam::krTPoint3d<double>> FindCoordinateRotaryAxis(

@@ -17,19 +17,25 @@ using kit::exchange::ModelCurve;
 using Contour = cadcam::kr2dContour<double>;
 using Point2d = cadcam::krTPoint2d<double>;
 
-cadcam::krMatrix<double, 4, 4> MakeScaling(double factor) {
-  cadcam::krMatrix<double, 4, 4> matrix;
-  for (int i = 0; i < 3; ++i) matrix(i, i) = factor;
-  return matrix;
-}
-
-krSurfaceInt MakeSurface(const kit::exchange::ModelFace& face, double factor) {
-  krSurfaceInt::Loops loops;
-  for (const kit::Curve& loop : face.loops) loops.emplace_back(krCurveInt(loop, krCurveSpace::parameterUV));
-  krSurfaceInt surface = loops.empty() ? krSurfaceInt(face.surface) : krSurfaceInt(face.surface, loops);
+// With its loops in the parameter plane; borders in space are dropped onto it.
+void AddFace(const kit::exchange::ModelFace& face, double unit, krSurfArrayInt& surfaces) {
+  krSurfaceInt surface(face.surface);
   surface.SetReversed(face.isReversed);
-  if (factor != 1) surface.Transform(MakeScaling(factor));
-  return surface;
+  if (!face.borders.empty()) {
+    std::vector<std::vector<krCurveInt>> borders;
+    for (const std::vector<kit::Curve>& border : face.borders) {
+      borders.emplace_back();
+      for (const kit::Curve& curve : border) borders.back().emplace_back(curve, krCurveSpace::euclidean3d);
+    }
+    constexpr double kTolerance = 1e-3;  // mm
+    surfaces.AddTrimmedSurfaceFromPieces(surface, borders, {true, true, true}, kTolerance / unit);
+  } else if (!face.loops.empty()) {
+    std::vector<krCurveInt> loops;
+    for (const kit::Curve& loop : face.loops) loops.emplace_back(loop, krCurveSpace::parameterUV);
+    surfaces.AddTrimmedSurface(surface, loops, {});
+  } else {
+    surfaces.AddSurface(surface);
+  }
 }
 
 bool IsInPlaneOfConstantZ(const ModelCurve& curve) {
@@ -69,7 +75,7 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
   std::vector<kit::Curve> pieces;
   for (const ModelCurve& curve : chain) pieces.push_back(curve.curve);
   kit::Curve curve = pieces.size() == 1 ? std::move(pieces[0]) : kit::Join(pieces).value;
-  if (factor != 1) kit::TransformPoints(curve.points, MakeScaling(factor));
+  for (cadcam::krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, p.weight};
   return krCurveInt(curve.points, static_cast<short>(curve.degree), curve.knots, krCurveSpace::euclidean3d,
                     factor == 1 ? MakePlanarGeometry(chain) : krCurveInt::Geometry());
 }
@@ -77,21 +83,20 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
 }  // namespace
 
 size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const krCadGeometry& target) {
-  std::vector<krSurfaceInt> surfaces(model.faces.size());
+  std::vector<krSurfArrayInt> surfaces(model.faces.size());  // one in each, or none
   misc::krParallelFor({}, 0, static_cast<int32_t>(surfaces.size()), [&](int32_t i) {
+    const size_t k = static_cast<size_t>(i);
     try {
-      surfaces[static_cast<size_t>(i)] = MakeSurface(model.faces[static_cast<size_t>(i)], factor);
+      AddFace(model.faces[k], model.unit, surfaces[k]);
+      surfaces[k].ScaleSurface(0, factor);
     } catch (const misc::krException&) {
-      // The surface stays empty.
+      surfaces[k] = {};
     }
   });
   size_t failed = model.failedFaces;
-  for (krSurfaceInt& surface : surfaces) {
-    if (surface.HasSurface()) {
-      target.surfaces.AddSurface(std::move(surface));
-    } else {
-      ++failed;
-    }
+  for (const krSurfArrayInt& added : surfaces) {
+    target.surfaces.Append(added);
+    failed += added.Size() == 0;
   }
   for (const CurveChain& chain : model.curves) target.curves.AddCurve(MakeCurve(chain, factor));
   for (const kit::Point& p : model.points) target.points.push_back(factor * p);

@@ -23,38 +23,11 @@ Curve Normalise(const Curve& curve, int degree) {
   return result;
 }
 
-// Brings curves to the same degree and knots, from 0 to 1.
-void MakeCompatible(std::span<Curve> curves, int degree) {
-  for (const Curve& curve : curves) degree = std::max(degree, curve.degree);
-  std::vector<double> knots;
-  for (Curve& curve : curves) {
-    curve = Normalise(curve, degree);
-    // Each knot as often as the curve that has it most often.
-    std::vector<double> all;
-    std::set_union(knots.begin(), knots.end(), curve.knots.begin(), curve.knots.end(),
-                   std::back_inserter(all));
-    knots = std::move(all);
-  }
-  for (Curve& curve : curves) curve = ChangeKnots(curve, knots);
-}
-
-// Rows are curves of the same degree and knots, one for each control point along v.
-Surface MakeSurfaceOfRows(std::span<const Curve> rows, int degreeV, std::vector<double> knotsV) {
-  Surface surface{rows[0].degree, degreeV,          rows[0].points.size(), rows.size(), {},
-                  rows[0].knots,  std::move(knotsV)};
-  for (size_t i = 0; i < surface.rows; ++i) {
-    for (const Curve& row : rows) surface.net.push_back(row.points[i]);
-  }
-  return surface;
-}
-
 // The same surface with other knots and a higher degree in u.
 Surface RefineU(const Surface& surface, int degree, const std::vector<double>& knots) {
   std::vector<Curve> columns;
   for (size_t j = 0; j < surface.columns; ++j) {
-    Curve column{surface.degreeU, {}, surface.knotsU};
-    for (size_t i = 0; i < surface.rows; ++i) column.points.push_back(surface.GetPoint(i, j));
-    columns.push_back(ChangeKnots(Normalise(column, degree), knots));
+    columns.push_back(ChangeKnots(Normalise(GetColumn(surface, j), degree), knots));
   }
   return MakeSurfaceOfRows(columns, surface.degreeV, surface.knotsV);
 }
@@ -137,6 +110,29 @@ std::array<Point, 4> MakeCubic(const Point& start, const Point& startWay, const 
 
 }  // namespace
 
+void MakeCompatible(std::span<Curve> curves, int degree) {
+  for (const Curve& curve : curves) degree = std::max(degree, curve.degree);
+  std::vector<double> knots;
+  for (Curve& curve : curves) {
+    curve = Normalise(curve, degree);
+    // Each knot as often as the curve that has it most often.
+    std::vector<double> all;
+    std::set_union(knots.begin(), knots.end(), curve.knots.begin(), curve.knots.end(),
+                   std::back_inserter(all));
+    knots = std::move(all);
+  }
+  for (Curve& curve : curves) curve = ChangeKnots(curve, knots);
+}
+
+Surface MakeSurfaceOfRows(std::span<const Curve> rows, int degreeV, std::vector<double> knotsV) {
+  Surface surface{rows[0].degree, degreeV,          rows[0].points.size(), rows.size(), {},
+                  rows[0].knots,  std::move(knotsV)};
+  for (size_t i = 0; i < surface.rows; ++i) {
+    for (const Curve& row : rows) surface.net.push_back(row.points[i]);
+  }
+  return surface;
+}
+
 Result<Surface> MakeRevolvedSurface(const Point& axisPoint, const Point& axis, const Curve& profile,
                                     double start, double end) {
   const Result<Curve> arc = MakeEllipticArc({}, 1, 1, start, end);
@@ -174,20 +170,12 @@ Result<Surface> MakeSkinSurface(std::span<const Curve> given, int degree) {
 
   Surface surface{sections[0].degree, degree, count, sections.size(), {}, sections[0].knots, {}};
   for (size_t i = 0; i < count; ++i) {
-    std::vector<Point> places, weights;
-    for (const Curve& section : sections) {
-      const krControlPoint& p = section.points[i];
-      places.push_back({p.x, p.y, p.z});
-      weights.push_back({p.weight, 0, 0});
-    }
-    const Result<Curve> line = Interpolate(places, parameters, degree),
-                        weight = Interpolate(weights, parameters, degree);
-    if (line.status != Status::Success || weight.status != Status::Success) return {{}, Status::InvalidInput};
-    for (size_t k = 0; k < line.value.points.size(); ++k) {
-      const krControlPoint& p = line.value.points[k];
-      surface.net.push_back({p.x, p.y, p.z, weight.value.points[k].x});
-    }
-    surface.knotsV = line.value.knots;
+    std::vector<krControlPoint> points;
+    for (const Curve& section : sections) points.push_back(section.points[i]);
+    Result<Curve> line = Interpolate(points, parameters, degree);
+    if (line.status != Status::Success) return {{}, Status::InvalidInput};
+    surface.net.insert(surface.net.end(), line.value.points.begin(), line.value.points.end());
+    surface.knotsV = std::move(line.value.knots);
   }
   return MakeSurface(std::move(surface));
 }

@@ -12,6 +12,11 @@ namespace kit {
 KR_EXPORT Result<Surface> MakeRevolvedSurface(const Point& axisPoint, const Point& axis, const Curve& profile,
                                               double start, double end);
 
+// Brings curves to the same degree, at least the given one, and the same knots, from 0 to 1.
+KR_EXPORT void MakeCompatible(std::span<Curve> curves, int degree);
+// Such curves become the surface's control points, one curve after the other along v.
+KR_EXPORT Surface MakeSurfaceOfRows(std::span<const Curve> rows, int degreeV, std::vector<double> knotsV);
+
 // Passes all curves in their order: u runs along them, v from one to the next. The degree in v is lowered
 // where there are too few curves.
 KR_EXPORT Result<Surface> MakeSkinSurface(std::span<const Curve> curves, int degree);

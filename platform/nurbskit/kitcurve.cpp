@@ -252,12 +252,15 @@ std::vector<Interval> GetSpans(const Curve& curve) {
 }
 
 double GetLength(const Curve& curve) {
+  // Where the curve is a point, speeds are nothing but rounding and never agree.
+  double noise = 0;
+  for (const krControlPoint& p : curve.points) noise = std::max(noise, 1e-14 * ToPoint(p).Length());
   // Gauss's points for five terms, in pieces that are halved until they agree.
   const std::function<double(double, double, double, int)> measure = [&](double low, double high,
                                                                          double whole, int depth) {
     const double middle = 0.5 * (low + high);
     const double left = IntegrateSpeed(curve, low, middle), right = IntegrateSpeed(curve, middle, high);
-    if (depth == 0 || std::abs(left + right - whole) <= 1e-10 * (left + right)) return left + right;
+    if (depth == 0 || std::abs(left + right - whole) <= 1e-10 * (left + right) + noise) return left + right;
     return measure(low, middle, left, depth - 1) + measure(middle, high, right, depth - 1);
   };
   double length = 0;

@@ -58,7 +58,7 @@ double Approach(const Curve& curve, const Interval& interval, double t, const Po
   double distance = GetSquaredDistance(curve, t, point);
   for (int i = 0; i < 50; ++i) {
     Point derivatives[kMaxOrder + 1];
-    EvaluateDerivatives(curve, t, 2, Side::Right, derivatives);
+    EvaluateDerivatives(curve, t, 2, t < interval.high ? Side::Right : Side::Left, derivatives);
     const Point offset = derivatives[0] - point;
     const double slope = offset.Dot(derivatives[1]);
     const double curvature = derivatives[1].SquaredLength() + offset.Dot(derivatives[2]);
@@ -120,9 +120,18 @@ CurveFoot FindClosestPoint(const Curve& curve, const Point& point) {
     const Sample& before = samples[i == 0 ? 0 : i - 1];
     const Sample& behind = samples[std::min(i + 1, samples.size() - 1)];
     if (samples[i].distance > before.distance || samples[i].distance > behind.distance) continue;
-    const double t = Approach(curve, {before.t, behind.t}, samples[i].t, point);
-    const double distance = GetSquaredDistance(curve, t, point);
-    if (distance < best.distance) best = {t, distance};
+    const auto search = [&](const Interval& interval) {
+      const double t = Approach(curve, interval, samples[i].t, point);
+      const double distance = GetSquaredDistance(curve, t, point);
+      if (distance < best.distance) best = {t, distance};
+    };
+    // At a knot there may be a corner, with another way down on each side.
+    if (i % static_cast<size_t>(steps) == 0) {
+      search({before.t, samples[i].t});
+      search({samples[i].t, behind.t});
+    } else {
+      search({before.t, behind.t});
+    }
   }
   return {best.t, Evaluate(curve, best.t)};
 }

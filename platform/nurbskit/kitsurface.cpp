@@ -17,12 +17,6 @@ void AddWeighed(krControlPoint& sum, const krControlPoint& p, double factor) {
   sum.weight += factor * p.weight;
 }
 
-Curve GetColumn(const Surface& surface, size_t column) {
-  Curve result{surface.degreeU, {}, surface.knotsU};
-  for (size_t row = 0; row < surface.rows; ++row) result.points.push_back(surface.GetPoint(row, column));
-  return result;
-}
-
 // Cuts each column; u runs along them.
 Surface CutAlongU(const Surface& surface, const Interval& interval) {
   Surface result = surface;
@@ -185,12 +179,12 @@ bool IsClosedV(const Surface& surface) {
   return IsClosedU(Transpose(surface));
 }
 
-std::array<bool, 4> FindPoles(const Surface& surface) {
+std::array<bool, 4> FindPoles(const Surface& surface, double tolerance) {
   const auto isPoint = [&](size_t firstRow, size_t lastRow, size_t firstColumn, size_t lastColumn) {
     const Point start = ToPoint(surface.GetPoint(firstRow, firstColumn));
     for (size_t i = firstRow; i <= lastRow; ++i) {
       for (size_t j = firstColumn; j <= lastColumn; ++j) {
-        if ((ToPoint(surface.GetPoint(i, j)) - start).Length() > kModelTolerance) return false;
+        if ((ToPoint(surface.GetPoint(i, j)) - start).Length() > tolerance) return false;
       }
     }
     return true;
@@ -242,6 +236,26 @@ Surface Transpose(const Surface& surface) {
     for (size_t row = 0; row < surface.rows; ++row) result.net.push_back(surface.GetPoint(row, column));
   }
   return result;
+}
+
+Curve GetColumn(const Surface& surface, size_t column) {
+  Curve result{surface.degreeU, {}, surface.knotsU};
+  for (size_t row = 0; row < surface.rows; ++row) result.points.push_back(surface.GetPoint(row, column));
+  return result;
+}
+
+Curve GetCurveAtU(const Surface& surface, double u) {
+  const BsplineBasis basis = surface.GetBasisU();
+  u = basis.GetDomain().Clamp(u);
+  const size_t span = basis.FindSpan(u);
+  BasisValues values;
+  basis.Evaluate(span, u, 0, values);
+  Curve curve{surface.degreeV, std::vector<krControlPoint>(surface.columns), surface.knotsV};
+  for (int i = 0; i <= surface.degreeU; ++i) {
+    const krControlPoint* row = &surface.GetPoint(span - static_cast<size_t>(surface.degreeU - i), 0);
+    for (size_t j = 0; j < surface.columns; ++j) AddWeighed(curve.points[j], row[j], values[0][i]);
+  }
+  return curve;
 }
 
 }  // namespace kit

@@ -49,7 +49,7 @@ KR_EXPORT bool IsClosedU(const Surface& surface);
 KR_EXPORT bool IsClosedV(const Surface& surface);
 
 // Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
-KR_EXPORT std::array<bool, 4> FindPoles(const Surface& surface);
+KR_EXPORT std::array<bool, 4> FindPoles(const Surface& surface, double tolerance = kModelTolerance);
 
 // The piece over a rectangle inside the domain.
 KR_EXPORT Surface CutPiece(const Surface& surface, const Interval& u, const Interval& v);
@@ -59,5 +59,10 @@ KR_EXPORT Surface CutPiece(const Surface& surface, const Interval& u, const Inte
 KR_EXPORT Result<Surface> ExtendAlongU(const Surface& surface, const Interval& range);
 // Rows become columns.
 KR_EXPORT Surface Transpose(const Surface& surface);
+
+// The curve along u whose control points are a column of the net.
+KR_EXPORT Curve GetColumn(const Surface& surface, size_t column);
+// The curve along v at a constant u.
+KR_EXPORT Curve GetCurveAtU(const Surface& surface, double u);
 
 }  // namespace kit

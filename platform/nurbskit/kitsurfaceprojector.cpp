@@ -26,6 +26,43 @@ struct Unknown {
   bool IsStuck() const { return (value <= domain.low && slope >= 0) || (value >= domain.high && slope <= 0); }
 };
 
+bool IsInnerKnot(const std::vector<double>& knots, double t) {
+  return t > knots.front() && t < knots.back() && std::binary_search(knots.begin(), knots.end(), t);
+}
+
+// One of Newton's steps, shortened until it comes nearer. False when it never does.
+bool StepDown(const Surface& surface, const Point& point, Side sideU, Side sideV, Foot& foot) {
+  const Interval domainU = surface.GetDomainU(), domainV = surface.GetDomainV();
+  SurfaceDerivatives d;
+  EvaluateDerivatives(surface, foot.u, foot.v, 2, sideU, sideV, d);
+  const Point offset = d[0][0] - point;
+  const Unknown a{foot.u, offset.Dot(d[1][0]), d[1][0].SquaredLength() + offset.Dot(d[2][0]),
+                  d[1][0].SquaredLength(), domainU};
+  const Unknown b{foot.v, offset.Dot(d[0][1]), d[0][1].SquaredLength() + offset.Dot(d[0][2]),
+                  d[0][1].SquaredLength(), domainV};
+  const double mixed = d[1][0].Dot(d[0][1]) + offset.Dot(d[1][1]);
+  const auto stepAlone = [](const Unknown& unknown) {
+    const double curvature = unknown.curvature > 0 ? unknown.curvature : unknown.speed;
+    return unknown.IsStuck() || !(curvature > 0) ? 0 : -unknown.slope / curvature;
+  };
+  double stepU = stepAlone(a), stepV = stepAlone(b);
+  const double determinant = a.curvature * b.curvature - mixed * mixed;
+  if (!a.IsStuck() && !b.IsStuck() && a.curvature > 0 && determinant > 1e-12 * a.curvature * b.curvature) {
+    stepU = (mixed * b.slope - b.curvature * a.slope) / determinant;
+    stepV = (mixed * a.slope - a.curvature * b.slope) / determinant;
+  }
+  const double distance = offset.SquaredLength();
+  for (int halving = 0; halving < 40; ++halving, stepU *= 0.5, stepV *= 0.5) {
+    const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
+    if (nextU == foot.u && nextV == foot.v) break;
+    const Point next = Evaluate(surface, nextU, nextV);
+    if (!((next - point).SquaredLength() < distance)) continue;
+    foot = {nextU, nextV, next};
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 SurfaceProjector::SurfaceProjector(const Surface& surface)
@@ -35,43 +72,19 @@ SurfaceProjector::SurfaceProjector(const Surface& surface)
       samples_(EvaluateGrid(surface, u_, v_)) {}
 
 Foot SurfaceProjector::Approach(const Point& point, double u, double v) const {
-  const Interval domainU = surface_.GetDomainU(), domainV = surface_.GetDomainV();
-  u = domainU.Clamp(u);
-  v = domainV.Clamp(v);
+  u = surface_.GetDomainU().Clamp(u);
+  v = surface_.GetDomainV().Clamp(v);
   Foot foot{u, v, Evaluate(surface_, u, v)};
-  double distance = (foot.point - point).SquaredLength();
+  const auto stepDown = [&](Side sideU, Side sideV) { return StepDown(surface_, point, sideU, sideV, foot); };
   constexpr int kMostSteps = 100;
   for (int i = 0; i < kMostSteps; ++i) {
-    SurfaceDerivatives d;
-    EvaluateDerivatives(surface_, foot.u, foot.v, 2, Side::Right, Side::Right, d);
-    const Point offset = d[0][0] - point;
-    const Unknown a{foot.u, offset.Dot(d[1][0]), d[1][0].SquaredLength() + offset.Dot(d[2][0]),
-                    d[1][0].SquaredLength(), domainU};
-    const Unknown b{foot.v, offset.Dot(d[0][1]), d[0][1].SquaredLength() + offset.Dot(d[0][2]),
-                    d[0][1].SquaredLength(), domainV};
-    const double mixed = d[1][0].Dot(d[0][1]) + offset.Dot(d[1][1]);
-    const auto stepAlone = [](const Unknown& unknown) {
-      const double curvature = unknown.curvature > 0 ? unknown.curvature : unknown.speed;
-      return unknown.IsStuck() || !(curvature > 0) ? 0 : -unknown.slope / curvature;
-    };
-    double stepU = stepAlone(a), stepV = stepAlone(b);
-    const double determinant = a.curvature * b.curvature - mixed * mixed;
-    if (!a.IsStuck() && !b.IsStuck() && a.curvature > 0 && determinant > 1e-12 * a.curvature * b.curvature) {
-      stepU = (mixed * b.slope - b.curvature * a.slope) / determinant;
-      stepV = (mixed * a.slope - a.curvature * b.slope) / determinant;
-    }
-    bool isNearer = false;
-    for (int halving = 0; halving < 40 && !isNearer; ++halving, stepU *= 0.5, stepV *= 0.5) {
-      const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
-      if (nextU == foot.u && nextV == foot.v) break;
-      const Point next = Evaluate(surface_, nextU, nextV);
-      const double nextDistance = (next - point).SquaredLength();
-      if (!(nextDistance < distance)) continue;
-      foot = {nextU, nextV, next};
-      distance = nextDistance;
-      isNearer = true;
-    }
-    if (!isNearer) break;
+    if (stepDown(Side::Right, Side::Right)) continue;
+    // At a knot there may be an edge, with another way down on each side.
+    const bool isKnotU = IsInnerKnot(surface_.knotsU, foot.u), isKnotV = IsInnerKnot(surface_.knotsV, foot.v);
+    if (isKnotU && stepDown(Side::Left, Side::Right)) continue;
+    if (isKnotV && stepDown(Side::Right, Side::Left)) continue;
+    if (isKnotU && isKnotV && stepDown(Side::Left, Side::Left)) continue;
+    break;
   }
   return foot;
 }

@@ -48,10 +48,10 @@ void kr2dMultipleClosedPolyLine<double>::UpdateInclusionNumbers() {
 
 namespace kr2dMultipleClosedPolyLineUtils {
 
-Sets SplitIntoGroups(const std::vector<kr2dPolyLine<double>>& contours, size_t period, bool validate) {
+Sets SplitIntoGroups(std::vector<kr2dPolyLine<double>> contours, size_t period, bool validate) {
   Sets result;
   for (kr2dContourUtils::krInclusionGroup& group :
-       kr2dContourUtils::CreateInclusionGroups(contours, period, validate)) {
+       kr2dContourUtils::CreateInclusionGroups(std::move(contours), period, validate)) {
     kr2dContourUtils::OrientByInclusion(group.polylines, true, group.inclusionNumbers);
     result.emplace_back(std::move(group.polylines), std::move(group.inclusionNumbers));
   }
@@ -61,8 +61,10 @@ Sets SplitIntoGroups(const std::vector<kr2dPolyLine<double>>& contours, size_t p
 void SplitAllIntoGroups(Sets& sets, size_t period) {
   if (period == 0) return;
   Sets result;
-  for (const auto& set : sets) {
-    for (auto& group : SplitIntoGroups(set.GetContours(), period, false)) result.push_back(std::move(group));
+  for (auto& set : sets) {
+    for (auto& group : SplitIntoGroups(std::move(set).GetContours(), period, false)) {
+      result.push_back(std::move(group));
+    }
   }
   sets = std::move(result);
 }

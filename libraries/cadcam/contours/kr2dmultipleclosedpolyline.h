@@ -23,7 +23,8 @@ class KR_EXPORT kr2dMultipleClosedPolyLine<double> {
   kr2dMultipleClosedPolyLine(std::vector<PolyLine> contours, std::vector<size_t> inclusionNumbers);
 
   size_t GetContourCount() const { return contours_.size(); }
-  const std::vector<PolyLine>& GetContours() const { return contours_; }
+  const std::vector<PolyLine>& GetContours() const& { return contours_; }
+  std::vector<PolyLine> GetContours() && { return std::move(contours_); }
   const PolyLine& GetContour(size_t index) const;
   size_t GetInclusionNumber(size_t index) const;
   bool IsHole(size_t index) const;
@@ -41,8 +42,7 @@ using Sets = std::vector<kr2dMultipleClosedPolyLine<double>>;
 
 // Groups polylines as CreateInclusionGroups does (krcontourinclusion.h). Even inclusion numbers run
 // clockwise, odd ones counter-clockwise.
-KR_EXPORT Sets SplitIntoGroups(const std::vector<kr2dPolyLine<double>>& contours, size_t period,
-                               bool validate);
+KR_EXPORT Sets SplitIntoGroups(std::vector<kr2dPolyLine<double>> contours, size_t period, bool validate);
 // Splits each set in place; period 0 leaves them as they are.
 KR_EXPORT void SplitAllIntoGroups(Sets& sets, size_t period);
 // The polylines of all sets, in their order.

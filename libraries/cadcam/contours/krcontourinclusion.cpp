@@ -102,8 +102,7 @@ Numbers CalculateInclusionNumbers(const PolyLines& polylines, bool validate) {
   return CalculateDepths(CalculateParents(polylines, validate));
 }
 
-std::vector<krInclusionGroup> CreateInclusionGroups(const PolyLines& polylines, size_t period,
-                                                    bool validate) {
+std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t period, bool validate) {
   Numbers parents = CalculateParents(polylines, validate);
   Numbers numbers = CalculateDepths(parents);
   Numbers groupOfRoot(polylines.size());
@@ -119,7 +118,7 @@ std::vector<krInclusionGroup> CreateInclusionGroups(const PolyLines& polylines, 
     size_t root = i;
     while (parents[root] != root) root = parents[root];
     krInclusionGroup& group = groups[groupOfRoot[root]];
-    group.polylines.push_back(polylines[i]);
+    group.polylines.push_back(std::move(polylines[i]));
     group.inclusionNumbers.push_back(numbers[i]);
   }
   return groups;

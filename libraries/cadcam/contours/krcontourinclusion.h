@@ -31,7 +31,7 @@ struct krInclusionGroup {
 };
 // Groups polylines by the outermost one that encloses them. With a period, inclusion numbers are taken modulo
 // it, and each polyline that gets a 0 heads a group of its own: 2 makes groups of a boundary with its holes.
-KR_EXPORT std::vector<krInclusionGroup> CreateInclusionGroups(const PolyLines& polylines, size_t period,
+KR_EXPORT std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t period,
                                                               bool validate);
 
 // Those with inclusion number 0, and the others.

@@ -4,8 +4,8 @@
 #include <array>
 #include <boost/exception/diagnostic_information.hpp>
 #include <boost/geometry.hpp>
-#include <boost/geometry/geometries/point_xy.hpp>
 #include <boost/geometry/geometries/polygon.hpp>
+#include <boost/geometry/geometries/register/point.hpp>
 #include <numeric>
 
 #include "cadcam/contours/contourconversion.h"
@@ -14,29 +14,26 @@
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
 
+BOOST_GEOMETRY_REGISTER_POINT_2D(cadcam::krTPoint2d<double>, double, boost::geometry::cs::cartesian, x, y)
+
 namespace cadcam::kr2dPolygonBoolean {
 namespace {
 
 using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
-using BoostPoint = boost::geometry::model::d2::point_xy<double>;
-using BoostPolygon = boost::geometry::model::polygon<BoostPoint>;
+using Point = krTPoint2d<double>;
+using BoostPolygon = boost::geometry::model::polygon<Point>;
 using BoostMultiPolygon = boost::geometry::model::multi_polygon<BoostPolygon>;
 
-BoostPolygon::ring_type ToBoostRing(const PolyLine& polyline) {
-  BoostPolygon::ring_type ring;
-  for (const auto& p : polyline.GetPoints()) ring.emplace_back(p.x, p.y);
-  return ring;
-}
-
-BoostPolygon ToBoostPolygon(const kr2dMultipleClosedPolyLine<double>& set) {
+// Both ways points are handed over, not copied: fresh memory costs more than the operation itself.
+BoostPolygon ToBoostPolygon(kr2dMultipleClosedPolyLine<double> set) {
+  std::vector<bool> isHole;
+  for (size_t i = 0; i < set.GetContourCount(); ++i) isHole.push_back(set.IsHole(i));
+  std::vector<PolyLine> contours = std::move(set).GetContours();
   BoostPolygon polygon;
-  for (size_t i = 0; i < set.GetContourCount(); ++i) {
-    if (set.IsHole(i)) {
-      polygon.inners().push_back(ToBoostRing(set.GetContour(i)));
-    } else {
-      polygon.outer() = ToBoostRing(set.GetContour(i));
-    }
+  for (size_t i = 0; i < contours.size(); ++i) {
+    auto& ring = isHole[i] ? polygon.inners().emplace_back() : polygon.outer();
+    static_cast<std::vector<Point>&>(ring) = std::move(contours[i].GetPoints());
   }
   return polygon;
 }
@@ -66,7 +63,7 @@ struct Operands {
 
 // Polygons that can't meet are kept apart: the library compares every ring without a crossing with all
 // others.
-std::vector<Operands> SeparateByBoxes(const Sets& a, const Sets& b) {
+std::vector<Operands> SeparateByBoxes(Sets a, Sets b) {
   std::vector<kr2dBoundingBox<double>> boxes;
   for (const Sets* sets : {&a, &b}) {
     for (const auto& set : *sets) {
@@ -79,9 +76,9 @@ std::vector<Operands> SeparateByBoxes(const Sets& a, const Sets& b) {
   for (size_t i = 0; i < boxes.size(); ++i) {
     Operands& operands = result[clusters[i]];
     if (i < a.size()) {
-      operands.a.push_back(ToBoostPolygon(a[i]));
+      operands.a.push_back(ToBoostPolygon(std::move(a[i])));
     } else {
-      operands.b.push_back(ToBoostPolygon(b[i - a.size()]));
+      operands.b.push_back(ToBoostPolygon(std::move(b[i - a.size()])));
     }
   }
   std::erase_if(result, [](const Operands& operands) { return operands.a.empty() && operands.b.empty(); });
@@ -89,18 +86,21 @@ std::vector<Operands> SeparateByBoxes(const Sets& a, const Sets& b) {
 }
 
 // Empty when fewer than three different points are left.
-PolyLine FromBoostRing(const BoostPolygon::ring_type& ring) {
+PolyLine FromBoostRing(BoostPolygon::ring_type& ring) {
+  const auto coincide = [](const Point& a, const Point& b) { return SquaredDistance(a, b) <= 1e-24; };
   PolyLine polyline;
-  for (const BoostPoint& p : ring) polyline.AddPoint(p.x(), p.y());
-  if (polyline.GetPoints().size() > 2) polyline.Close();
-  return polyline.GetPoints().size() > 3 ? polyline : PolyLine();
+  std::vector<Point>& points = polyline.GetPoints();
+  points = std::move(ring);
+  points.erase(std::unique(points.begin(), points.end(), coincide), points.end());
+  if (points.size() > 2) polyline.Close();
+  return points.size() > 3 ? std::move(polyline) : PolyLine();
 }
 
-void Append(const BoostMultiPolygon& polygons, Sets& result) {
-  for (const BoostPolygon& polygon : polygons) {
+void Append(BoostMultiPolygon& polygons, Sets& result) {
+  for (BoostPolygon& polygon : polygons) {
     std::vector<PolyLine> contours{FromBoostRing(polygon.outer())};
     if (contours[0].GetPoints().empty()) continue;
-    for (const auto& ring : polygon.inners()) {
+    for (auto& ring : polygon.inners()) {
       contours.push_back(FromBoostRing(ring));
       if (contours.back().GetPoints().empty()) contours.pop_back();
     }
@@ -152,7 +152,7 @@ BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b
 
 kr2dBoundingBox<double> GetBox(const BoostPolygon& polygon) {
   kr2dBoundingBox<double> box;
-  for (const BoostPoint& p : polygon.outer()) box.Extend(krTPoint2d<double>(p.x(), p.y()));
+  for (const Point& p : polygon.outer()) box.Extend(p);
   return box;
 }
 kr2dBoundingBox<double> GetBox(const BoostMultiPolygon& polygons) {
@@ -256,9 +256,9 @@ BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
 Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
   kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(a, 2);
   kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(b, 2);
-  std::vector<Operands> clusters = SeparateByBoxes(a, b);
+  std::vector<Operands> clusters = SeparateByBoxes(std::move(a), std::move(b));
   Sets result;
-  for (const BoostMultiPolygon& polygons :
+  for (BoostMultiPolygon& polygons :
        CombineAll(clusters, [&](Operands& own) { return CombineInParts(std::move(own), operation); })) {
     Append(polygons, result);
   }

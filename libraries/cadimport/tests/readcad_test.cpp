@@ -13,6 +13,8 @@
 #include "platform/faceport/krigestranslatorintif.h"
 #include "platform/nurbskit/exchange/tests/boredcylinder.h"
 #include "platform/nurbskit/kitconics.h"
+#include "platform/nurbskit/kitcurvesearch.h"
+#include "platform/nurbskit/kitfit.h"
 
 namespace {
 
@@ -118,6 +120,42 @@ TEST(AddCadModel, LinesAndArcsStayWithTheirCurve) {
   AddCadModel(model, 2, scaled.GetTarget());
   EXPECT_FALSE(scaled.curves.GetAt(0).GetCadCamGeo());
   EXPECT_NEAR(scaled.curves.GetAt(2).Length(), 10 * std::numbers::pi, 1e-9);
+}
+
+// Draws the loops of a face on it, as files give borders that have no parameter curves.
+void MoveLoopsIntoSpace(kit::exchange::ModelFace& face) {
+  for (const kit::Curve& loop : face.loops) {
+    std::vector<kit::Curve>& border = face.borders.emplace_back();
+    for (const kit::Interval& piece : kit::GetSmoothPieces(loop, 5)) {
+      std::vector<kit::Point> points;
+      for (int i = 0; i <= 64; ++i) {
+        const kit::Point p = kit::Evaluate(loop, piece.low + piece.GetLength() * i / 64);
+        points.push_back(kit::Evaluate(face.surface, p.x, p.y));
+      }
+      const kit::Result<kit::Curve> curve = kit::Interpolate(points, 3);
+      if (curve.status == kit::Status::Success) border.push_back(curve.value);  // else a pole
+    }
+  }
+  face.loops.clear();
+}
+
+TEST(AddCadModel, BordersInSpaceAreDropped) {
+  std::istringstream stream(kBoredCylinder);
+  kit::exchange::CadModel model = kit::exchange::ReadStep(stream).value;
+  for (kit::exchange::ModelFace& face : model.faces) MoveLoopsIntoSpace(face);
+  Geometry part, read;
+  EXPECT_EQ(AddCadModel(model, GetUnitFactor(model, krUnitsFactory::Metric), part.GetTarget()), 0);
+  EXPECT_NEAR(GetVolume(part.surfaces, 1e-3), 33556, 10);
+
+  const ScratchFolder folder;
+  krIGESTranslatorIntIf::IGESWrite(folder.Path("part.igs"), part.surfaces, {}, {}, krUnitsFactory::Metric);
+  krIGESTranslatorIntIf::IGESRead(folder.Path("part.igs"), read.surfaces, read.curves, read.points, nullptr,
+                                  nullptr);
+  EXPECT_NEAR(GetVolume(read.surfaces, 1e-3), 33556, 10);
+
+  // A border that isn't there costs its face.
+  for (cadcam::krControlPoint& p : model.faces[0].borders[0][0].points) p.z += 100 * p.weight;
+  EXPECT_EQ(AddCadModel(model, 1, part.GetTarget()), 1);
 }
 
 TEST(IgesTranslator, ReadsWhatItWrites) {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/kropenmeshtraits.h"
+#include "meshtools/checkmesh.h"
 #include "meshtools/orientmesh.h"
+#include "misc/tests/getexception.h"
 
 namespace meshtools {
 namespace {
@@ -35,8 +37,38 @@ TEST(CleanTriangles, TakesSpoiltTrianglesOffTheBorder) {
   triangles.push_back({9, 12, 13});
   const auto mesh = CreateOpenMesh({points, triangles, measures::krUnitsFactory::Metric}, false);
   CleanTriangles(*mesh, 0.01);
+  CheckMesh(*mesh);
   EXPECT_EQ(mesh->n_faces(), 8u);
   for (const auto vertex : mesh->vertices()) EXPECT_NEAR(mesh->normal(vertex)[2], 1, 1e-6);
+}
+
+TEST(CheckMesh, FindsWrongLinks) {
+  using Mesh = cadcam::krOpenMesh;
+  using Halfedge = OpenMesh::HalfedgeHandle;
+  const struct {
+    std::function<void(Mesh&)> spoil;
+    const wchar_t* mistake;
+  } cases[] = {
+      {[](Mesh&) {}, L"no exception"},
+      {[](Mesh& mesh) { mesh.set_next_halfedge_handle(Halfedge(0), Halfedge(0)); },
+       L"CheckMesh: face hasn't three edges"},
+      {[](Mesh& mesh) { mesh.set_face_handle(Halfedge(0), OpenMesh::FaceHandle(1)); },
+       L"CheckMesh: half-edge of a face doesn't refer back to face"},
+      {[](Mesh& mesh) { mesh.status(OpenMesh::EdgeHandle(0)).set_deleted(true); },
+       L"CheckMesh: non-deleted face has a deleted half-edge"},
+      {[](Mesh& mesh) { mesh.set_prev_halfedge_handle(mesh.next_halfedge_handle(Halfedge(0)), Halfedge(2)); },
+       L"CheckMesh: previous and next half-edge not consistent"},
+      {[](Mesh& mesh) { mesh.status(OpenMesh::VertexHandle(0)).set_deleted(true); },
+       L"CheckMesh: half-edge[0] has invalid from_vertex"},
+  };
+  for (const auto& row : cases) {
+    std::vector<Point> points;
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    AddStrip(points, triangles, 0, 3, 0);
+    const auto mesh = CreateOpenMesh({points, triangles, measures::krUnitsFactory::Metric}, false);
+    row.spoil(*mesh);
+    EXPECT_EQ(misc::GetException([&] { CheckMesh(*mesh); }).GetMessage(), row.mistake);
+  }
 }
 
 TEST(FixBoundaryNormals, BringsBothSidesOfASeamTogether) {

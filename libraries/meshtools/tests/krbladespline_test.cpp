@@ -157,6 +157,39 @@ TEST(BladeSpline, ContactPathsKeepAboveThatOfTheHub) {
   EXPECT_LT(above, path.GetPoints().size() - 10);
 }
 
+TEST(BladeSpline, IsTheSameWhenItIsReadAgain) {
+  const Wheel wheel;
+  const cadcam::krTCylCoordSpace<double> space({}, {0, 0, 1});
+  const auto hub = GetProfile(wheel.hub), shroud = GetProfile(wheel.tips);
+  krBladeSpline spline, read;
+  spline.Build(krBladeSpline::PrepareBladeMesh({wheel.MakeBlade(0.5, 30, kSteps)},
+                                               {krContour::FromPolyLine(*shroud)}, space, 0.1),
+               hub, shroud, space, kRadius, kCutTolerance);
+  misc::krMemoryIOStream stream;
+  spline.Serialize(stream);
+  const std::string whole(static_cast<const char*>(stream.GetHandle()), stream.GetSize());
+  stream.SetReadPosition(0);
+  read.Deserialize(stream);
+  const auto getCentres = [](const krBladeSpline& from) {
+    std::vector<Point> centres;
+    for (const auto type : {krBladeSpline::MorphedOffset, krBladeSpline::ConstantOffset}) {
+      for (const auto& point : from.CalcToolCenterPath(0, 0.3, type)) centres.push_back(point.center);
+    }
+    for (const auto& point : from.CalcHelicalToolCenterPath(0, 4, true, false))
+      centres.push_back(point.center);
+    return centres;
+  };
+  EXPECT_GT(getCentres(spline).size(), 100u);
+  EXPECT_EQ(getCentres(read), getCentres(spline));
+
+  // One that ends early changes nothing.
+  misc::krMemoryIOStream part;
+  part.Write(whole.data(), whole.size() - 1);
+  part.SetReadPosition(0);
+  EXPECT_THROW(read.Deserialize(part), misc::krException);
+  EXPECT_EQ(getCentres(read), getCentres(spline));
+}
+
 TEST(BladeSpline, HasNoPathsBeforeItIsBuilt) {
   EXPECT_TRUE(krBladeSpline().CalcToolCenterPath(0, 0.5, krBladeSpline::MorphedOffset).empty());
   EXPECT_TRUE(krBladeSpline().CalcHelicalToolCenterPath(0, 3, false, false).empty());

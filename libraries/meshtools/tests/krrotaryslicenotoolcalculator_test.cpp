@@ -248,7 +248,8 @@ TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
   } cases[] = {
       {"<Tolerance value=' 5 '/>", L"no exception"},
       {"<Tolerance value='7'/><Result/>", L"::Load: No such node (Layers)"},
-      {"<Tolerance value='7'/><FirstFloorOffset value='x'/>", L"::Load: no number: x"},
+      {"<Tolerance value='7'/><FirstFloorOffset value='x'/>",
+       L"::Load: conversion of data to type double failed: x"},
       {"<Tolerance value='7'/><Units value='Mile'/>", L"::ReadUnits: Unknown units"},
       {"<Result><Layers><L><Cuts><C><Type value='Odd'/></C></Cuts></L></Layers></Result>",
        L"::ReadResult: Unknown type"},
@@ -263,6 +264,25 @@ TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
     EXPECT_TRUE(read.GetFloorMesh());
   }
   EXPECT_THROW(Serializer::Serialize(Path("missing/job.xml"), params, {}), misc::krException);
+
+  // The library's own settings come along where they are asked for.
+  krRotarySliceNoToolPrivateParams settings(params), readSettings;
+  settings.IgnoreCutDirection = true;
+  settings.ShroudMesh = params.GetFloorMesh();
+  settings.ShroudContour = misc::MakeAutoPointer<cadcam::kr2dPolyLine<double>>(
+      std::vector<cadcam::krTPoint2d<double>>{{1, 0.1}, {2, 3}});
+  settings.ShroudOffset = -0.1;
+  settings.NumberSlicingSteps = 7;
+  Serializer::Serialize(Path("own.xml"), settings, {});
+  Serializer::Deserialize(Path("own.xml"), readSettings, result);
+  EXPECT_TRUE(readSettings == settings);
+  EXPECT_TRUE(readSettings.IgnoreCutDirection);
+  EXPECT_EQ(readSettings.ShroudMesh->GetNumberOfTriangles(), settings.ShroudMesh->GetNumberOfTriangles());
+  EXPECT_EQ(readSettings.ShroudContour->GetPoints(), settings.ShroudContour->GetPoints());
+  EXPECT_EQ(readSettings.ShroudOffset, -0.1);
+  EXPECT_EQ(readSettings.NumberSlicingSteps, 7);
+  Serializer::Deserialize(Path("own.xml"), read, result);
+  EXPECT_TRUE(read == params);
 }
 
 }  // namespace

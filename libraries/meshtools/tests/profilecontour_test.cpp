@@ -66,6 +66,24 @@ TEST(ExtractProfileContour, TellsWhatDoesNotTurn) {
   EXPECT_THROW(RotConfSpace::ExtractProfileContour({box}, {}, {}), misc::krException);
 }
 
+TEST(ExtractStraightProfile, TouchesTheMeshes) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 10 * std::sin(5 * s), 60 * s); }};
+  for (const bool seenFromLeft : {false, true}) {
+    const auto contour = RotConfSpace::ExtractStraightProfile({wheel.MakeHub()}, {}, {0, 0, 1},
+                                                              {.seenFromLeft = seenFromLeft});
+    ASSERT_EQ(contour->GetElements().size(), 2u);
+    const PlanePoint start = contour->GetElements()[0].GetPoint(), end = contour->GetElements()[1].GetPoint();
+    EXPECT_GT(end.y, start.y);
+    double nearest = 1e308;
+    for (int i = 0; i <= 1000; ++i) {
+      const double toLeft = (end - start).Normalized().Cross(wheel.hub(i / 1000.0) - start);
+      nearest = std::min(nearest, seenFromLeft ? -toLeft : toLeft);
+    }
+    EXPECT_NEAR(nearest, 0, 0.02);
+  }
+  EXPECT_FALSE(RotConfSpace::ExtractStraightProfile({}, {}, {0, 0, 1}));
+}
+
 TEST(FindCoordinateRotaryAxis, PointsFromTheFootToTheTop) {
   for (int axis = 0; axis < 3; ++axis) {
     for (const double sign : {1.0, -1.0}) {

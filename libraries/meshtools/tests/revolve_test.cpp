@@ -224,4 +224,65 @@ TEST(RevolveMeshHull, EnclosesTheParts) {
   EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 4 * mathdef::kPi, 1e-3);
 }
 
+MeshPointer MakeBox(const Point& min, const Point& max) {
+  std::vector<Point> points;
+  for (int i = 0; i < 8; ++i)
+    points.push_back({i & 1 ? max.x : min.x, i & 2 ? max.y : min.y, i & 4 ? max.z : min.z});
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (const auto& [a, b, c, d] : std::initializer_list<std::array<uint32_t, 4>>{
+           {0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}}) {
+    triangles.push_back({a, b, c});
+    triangles.push_back({a, c, d});
+  }
+  return misc::MakeAutoPointer<krTMesh<double>>(std::move(points), std::move(triangles), kMetric);
+}
+
+MeshPointer MakeBall(const Point& centre, double radius, bool isInsideOut = false) {
+  PolyLine halfCircle;
+  for (int i = 0; i <= 60; ++i) {
+    halfCircle.AddPoint(-radius * mathdef::CosDeg<double>(3 * i),
+                        i == 60 ? 0 : radius * mathdef::SinDeg<double>(3 * i));
+  }
+  auto ball = meshtools::RevolveProfileAroundAxis(halfCircle, {1, 2, 3}, centre, 0.002, kMetric);
+  if (isInsideOut) {
+    ball->ChangeTriangles([](auto& triangles) {
+      for (auto& triangle : triangles) std::swap(triangle.vertices[0], triangle.vertices[1]);
+    });
+  }
+  return ball;
+}
+
+TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
+  const Point axis(0, 0, 1);
+  const auto revolve = [&](const PolyLine& profile) {
+    return meshtools::RevolveProfileAroundAxis(profile, axis, {}, 1e-3, kMetric);
+  };
+  const MeshPointer tube = revolve({{0, 3}, {0, 5}, {4, 5}, {4, 3}, {0, 3}});
+  MeshPointer hollow = MakeBall({}, 5);
+  hollow->Append(*MakeBall({}, 3, true));
+  const struct {
+    const char* name;
+    std::vector<MeshPointer> parts;
+    double volume;  // divided by pi
+  } cases[] = {
+      {"cylinder", {revolve({{0, 2}, {5, 2}})}, 20},
+      {"tube", {tube}, 64},
+      {"tube with a pin in it", {tube, revolve({{-1, 1}, {5, 1}})}, 64 + 6},
+      {"groove", {revolve({{0, 3}, {2, 3}, {2, 1}, {4, 1}, {4, 3}, {5, 3}})}, 29},
+      // Its face at x = 2 comes nearest to the axis in the middle, its corners go farthest out.
+      {"box beside the axis", {MakeBox({2, -1, 0}, {4, 1, 3})}, 3 * (17 - 4)},
+      {"box on the axis", {MakeBox({-3, -1, 0}, {2, 1, 3})}, 3 * 10},
+      {"ball beside the axis", {MakeBall({6, 8, 1}, 2)}, 2 * mathdef::kPi * 10 * 4},
+      {"closed hollow", {hollow}, 4 / 3.0 * 125},
+  };
+  for (const auto& row : cases) {
+    const auto hull = meshtools::RevolveMeshHull(row.parts, axis, {}, 0.01, true);
+    const auto measures = cadcam::test::Measure(std::as_const(*hull));
+    EXPECT_TRUE(measures.closed) << row.name;
+    EXPECT_NEAR(measures.volume / mathdef::kPi / row.volume, 1, 0.01) << row.name;
+  }
+  EXPECT_EQ(meshtools::RevolveMeshHull({}, axis, {}, 0.01, true)->GetNumberOfTriangles(), 0);
+  EXPECT_THROW(meshtools::RevolveMeshHull({tube}, axis, {}, 0, true), misc::krException);
+}
+
 }  // namespace

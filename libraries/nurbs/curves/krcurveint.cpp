@@ -146,11 +146,16 @@ void krCurveInt::Trim(double first, double last) {
   const kit::Curve& curve = GetChecked();
   const kit::Interval domain = curve.GetDomain();
   const double margin = 1e-6 * domain.GetLength();
+  if (!(domain.low + margin > domain.low && domain.high - margin < domain.high)) {
+    throw misc::krException(0, L"Trimming a curve that is smaller than treshold is not possible.");
+  }
+  if (std::isnan(first)) throw misc::krException(0, L"krCurveInt::Trim trim start failed.");
   const auto isInside = [&](double t) { return t > domain.low + margin && t < domain.high - margin; };
   kit::Interval piece = domain;
   if (isInside(first)) piece.low = first;
   if (isInside(last)) piece.high = last;
-  if (piece.low >= piece.high) throw misc::krException(0, L"krCurveInt::Trim trim end failed.");
+  if (std::isnan(last) || piece.low >= piece.high)
+    throw misc::krException(0, L"krCurveInt::Trim trim end failed.");
   SetCurve(piece == domain ? curve : kit::CutPiece(curve, piece));
 }
 

@@ -73,7 +73,8 @@ class KR_EXPORT krCurveInt {
   // What changes the curve drops the planar geometry.
   void Reverse();
   // Keeps the piece between two parameters. A parameter within a millionth of the domain's length of an end
-  // leaves that end as it is.
+  // leaves that end as it is. Raises for parameters in the wrong order or without a value, and for a domain
+  // that has no room for that margin.
   void Trim(double first, double last);
   // Cuts a loop of a parameter plane back to a box; see kit::CutLoopToBox. Nothing left makes the curve
   // empty.

@@ -83,7 +83,7 @@ krSurface CreateTrimmedPlanSurface(const cadcam::krMatrix<double, 4, 4>& placeme
   }
   krSurfaceInt::Loops borders;
   for (const krTrimLoop& loop : loops) borders.push_back(loop.GetInt());
-  return krSurface(krSurfaceInt(plane, borders));
+  return krSurface(krSurfaceInt(krSurfaceInt(plane), borders));
 }
 
 krSurface CreateTrimmedPlanSurface(const Point& normal, double distance,

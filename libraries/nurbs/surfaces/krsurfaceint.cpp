@@ -8,6 +8,8 @@
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
 #include "platform/nurbskit/exchange/cadmodel.h"
+#include "platform/nurbskit/kitfitsurface.h"
+#include "platform/nurbskit/kitjoinsurfaces.h"
 
 using cadcam::krControlPoint;
 using cadcam::krUVKnotVectors;
@@ -85,6 +87,65 @@ void DumpForInspection(const krSurfaceInt& surface) {
   kit::exchange::WriteIges("N_mytesptc_exception.igs", model);
 }
 
+kit::Interval Intersect(const kit::Interval& a, const kit::Interval& b) {
+  return {std::max(a.low, b.low), std::min(a.high, b.high)};
+}
+
+// Ends that are as good as on a knot become that knot: the pieces up to it would have no width.
+kit::Interval MoveToKnots(kit::Interval interval, const std::vector<double>& knots) {
+  const double margin = 1e-12 * (knots.back() - knots.front());
+  for (const double knot : knots) {
+    if (std::abs(interval.low - knot) <= margin) interval.low = knot;
+    if (std::abs(interval.high - knot) <= margin) interval.high = knot;
+  }
+  return interval;
+}
+
+// The mean length along u.
+double MeasureU(const kit::Surface& surface) {
+  constexpr int kSteps = 64, kLines = 8;
+  std::vector<double> u, v;
+  for (int i = 0; i <= kSteps; ++i)
+    u.push_back(surface.GetDomainU().low + surface.GetDomainU().GetLength() * i / kSteps);
+  for (int i = 0; i <= kLines; ++i)
+    v.push_back(surface.GetDomainV().low + surface.GetDomainV().GetLength() * i / kLines);
+  const std::vector<kit::Point> points = kit::EvaluateGrid(surface, u, v);
+  double length = 0;
+  for (size_t i = v.size(); i < points.size(); ++i) length += (points[i] - points[i - v.size()]).Length();
+  return length / static_cast<double>(v.size());
+}
+
+void SetLength(std::vector<double>& knots, double length) {
+  const double low = knots.front(), factor = length / (knots.back() - low);
+  for (double& knot : knots) knot = factor * (knot - low);
+}
+
+// See the constructor of a part.
+kit::Surface CutPatch(const kit::Surface& source, kit::Interval u, kit::Interval v, double tolerance) {
+  u = MoveToKnots(Intersect(source.GetDomainU(), u), source.knotsU);
+  v = MoveToKnots(Intersect(source.GetDomainV(), v), source.knotsV);
+  if (!(u.GetLength() > 0 && v.GetLength() > 0)) throw krKRShapeDepotException(2064);
+  kit::Surface patch = kit::CutPiece(source, u, v);
+  const auto findPoles = [&] { return kit::FindPoles(patch, std::max(1e-5, tolerance)); };
+  const std::array<bool, 4> poles = findPoles();
+  if (poles != std::array<bool, 4>()) {
+    const double stepU = 0.01 * u.GetLength(), stepV = 0.01 * v.GetLength();
+    patch = kit::CutPiece(source, {u.low + poles[0] * stepU, u.high - poles[1] * stepU},
+                          {v.low + poles[2] * stepV, v.high - poles[3] * stepV});
+    const kit::Result<kit::Surface> turned = kit::MakeCubicInU(patch, 0.05 * tolerance);
+    const kit::Result<kit::Surface> cubic = kit::MakeCubicInU(kit::Transpose(turned.value), 0.05 * tolerance);
+    patch = kit::Transpose(cubic.value);
+    if (turned.status != kit::Status::Success || cubic.status != kit::Status::Success ||
+        findPoles() != std::array<bool, 4>()) {
+      throw misc::krException(0, L"krSurfaceInt::krSurfaceInt: can't trim surface with singularities");
+    }
+  }
+  const double lengthU = MeasureU(patch), lengthV = MeasureU(kit::Transpose(patch));
+  SetLength(patch.knotsU, lengthU);
+  SetLength(patch.knotsV, lengthV);
+  return patch;
+}
+
 }  // namespace
 
 krSurfaceInt::krSurfaceInt(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
@@ -120,10 +181,33 @@ krSurfaceInt::krSurfaceInt(const kit::Surface& surface) {
   loops_ = {MakeNaturalBoundary()};
 }
 
-krSurfaceInt::krSurfaceInt(const kit::Surface& surface, const Loops& loops) {
-  SetSurface(surface);
+krSurfaceInt::krSurfaceInt(const krSurfaceInt& surface, const Loops& loops, bool outerLoopIncluded,
+                           bool outerLoopFirst)
+    : given_(surface.given_), native_(surface.native_), isReversed_(surface.isReversed_) {
   if (loops.empty()) throw krKRShapeDepotException(2079);
-  SetTrimLoops(loops, true, true);
+  RunStep(2089, [&] { SetTrimLoops(loops, outerLoopIncluded, outerLoopFirst); });
+}
+
+krSurfaceInt::krSurfaceInt(const krSurfaceInt& source, kit::Interval u, kit::Interval v, double tolerance)
+    : krSurfaceInt(CutPatch(source.GetNativeSurface(), u, v, tolerance)) {}
+
+krSurfaceInt::krSurfaceInt(const std::vector<cadcam::krTPoint3d<double>>& points,
+                           const std::vector<cadcam::krTPoint3d<double>>& normals, double tolerance) {
+  const kit::Result<kit::Surface> fitted = kit::FitSurface(points, normals, tolerance);
+  if (fitted.status != kit::Status::Success) throw krKRShapeDepotException(2099);
+  *this = krSurfaceInt(fitted.value);
+}
+
+krSurfaceInt::krSurfaceInt(const std::vector<krSurfaceInt>& surfaces, double tolerance) {
+  std::vector<kit::Surface> parts;
+  for (const krSurfaceInt& surface : surfaces) parts.push_back(surface.GetNativeSurface());
+  const kit::Result<kit::Surface> joined = kit::JoinSurfaces(parts, tolerance);
+  if (joined.status != kit::Status::Success) {
+    throw misc::krException(
+        0, parts.empty() ? L"krUntrimmedSurfaceJoiner::JoinSurfaces: Nothing to merge"
+                         : L"krUntrimmedSurfaceJoiner::JoinSurfaces: Cannot join two NURBS surfaces");
+  }
+  *this = krSurfaceInt(joined.value);
 }
 
 const kit::Surface& krSurfaceInt::GetNativeSurface() const {
@@ -231,10 +315,8 @@ void krSurfaceInt::ReplaceSurface(kit::Surface surface) {
 
 void krSurfaceInt::Narrow(const kit::Interval& u, const kit::Interval& v) {
   const kit::Surface& surface = GetNativeSurface();
-  const auto intersect = [](const kit::Interval& a, const kit::Interval& b) {
-    return kit::Interval{std::max(a.low, b.low), std::min(a.high, b.high)};
-  };
-  const kit::Interval newU = intersect(surface.GetDomainU(), u), newV = intersect(surface.GetDomainV(), v);
+  const kit::Interval newU = MoveToKnots(Intersect(surface.GetDomainU(), u), surface.knotsU),
+                      newV = MoveToKnots(Intersect(surface.GetDomainV(), v), surface.knotsV);
   if (!(newU.GetLength() > 0 && newV.GetLength() > 0)) throw krKRShapeDepotException(2064);
   ReplaceSurface(kit::CutPiece(surface, newU, newV));
 }

@@ -34,8 +34,21 @@ class KR_EXPORT krSurfaceInt {
                bool outerLoopIncluded, bool outerLoopFirst);
   // An untrimmed surface; 2064 when it isn't one.
   explicit krSurfaceInt(const kit::Surface& surface);
-  // A trimmed one; the outer loop comes first. Raises 2064 and 2079.
-  krSurfaceInt(const kit::Surface& surface, const Loops& loops);
+  // The same surface with these trim loops and without a mesh. Raises 2079 and 2089.
+  krSurfaceInt(const krSurfaceInt& surface, const Loops& loops, bool outerLoopIncluded = true,
+               bool outerLoopFirst = true);
+
+  // The part of another surface over a rectangle of its parameters, untrimmed; lengths along u and v become
+  // the parameters, in the mean. Where it shrinks to a point, a hundredth is cut off, and the degrees are
+  // lowered to 3; raises "krSurfaceInt::krSurfaceInt: can't trim surface with singularities" when it still
+  // does, or can't be followed within a tenth of the tolerance.
+  krSurfaceInt(const krSurfaceInt& source, kit::Interval u, kit::Interval v, double tolerance);
+  // Through scattered points, see kit::FitSurface; 2099 when there is none.
+  krSurfaceInt(const std::vector<cadcam::krTPoint3d<double>>& points,
+               const std::vector<cadcam::krTPoint3d<double>>& normals, double tolerance);
+  // Made of untrimmed surfaces, see kit::JoinSurfaces. Raises "krUntrimmedSurfaceJoiner::JoinSurfaces: " with
+  // "Nothing to merge" or "Cannot join two NURBS surfaces".
+  krSurfaceInt(const std::vector<krSurfaceInt>& surfaces, double tolerance);
 
   bool HasSurface() const { return native_.IsSet(); }
   // Clamped, for evaluation. "Surface not initialized" without one, here and below.

@@ -24,9 +24,8 @@ const krSurfaceInt& krSurfArrayInt::AddUntrimmedSurface(const cadcam::kr2dContro
   return surfaces_.emplace_back(net, degreeU, degreeV, knots);
 }
 
-void krSurfArrayInt::AddTrimmedSurface(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
-                                       const cadcam::krUVKnotVectors& knots,
-                                       const std::vector<krCurveInt>& loops, const LoopKind& kind) {
+void krSurfArrayInt::AddTrimmedSurface(const krSurfaceInt& surface, const std::vector<krCurveInt>& loops,
+                                       const LoopKind& kind) {
   krSurfaceInt::Loops borders;
   for (const krCurveInt& curve : loops) {
     if (!kind.isInSpace) {
@@ -36,23 +35,22 @@ void krSurfArrayInt::AddTrimmedSurface(const cadcam::kr2dControlMatrix& net, sho
     constexpr double kTolerance = 0.01;
     double largestDistance, meanDistance;
     krTrimLoop loop;
-    krTrimLoopService::kr3dTo2dConvert(krSurface(net, degreeU, degreeV, knots), krCurve(curve), kTolerance,
-                                       largestDistance, meanDistance, loop);
+    krTrimLoopService::kr3dTo2dConvert(krSurface(surface), krCurve(curve), kTolerance, largestDistance,
+                                       meanDistance, loop);
     borders.push_back(loop.GetInt());
   }
-  surfaces_.emplace_back(net, degreeU, degreeV, knots, borders, kind.outerLoopIncluded, kind.outerLoopFirst);
+  surfaces_.emplace_back(surface, borders, kind.outerLoopIncluded, kind.outerLoopFirst);
 }
 
-void krSurfArrayInt::AddTrimmedSurfaceFromPieces(const cadcam::kr2dControlMatrix& net, short degreeU,
-                                                 short degreeV, const cadcam::krUVKnotVectors& knots,
+void krSurfArrayInt::AddTrimmedSurfaceFromPieces(const krSurfaceInt& given,
                                                  const std::vector<std::vector<krCurveInt>>& loops,
                                                  LoopKind kind, double tolerance) {
   if (!kind.isInSpace) {
     std::vector<krCurveInt> joined;
     for (const std::vector<krCurveInt>& pieces : loops) joined.push_back(krCurveInt::Join(pieces));
-    return AddTrimmedSurface(net, degreeU, degreeV, knots, joined, kind);
+    return AddTrimmedSurface(given, joined, kind);
   }
-  krSurface surface(net, degreeU, degreeV, knots);
+  krSurface surface(given);
   std::vector<std::vector<krCurve>> curves;
   for (const std::vector<krCurveInt>& pieces : loops) {
     curves.emplace_back();
@@ -66,8 +64,7 @@ void krSurfArrayInt::AddTrimmedSurfaceFromPieces(const cadcam::kr2dControlMatrix
   if (leavesDomain) krTrimLoopFix::LoopOverlappingNaturalBoundingLoop(surface, converted[0], 1e-12);
   krSurfaceInt::Loops borders;
   for (const krTrimLoop& loop : converted) borders.push_back(loop.GetInt());
-  surfaces_.emplace_back(surface.GetSurfaceNet(), degreeU, degreeV, surface.GetKnotVectors(), borders,
-                         kind.outerLoopIncluded, kind.outerLoopFirst);
+  surfaces_.emplace_back(surface.GetInt(), borders, kind.outerLoopIncluded, kind.outerLoopFirst);
 }
 
 void krSurfArrayInt::ScaleSurface(size_t index, double factor) {

@@ -17,18 +17,16 @@ class KR_EXPORT krSurfArrayInt {
   const krSurfaceInt& AddUntrimmedSurface(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
                                           const cadcam::krUVKnotVectors& knots);
 
-  // Append a trimmed surface; a failure leaves the list as it was. Each loop is one curve, or pieces that
-  // follow each other: in the surface's parameter plane, or in space. Borders in space are dropped onto the
-  // surface; where they reach across its seam, the surface runs on past it. See krSurfaceInt for the other
-  // arguments, krTrimLoopService for failures.
+  // Append an untrimmed surface with trim loops; a failure leaves the list as it was. Each loop is one curve,
+  // or pieces that follow each other: in the surface's parameter plane, or in space. Borders in space are
+  // dropped onto the surface; where they reach across its seam, the surface runs on past it. See krSurfaceInt
+  // for the other arguments, krTrimLoopService for failures.
   struct LoopKind {
     bool outerLoopIncluded = true, outerLoopFirst = true, isInSpace = false;
   };
-  void AddTrimmedSurface(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
-                         const cadcam::krUVKnotVectors& knots, const std::vector<krCurveInt>& loops,
+  void AddTrimmedSurface(const krSurfaceInt& surface, const std::vector<krCurveInt>& loops,
                          const LoopKind& kind);
-  void AddTrimmedSurfaceFromPieces(const cadcam::kr2dControlMatrix& net, short degreeU, short degreeV,
-                                   const cadcam::krUVKnotVectors& knots,
+  void AddTrimmedSurfaceFromPieces(const krSurfaceInt& surface,
                                    const std::vector<std::vector<krCurveInt>>& loops, LoopKind kind,
                                    double tolerance);
   // Multiplies all lengths of a surface and its mesh. A factor of 1 does nothing, whatever the index.

@@ -90,6 +90,18 @@ bool krSurfEnt::ContainsPoleInsideTrimLoop() const {
          (poles[3] && reaches(GetMaxV(), surface_.GetMaxV()));
 }
 
+std::pair<double, double> krSurfEnt::GetSampleDensity(double step, bool byMesh) const {
+  double countU = static_cast<double>(GetNative().rows), countV = static_cast<double>(GetNative().columns);
+  if (byMesh) {
+    if (meshes_.empty()) throw krKRShapeDepotException(2017);
+    countU = countV = std::ceil(meshes_.back().second->GetBoundingBox().GetDiagonalLength() / step);
+  }
+  const auto getDensity = [](double count, double length) {
+    return std::abs(length) > 1e-12 ? count / length : 1;
+  };
+  return {getDensity(countU, GetMaxU() - GetMinU()), getDensity(countV, GetMaxV() - GetMinV())};
+}
+
 bool krSurfEnt::GetClosestPoint(const Point& point, double distance, double offset, bool anywhere,
                                 kit::ParameterPoint& parameters) const {
   if (!(box_.GetSquaredDistance(point) <= distance * distance)) return false;

@@ -50,6 +50,11 @@ class KR_EXPORT krSurfEnt {
   // Whether the trim loops reach such a pole.
   bool ContainsPoleInsideTrimLoop() const;
 
+  // How many samples a step of 1 in u and in v should have: as many in the range as there are control points,
+  // or in both directions as many as steps fit into the diagonal of the newest mesh. Raises 2017 without a
+  // mesh.
+  std::pair<double, double> GetSampleDensity(double step, bool byMesh) const;
+
   // The nearest place of the trimmed surface that the point lies straight above: at most `distance` away, and
   // at most `offset` beside the normal there. The given parameters are tried first. False, with the
   // parameters as they were, when there is none. `anywhere` lets places outside the trim loops count.
@@ -72,6 +77,14 @@ class KR_EXPORT krSurfEnt {
   void Tessellate(measures::krUnitsFactory::Units units);
   // The first mesh whose tolerance differs from this one by less than 1.1 times this one; else 2017.
   Mesh GetTriangulation(double tolerance) const;
+
+  // One surface in place of this one and others, with the same outer side. It is untrimmed: either fitted to
+  // points of all of them, which it may surround, or made of the whole surfaces, which must meet edge to
+  // edge. A fit that fails gives way to the other form; when that fails too, "Cannot build surface by set of
+  // surfaces with needed tolerance." is raised.
+  krSurfEnt MergeWith(const std::vector<krSurfEnt>& others, double tolerance, bool approximate) const;
+  // The part of the surface that the trim loops and the range lie in, untrimmed; see krSurfaceInt.
+  krSurfEnt GetUntrimmedPatch(double tolerance) const;
 
   // Turns surface and mesh about an axis through the point, by an angle in degrees. Other meshes are dropped.
   void Rotate(const Point& axis, const Point& point, double angle);

@@ -2,7 +2,7 @@
 
 #include <zlib.h>
 
-#include <cstdio>
+#include <charconv>
 
 #include "cadcam/binary/krtoolfile.h"
 #include "cadcam/mesh/krstlwriter.h"
@@ -68,9 +68,10 @@ class DeflateStage : public Stage {
   z_stream state_{};
 };
 
-std::string Format(const char* format, double value) {
+// With six decimals, the same whatever the host's locale is.
+std::string Format(double value, std::chars_format format = std::chars_format::fixed) {
   char text[400];
-  return {text, static_cast<size_t>(std::snprintf(text, sizeof text, format, value))};
+  return {text, std::to_chars(text, text + sizeof text, value, format, 6).ptr};
 }
 
 std::string Escape(const std::string& text) {
@@ -158,11 +159,11 @@ void krMeshSlicingDumpWriter::WriteLine(const std::string& line) {
 }
 
 void krMeshSlicingDumpWriter::WriteValue(const char* name, double value) {
-  WriteLine(std::string("<") + name + " double=\"" + Format("%f", value) + "\" />");
+  WriteLine(std::string("<") + name + " double=\"" + Format(value) + "\" />");
 }
 
 void krMeshSlicingDumpWriter::WriteScientific(const char* name, double value) {
-  WriteLine(std::string("<") + name + " double=\"" + Format("%e", value) + "\" />");
+  WriteLine(std::string("<") + name + " double=\"" + Format(value, std::chars_format::scientific) + "\" />");
 }
 
 void krMeshSlicingDumpWriter::WriteValue(const char* name, int value) {
@@ -174,8 +175,8 @@ void krMeshSlicingDumpWriter::WriteValue(const char* name, bool value) {
 }
 
 void krMeshSlicingDumpWriter::WritePoint(const char* name, const Point& point) {
-  WriteLine(std::string("<") + name + " x=\"" + Format("%f", point.x) + "\" y=\"" + Format("%f", point.y) +
-            "\" z=\"" + Format("%f", point.z) + "\" />");
+  WriteLine(std::string("<") + name + " x=\"" + Format(point.x) + "\" y=\"" + Format(point.y) + "\" z=\"" +
+            Format(point.z) + "\" />");
 }
 
 void krMeshSlicingDumpWriter::WriteMeshes(const char* name, const Meshes& meshes) {
@@ -217,7 +218,7 @@ void krMeshSlicingDumpWriter::WriteSlices(const Slices& slices) {
       std::string line = "<position";
       for (const auto& [name, value] :
            {std::pair("ax", a.x), {"ay", a.y}, {"az", a.z}, {"tx", t.x}, {"ty", t.y}, {"tz", t.z}})
-        line += std::string(" ") + name + "=\"" + Format("%f", value) + "\"";
+        line += std::string(" ") + name + "=\"" + Format(value) + "\"";
       WriteLine(line + " />");
     }
     CloseElement("part");

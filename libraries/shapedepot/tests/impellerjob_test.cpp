@@ -22,6 +22,7 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
       {"blades, as sliced", Pattern::IpBladeFinishing, L"GenericSlicing=true", 7, 5, false},
       {"blades, tool upright on the hub", Pattern::IpBladeFinishing, L"SkipTilt=true", 7, 5, false},
       {"blades", Pattern::IpBladeFinishing, L"", 7, 5, true},
+      {"blades, tilted together", Pattern::IpBladeFinishing, L"TiltLater=true", 7, 5, true},
       {"hub", Pattern::IpHubFinishing, L"", 1, 25, true},
   };
   for (const auto& c : cases) {
@@ -44,7 +45,7 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
-// Between two layers each helical path has a piece midway.
+// Layer by layer without a break.
 TEST(ImpellerJob, FinishesABladeAlongAHelix) {
   using SubPattern = krImpellerPatternParams::SubPattern;
   for (const SubPattern from : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
@@ -59,8 +60,10 @@ TEST(ImpellerJob, FinishesABladeAlongAHelix) {
     params.SetResearchProjectSettings(L"");
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
-    EXPECT_EQ(5, path.GetPassesCount());
-    EXPECT_LT(MeasureGouges(job, path).first, params.GetCutTolerance());
+    EXPECT_EQ(1, path.GetPassesCount());
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, params.GetCutTolerance());
+    EXPECT_LT(onLinks, params.GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
   }
 }
@@ -72,7 +75,7 @@ TEST(ImpellerJob, FinishesAPartOfTheBlades) {
     int passes;
     double lowest;  // along the axis
   } cases[] = {
-      {L"Stripe=true\nStripeTop=0.3\nStripeBottom=0.6", 2, -10},
+      {L"Stripe=true\nStripeTop=0.2\nStripeBottom=0.75", 3, -10},
       {L"SideEntry=true\nCoverMinVMinU=1\nCoverMinVMaxU=2\nCoverMaxVMinU=1\nCoverMaxVMaxU=2", 7, 45},
   };
   for (const auto& c : cases) {

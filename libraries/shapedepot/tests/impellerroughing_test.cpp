@@ -90,7 +90,8 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
-// The blades' flanks are cut after each level, a little above it.
+// The blades' flanks are cut after each level, a little above it, but for the outer ones of the first blade
+// and the last one.
 TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
@@ -102,10 +103,47 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 1);
-  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), roughed + 10);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), roughed + 8);
   const Distance distance(job);
   EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
+// A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
+TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
+  constexpr double kDiameter = 8, kCorner = 2;
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
+      cadcam::krTypedRevolvedTool::Dimensions{
+          .units = kMetric,
+          .diameter = kDiameter,
+          .fluteLength = kMill.fluteLength,
+          .shoulderLength = kMill.shankLength,
+          .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
+          .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)},
+      kCorner));
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  const Distance distance(job);
+  double deepest = 0;
+  int touching = 0, all = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    if (position.isLink) continue;
+    const Point center = position.tip + position.axis * kCorner;
+    const Point side = cadcam::GetPerpendicular(position.axis), other = position.axis.Cross(side);
+    double depth = kCorner - distance(center);
+    for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.2) {
+      const Point rim = (side * std::cos(angle) + other * std::sin(angle)) * (kDiameter / 2 - kCorner);
+      depth = std::max(depth, kCorner - distance(center + rim));
+    }
+    deepest = std::max(deepest, depth);
+    ++all;
+    touching += depth > -0.02;
+  }
+  EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
+  EXPECT_GT(touching, 0.8 * all);
 }
 
 }  // namespace

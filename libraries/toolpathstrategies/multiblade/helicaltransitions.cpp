@@ -29,42 +29,39 @@ std::pair<PolyLine, PolyLine> SplitAt(const PolyLine& rail, const krToolPosition
 bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info) {
   const auto before = FindLongestBlade(from), after = FindLongestBlade(to);
   if (!before || !after) return false;
-  info.startReference = {from.helixRail, before->endReference, before->endToolDir, before->endBladePosition};
-  info.endReference = {to.helixRail, after->startReference, after->startToolDir, after->startBladePosition};
-  if (from.hasHelixSeam) {
-    info.startReference.point = before->middleReference;
-    info.startReference.bladePosition = before->middleBladePosition;
-  }
-  if (to.hasHelixSeam) {
-    info.endReference.point = after->middleReference;
-    info.endReference.bladePosition = after->middleBladePosition;
-  }
+  const auto getReference = [](const krImpellerLayer& layer, const krToolPosition& position) {
+    return krImpellerLayerInfo::Reference{layer.helixRail, position.GetSphereCenter(), position.GetToolDir(),
+                                          position.GetBladePosition()};
+  };
+  info.startReference = getReference(from, *before->back()->back()->back());
+  info.endReference = getReference(to, *after->front()->front()->front());
+  info.hasReferences = true;
   return true;
 }
 
-std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to) {
-  krImpellerLayerInfo info;
-  if (!from.helixRail || !to.helixRail || !SetReferences(from, to, info)) return nullptr;
-  constexpr auto kInterpolate = krToolPositionCreator::InterpolateBladePosition;
+std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
+                                                 const krImpellerLayerInfo& info) {
+  if (!from.helixRail || !to.helixRail) return nullptr;
+  const auto &first = info.startReference, &last = info.endReference;
   PolyLine start = *from.helixRail, end = *to.helixRail;
-  double startPosition = from.helixRailStart, endPosition = to.helixRailEnd;
   // At a seam only one half of the ways is left, from there or up to there.
   if (from.hasHelixSeam) {
-    startPosition = kInterpolate(from.helixRailStart, from.helixRailEnd, 0.5);
-    start = SplitAt(start, info.startReference.point).second;
-    end = SplitAt(end, info.startReference.point).second;
+    start = SplitAt(start, first.point).second;
+    end = SplitAt(end, first.point).second;
   } else if (to.hasHelixSeam) {
-    endPosition = kInterpolate(to.helixRailStart, to.helixRailEnd, 0.5);
-    start = SplitAt(start, info.endReference.point).first;
-    end = SplitAt(end, info.endReference.point).first;
+    start = SplitAt(start, last.point).first;
+    end = SplitAt(end, last.point).first;
   }
+  if (end.GetPoints().empty() || end.GetPoints().back() != last.point) end.AddPoint(last.point);
   const krSliceType type = FindLongestCut(from).slice->GetType();
   const auto blade = MakeBladeAlongCurve(MorphPolylinesByLength(start, end, MakeSmoothStep()), type);
   krCut& cut = *blade->front()->front();
+  cut.front()->SetSphereCenter(first.point);
   cut.SetHeights();
   for (const auto& position : cut) {
     const double share = cut.GetLength() > 0 ? position->GetHeight() / cut.GetLength() : 0.5;
-    position->SetBladePosition(kInterpolate(startPosition, endPosition, share));
+    position->SetBladePosition(
+        krToolPositionCreator::InterpolateBladePosition(first.bladePosition, last.bladePosition, share));
   }
   return blade;
 }

@@ -6,12 +6,13 @@
 
 namespace RotConfSpace {
 
-// A layer between the two begins where the longest blade of the first one ends, and ends where that of the
-// second one begins. False, and nothing is changed, when one of them has no blades.
+// A layer between the two begins at the last position of the first one, and ends at the first position of the
+// second one. False, and nothing is changed, when one of them has no cuts.
 bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info);
 
-// The way between the two that leaves the first layer smoothly and joins the second one in the same way, as a
-// blade with one cut. Empty where a layer has no such way.
-std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to);
+// The way between these references that leaves the first layer smoothly and joins the second one in the same
+// way, as a blade with one cut. Empty where a layer has no such way.
+std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
+                                                 const krImpellerLayerInfo& info);
 
 }  // namespace RotConfSpace

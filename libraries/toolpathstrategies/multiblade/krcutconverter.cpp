@@ -27,6 +27,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     if (std::exchange(isRepeated, false)) continue;
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, *position) : CreateToolTipFrame(creator, *position);
+    if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
     LiftOffBlades(creator, *position, tool);
     Place place{.position = position.get(),
                 .pivotHeight = creator.toolCenterToTipDist,

@@ -105,11 +105,14 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
 
   if (!options_.keepsCompleteSlices) return;
   for (const auto& blade : layer.GetBlades()) {
-    if (blade->empty()) continue;
-    const auto complete = blade->back()->Clone();
-    for (const auto& cut : *complete) (*layer.cutDirection)(*complete, *cut);
-    blade->back()->SetHelicalCompleteSlice(complete);
+    if (!blade->empty()) KeepCompleteSlice(layer, *blade->back());
   }
+}
+
+void KeepCompleteSlice(const krImpellerLayer& layer, krSlice& slice) {
+  const auto complete = slice.Clone();
+  for (const auto& cut : *complete) (*layer.cutDirection)(*complete, *cut);
+  slice.SetHelicalCompleteSlice(complete);
 }
 
 void krFinishingCutCreator::RemoveClosePositions(double distance, krCut& cut) {

@@ -38,4 +38,7 @@ class krFinishingCutCreator {
   Options options_;
 };
 
+// The slice remembers how it runs all round, with the directions of its cuts, before a helix opens it.
+void KeepCompleteSlice(const krImpellerLayer& layer, krSlice& slice);
+
 }  // namespace RotConfSpace

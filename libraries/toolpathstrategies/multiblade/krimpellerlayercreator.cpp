@@ -96,13 +96,17 @@ void krImpellerLayerCreator::SetUpPositions() {
   }
 
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  if (checksFullTool_ && geo.filletMesh) AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
+  // Below the ball that stands for it, a flat tip comes closer to walls that lean.
+  if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+  if (geo.checksFullToolAgainstHub && geo.hubMesh) AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   bladeChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
   bladeChecker_->AddMesh(geo.GetBladeSurfacesCollOpt(), GetBladeOffset());
   if (geo.GetBladeExtensionSurfacesCollOpt())
     bladeChecker_->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), GetBladeOffset());
   if (geo.filletMesh && !checksFullTool_) bladeChecker_->AddMesh(geo.filletMesh, GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
-    const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
     if (geo.GetCheckSurfacesCollOpt())
@@ -126,6 +130,15 @@ void krImpellerLayerCreator::SetUpPositions() {
     positionCreator_->SetAxisLimit(
         krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
   }
+}
+
+void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                                            double clearance, bool isOnTheWayDown) {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::CollOperation operation(GetUnits(), mesh, parts, GetCalcTol());
+  operation.SetTool(GetTool());
+  toolRetractor_->AddSurface(operation, clearance, isOnTheWayDown);
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
@@ -164,7 +177,6 @@ void krImpellerLayerCreator::RequireSupportedJob() const {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
   const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
-  refuse(helicalMode_ == krHelicalMode::AlongBlendFinish, L"Helical layers of the new blend finish");
   refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
              info_.railMode != 0,
          L"Tilt lines and swarf cutting of impellers");
@@ -222,11 +234,13 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   DoSetTiltInfo(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);
-  if (!info_.GetFindUntiltedCutsOnly()) FinishCuts(*layer);
+  FinishCuts(*layer);
   return layer;
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
+  DoFindFilletRadius(layer);
+  if (info_.GetFindUntiltedCutsOnly()) return;
   const kr5axParams& job = *GetParams();
   DoDistributePoints(layer, true);
   AdvanceProgress(0.75);

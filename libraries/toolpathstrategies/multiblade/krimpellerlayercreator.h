@@ -56,6 +56,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Making the creator
   void SetUpPreFinish();
   void SetUpPositions();
+  void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
+                      bool isOnTheWayDown);
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
@@ -70,6 +72,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
   void DoProjectCuts(krBlade& blade) const;
+  void DoTurnOntoBlades(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
@@ -77,6 +80,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
+  void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoTilt(krImpellerLayer& layer) const;

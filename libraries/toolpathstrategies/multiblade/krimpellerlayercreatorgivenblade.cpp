@@ -3,8 +3,10 @@
 
 #include "collision/checking/krcollopmeshset.h"
 #include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krpositionprojector.h"
 #include "toolpathstrategies/multiblade/krtvaluesfinder.h"
@@ -44,6 +46,8 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   for (const auto& slice : blade) {
     for (const auto& cut : *slice) {
       for (const auto& position : *cut) {
+        // A transition ends where the cuts before and behind it do.
+        if (info_.hasReferences && (position == cut->front() || position == cut->back())) continue;
         const krToolPosition::Point up = position->GetHubDir();
         const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
         const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
@@ -51,6 +55,23 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
             {position->GetSphereCenter() - up * GetToolRadius(), up, cadcam::GetPerpendicular(up)}, -height);
         position->SetSphereCenter(contact.position.point + up * GetToolRadius());
       }
+    }
+  }
+}
+
+// Balls keep their heights. The ends of the cut stand where the cuts before and behind it end.
+void krImpellerLayerCreator::DoTurnOntoBlades(krBlade& blade) const {
+  for (const auto& cut : *blade.front()) {
+    for (auto position = std::next(cut->begin()); std::next(position) != cut->end(); ++position) {
+      const krBallOnContourCollisionChecker::Ball ball{(*position)->GetR(), (*position)->GetH()};
+      const double angle = (*position)->GetAngleAroundPart();
+      const auto up = bladeChecker_->FindCollisionStatusChange(ball, angle, true);
+      const auto down = bladeChecker_->FindCollisionStatusChange(ball, angle, false);
+      const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
+      if (nearest.triangle == krBallOnContourCollisionChecker::NoTriangle) continue;
+      *position = positionCreator_->CreateToolPositionDetached(**position, (*position)->GetT(), nearest.angle,
+                                                               nearest.triangle, false);
+      (*position)->SetOnSurface(true);
     }
   }
 }
@@ -63,11 +84,15 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
   layer.GetBlades().push_back(blade);
   krTValuesFinder(positionCreator_).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) &&
-      !krImpellerParamsHelper::IsContactBasedSlicing(*GetParams())) {
+  if (info_.turnsOntoBlades) {
+    DoTurnOntoBlades(*blade);
+  } else if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) &&
+             !krImpellerParamsHelper::IsContactBasedSlicing(*GetParams())) {
     DoProjectCuts(*blade);
     krTValuesFinder(positionCreator_).Do(layer);
   }
+  if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
+    KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
   // A piece that leads from one layer to the next is open already.

@@ -12,6 +12,8 @@
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/findtwistangles.h"
+#include "toolpathstrategies/multiblade/krcheckcutcollisions.h"
+#include "toolpathstrategies/multiblade/krfilletradiusfinder.h"
 #include "toolpathstrategies/multiblade/krfindmaxsectionwidth.h"
 #include "toolpathstrategies/multiblade/krforeachslicecutandpos.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
@@ -238,6 +240,17 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
   krTrimSlicesByShroud(*contours_->GetShroudContour()).Do(layer);
 }
 
+// Only a ball that touches hub and blades at once can tell.
+void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
+  constexpr double kSame = 1e-12;
+  if (info_.givenBlade || std::abs(info_.GetBladeOffset() - info_.GetHubOffset()) > kSame ||
+      std::abs(info_.GetBlendValue()) > kSame)
+    return;
+  const double radius = krFilletRadiusFinder(bladeChecker_, contours_->GetContour(), GetCylCoordSpace())
+                            .FindFilletRadius(layer);
+  layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
+}
+
 // Only open edges leave room for longer cuts.
 void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
   const krImpellerTrimAndExtendParams& lengths = impellerParams_.GetTrimAndExtendParams();
@@ -283,18 +296,9 @@ void krImpellerLayerCreator::DoCheckHubCutsOnly(krImpellerLayer& layer) const {
   const krContour& contour = *layer.contour->GetContour();
   if (!contour.HasBoundaryPoints()) return layer.SetHubCutsOnly(false);
   const auto getT = [&](const krContour::Point& point) { return contour.GetTAtPoint(point.x, point.y); };
-  struct : krForEachSlice {
-    void operator()(krSlice& slice) override {
-      double lowest, highest;
-      if (slice.GetExtremeTs(lowest, highest)) isOnHub = isOnHub && lowest >= first && highest <= last;
-    }
-    double first, last;
-    bool isOnHub = true;
-  } check;
-  check.first = getT(contour.GetFirstBoundaryPoint());
-  check.last = getT(contour.GetSecondBoundaryPoint());
+  krCheckHubCutsOnly check(getT(contour.GetFirstBoundaryPoint()), getT(contour.GetSecondBoundaryPoint()));
   check.Do(layer);
-  layer.SetHubCutsOnly(check.isOnHub);
+  layer.SetHubCutsOnly(check.GetResult());
 }
 
 }  // namespace RotConfSpace

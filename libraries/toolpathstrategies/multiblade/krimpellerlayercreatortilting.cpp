@@ -9,9 +9,11 @@
 #include "platform/tpengine/params/krimpellersmoothparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/krcheckcutcollisions.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/krtemporarypositions.h"
 
 namespace RotConfSpace {
 
@@ -21,20 +23,6 @@ namespace {
 
 // The numbers by which collisions are traced back to their surfaces.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
-
-// Takes out positions at which the ball cuts into check surfaces.
-class krCheckCutCollisions : public krForEachSliceCutAndPos {
- public:
-  explicit krCheckCutCollisions(const krBallOnContourCollisionChecker& checker) : checker_(checker) {}
-
-  using krForEachSliceCutAndPos::operator();
-  void operator()(krSlice&, krCut&, krToolPosition& position) override {
-    removesPosition_ = checker_.Check(position.GetSphereCenter());
-  }
-
- private:
-  const krBallOnContourCollisionChecker& checker_;
-};
 
 // The tool comes from one layer and goes over to the next as it leans there.
 void SetEndDirections(const krImpellerLayerInfo& info, krImpellerLayer& layer) {
@@ -171,7 +159,12 @@ void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {
   if (!checkSurfaceChecker_ || krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false) ||
       krResearchProject::GetBoolParam(*GetParams(), L"SkipCollCheck", false))
     return;
-  krCheckCutCollisions(*checkSurfaceChecker_).Do(layer);
+  krCheckCollisions::Options options;
+  options.ballChecker = checkSurfaceChecker_;
+  options.temporaryTolerance = GetCalcTol();
+  krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
+  krCheckCutCollisions(options).Do(layer);
+  krRemoveTemporaryPositions().Do(layer);
 }
 
 }  // namespace RotConfSpace

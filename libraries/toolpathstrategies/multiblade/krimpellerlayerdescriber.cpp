@@ -79,6 +79,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int laye
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int layer, int count) const {
   krImpellerLayerInfo info =
       Describe((layer - 0.5) * layers_.GetDistBetwLayers() + hubOffset_, shroudOffset_, 0);
+  info.turnsOntoBlades = true;
   info.SetSecondCut((count - layer - 1) % 2 == 1);
   return info;
 }
@@ -86,6 +87,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int la
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int layer, int count) const {
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_, (layer - 0.5) / count * blendRange_ + blendStart_);
+  info.turnsOntoBlades = true;
   info.SetSecondCut((count - layer - 1) % 2 == 1);
   return info;
 }
@@ -93,6 +95,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetTransition(int layer) const {
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_ - (layer + 0.5) * layers_.GetDistBetwLayers(), 1);
+  info.turnsOntoBlades = true;
   info.SetSecondCut(layer % 2 == 1);
   return info;
 }

@@ -1,5 +1,6 @@
 // The layers that finish the corner between blades and hub.
 #include <cmath>
+#include <map>
 #include <optional>
 
 #include "meshtools/krrevolvedprofilemeshcreator.h"
@@ -62,7 +63,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   std::optional<krLongestCut> beside, inMiddle;
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
-  int cutsOnBlade = 0, cutsOnHub = 0;  // without a break, the corner included
+  int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
@@ -79,15 +80,19 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       info.givenBlade = MorphLongestCuts(*beside, *inMiddle, *cut.filletShare);
     }
     const Layer layer = CreateLayer(info);
+    layer->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
-    cutsOnHub = !cut.filletShare && (cut.offset < 0 || IsCorner(cut)) ? cutsOnHub + 1 : 0;
     if (isHelical && i > 0) {
-      const Layer transition =
-          cutsOnBlade >= 2
-              ? CreateTransitionLayer(describer_.DescribeBlendLayer((cuts[i - 1].offset + cut.offset) / 2),
-                                      *layers.back(), *layer)
-              : CreateHelicalTransitionLayer(*layers.back(), *layer, cutsOnHub < 2);
-      if (transition) layers.push_back(transition);
+      // Up the blade a transition keeps to it, elsewhere to the hub.
+      krImpellerLayerInfo between = describer_.DescribeBlendLayer(0);
+      if (cutsOnBlade >= 2) {
+        between = describer_.DescribeBlendLayer((cuts[i - 1].offset + cut.offset) / 2);
+        between.turnsOntoBlades = true;
+      }
+      if (const Layer transition = CreateTransitionLayer(between, *layers.back(), *layer)) {
+        transition->place = (layers.back()->place + layer->place) / 2;
+        layers.push_back(transition);
+      }
     }
     layers.push_back(layer);
   }
@@ -110,6 +115,7 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   krNewBlendFinishCreator::Input input;
   krLongestCut first;
+  std::map<double, krLongestCut> cuts;  // by their offset, which is asked for again when it's found
   const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
     const krLongestCut longest = FindLongestCut(*CreateLayer(info, true, tool), first);
     if (!first.cut) first = longest;
@@ -119,9 +125,11 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     return getCut(describer_.DescribeReferenceToolLayer(tool), tool);
   };
   input.getCut = [&](double offset) {
+    const auto [cut, isNew] = cuts.try_emplace(offset);
+    if (!isNew) return cut->second;
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
     info.SetFindUntiltedCutsOnly(true);
-    return getCut(info, krReferenceTool::None);
+    return cut->second = getCut(info, krReferenceTool::None);
   };
   input.referenceOnHub =
       GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
@@ -138,29 +146,33 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 
-  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
   const auto blades = krNewBlendFinishCreator(params_, input).Create();
-  for (size_t i = 0; i < blades.size(); ++i) {
-    krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  const int rounds = static_cast<int>(blades.size());
+  SetLayerCount(isHelical ? (rounds + 1) / 2 : rounds, 4);
+  const auto create = [&](size_t i, krImpellerLayerInfo info) {
     info.givenBlade = blades[i];
     info.projectsOnHubOnly = true;
-    layers.push_back(CreateLayer(info));
+    layers[i] = CreateLayer(info);
+    layers[i]->place = static_cast<int>(i);
+  };
+  const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  layers.resize(blades.size());
+  for (size_t i = 0; i < blades.size(); i += isHelical ? 2 : 1) create(i, info);
+  // Between two rounds the tool leans as it does at their ends.
+  for (size_t i = 1; isHelical && i < blades.size(); i += 2) {
+    krImpellerLayerInfo between = info;
+    SetReferences(*layers[i - 1], *layers[i + 1], between);
+    create(i, between);
+  }
+  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
+  for (size_t i = 0; i < layers.size(); ++i) {
     if (krImpellerParamsHelper::IsCounterClockwise(params_, i % 2 == 1) == isCounterClockwise) continue;
-    for (const auto& blade : layers.back()->GetBlades()) {
+    for (const auto& blade : layers[i]->GetBlades()) {
       for (auto& slice : *blade) slice = slice->Reverse();
     }
   }
   krNewBlendFinishCreator::SetBlendHeights(params_, layers);
-}
-
-krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateHelicalTransitionLayer(
-    krImpellerLayer& from, krImpellerLayer& to, bool isCrossing) {
-  krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  info.givenBlade = CreateHelicalTransition(from, to);
-  if (!info.givenBlade) return {};
-  SetReferences(from, to, info);
-  info.hasReferences = !isCrossing;
-  return CreateLayer(info);
 }
 
 }  // namespace RotConfSpace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "mathdef/krangles.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -9,7 +10,10 @@
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/krslicesampler.h"
 #include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
@@ -35,8 +39,6 @@ void CheckSupport(const kr5axParams& params) {
   if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
     RaiseUnsupported(L"Contact-based slicing on a helix");
-  if (Helper::IsTiltLater(params) && !Helper::IsSkipTilt(params))
-    RaiseUnsupported(L"Tilting all layers at once");
   if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
     RaiseUnsupported(L"Tilting by lines");
   if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
@@ -88,8 +90,27 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   } else if (Helper::IsOffsetFromShroud(params_)) {
     CreateShroudLayers(space->GetRcs());
   }
+  if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
   TrimLayers(StripeSettings(params_), space->GetRcs());
+  visualizer_->Show();
   return space;
+}
+
+void krImpellerMultiLayerCreator::TiltLayers(Layers& layers) const {
+  krSliceSampler::Range range;
+  range.start = krResearchProject::GetDoubleParam(params_, L"TiltRangeStart", 0);
+  range.end = krResearchProject::GetDoubleParam(params_, L"TiltRangeEnd", 0);
+  range.between = krResearchProject::GetIntParam(params_, L"Intermediate", 0);
+  range.clearance =
+      krResearchProject::GetDoubleParam(params_, L"AdditionalClearance", 0) * mathdef::kDegToRad;
+  krSliceSampler(layers, Helper::IsHelical(params_)).Sample(range);
+  for (const Layer& layer : layers) {
+    // Channels have no slices in common with the layers above and below.
+    if (layer->tilter && !layer->GetRoughAreas().empty()) layer->tilter->Do(*layer);
+    layer->GetBlades().Filter();
+    layer->GetRoughAreas().Filter();
+    krAngleChangeEnsurer(params_.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
+  }
 }
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(const krImpellerLayerInfo& info,
@@ -149,8 +170,8 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
     krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
   if (!SetReferences(from, to, info)) return {};
-  info.hasReferences = true;
-  return CreateLayer(info);
+  info.givenBlade = CreateHelicalTransition(from, to, info);
+  return info.givenBlade ? CreateLayer(info) : Layer();
 }
 
 void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,

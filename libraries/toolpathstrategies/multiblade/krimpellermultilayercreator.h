@@ -64,11 +64,10 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
-  // The same where no layer lies midway: over the hub, or crossing from there to the blade.
-  Layer CreateHelicalTransitionLayer(krImpellerLayer& from, krImpellerLayer& to, bool isCrossing);
   // A layer from the hub or between hub and shroud is machined before those that are there already.
   void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
 
+  void TiltLayers(Layers& layers) const;
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);
   // From surfaces that are laid over the first blade: the tool touches it everywhere.

@@ -88,6 +88,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   input.hub = geo_->GetFloorSurface();
   input.shroud = geo_->GetShroudSurface();
   input.stock = GetMeshes(geoSet_.StockDefinition);
+  input.contactBasedSlicing = Helper::IsContactBasedSlicing(params_);
   input.toolRadius = tool_.GetDiameter() / 2;
   constexpr int kAutomatic = 2;
   input.autoReverse = krResearchProject::GetIntParam(params_, L"ReverseImpeller", kAutomatic) == kAutomatic;
@@ -102,6 +103,13 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
     throw misc::krException(30801, L"Only single blades supported for helical milling.");
   cylCoordSpace_ = analysis.GetCylCoordSpace();
   rotator_ = analysis.GetRotator();
+  // Flat tips meet fillets otherwise than blades.
+  if ((ball_.cornerOffset > 0 || analysis.IsHubFromSecondAttempt()) && geo_->fillets.empty() &&
+      !analysis.GetFillets().empty()) {
+    geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
+    geo_->fillets = analysis.GetFillets();
+  }
+  geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
   geo_->separateBlades = analysis.GetSeparatedBlades();
   geo_->SetFloorContour(analysis.GetHubContour());
   geo_->SetShroudContour(analysis.GetShroudContour());
@@ -123,6 +131,7 @@ void krImpellerMultiLayerCreator::SetCollisionMeshes() {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
   geo_->SetBladeSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeSurfaces()));
+  geo_->SetBladeExtensionSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeExtensionSurfaces()));
   geo_->filletMesh = MakeCollisionMesh(geo_->fillets);
   geo_->hubMesh = MakeCollisionMesh(geo_->GetFloorSurface());
   if (offsets.GetGougeCheckFlg())
@@ -139,6 +148,7 @@ void krImpellerMultiLayerCreator::SetSampledPoints() {
     return SamplePoints(tool_.GetDiameter(), *rotator_, meshes);
   };
   geo_->bladePoints = sample(geo_->GetBladeSurfaces());
+  geo_->bladeExtensionPoints = sample(geo_->GetBladeExtensionSurfaces());
   geo_->filletPoints = sample(geo_->fillets);
   geo_->hubPoints = sample(geo_->GetFloorSurface());
   if (offsets.GetGougeCheckFlg()) geo_->checkPoints = sample(GetMeshes(surfaces.CheckSurfaces));

@@ -4,8 +4,25 @@
 
 namespace RotConfSpace {
 
+void krImpellerToolRetractor::AddSurface(const cc::CollOperation& operation, double clearance,
+                                         bool isOnTheWayDown) {
+  surfaces_.push_back({operation, cc::krCollOpToolParams::FromOffset(clearance), isOnTheWayDown});
+}
+
+void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) {
+  for (Surface& surface : surfaces_) {
+    if (surface.isOnTheWayDown && !wentDown) continue;
+    position.point += position.axis * surface.operation.GetRetractDistanceAlongVector(position, position.axis,
+                                                                                      surface.offsets);
+  }
+}
+
+void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
+  LiftOff(position, false);
+}
+
 void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
-  if (!contourCreator_) return;
+  if (!contourCreator_) return LiftOff(position);
   if (!dropper_ || level != level_) {
     const krContourCreator::Contours contours =
         contourCreator_->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
@@ -16,6 +33,7 @@ void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
     level_ = level;
   }
   dropper_->Drop(position);
+  LiftOff(position, true);
 }
 
 }  // namespace RotConfSpace

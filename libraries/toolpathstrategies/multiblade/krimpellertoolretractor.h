@@ -1,6 +1,7 @@
 // Puts tools with a flat tip onto their layer, or onto one between it and the layer above.
 #pragma once
 
+#include "collision/checking/colloperation.h"
 #include "platform/tpengine/impeller/krbullnosedropper.h"
 #include "platform/tpengine/impeller/krcontourcreator.h"
 #include "platform/tpengine/impeller/krstaticposcreator.h"
@@ -23,8 +24,15 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
         bullMinor_(bullMinor),
         tolerance_(tolerance) {}
 
+  double GetToolRadius() const { return bullMajor_ + bullMinor_; }
+
+  // The tool keeps this distance from the operation's mesh. What is only on the way down to the layer counts
+  // for tools that go there.
+  void AddSurface(const cc::CollOperation& operation, double clearance, bool isOnTheWayDown);
+
   // Quick as long as the level stays the same. Serves one thread.
   void Retract(double level, cc::krStaticPos& position) override;
+  void LiftOff(cc::krStaticPos& position) override;
 
  private:
   krImpellerLayerInfo layer_;
@@ -33,6 +41,13 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   double bullMajor_ = 0, bullMinor_ = 0;
   double tolerance_ = 0;
 
+  struct Surface {
+    cc::CollOperation operation;
+    cc::krCollOpToolParams offsets;
+    bool isOnTheWayDown;
+  };
+  void LiftOff(cc::krStaticPos& position, bool wentDown);
+  std::vector<Surface> surfaces_;
   double level_ = 0;
   misc::krAutoPointer<krBullNoseDropper> dropper_;  // onto this level; empty before the first question
 };

@@ -31,6 +31,10 @@ std::string krMultibladeDebugVisualizer::GetGroupFolder(uint32_t stage) {
   }
 }
 
+void krMultibladeDebugVisualizer::Show() const {
+  if (mask_ != 0) Visualizer::Show();
+}
+
 void krMultibladeDebugVisualizer::ShowPolyline(const cadcam::kr3dPolyLine<double>& polyline,
                                                const std::string& name, Stage stage, bool isVisible) const {
   if (!IsShown(stage)) return;

@@ -37,6 +37,8 @@ class krMultibladeDebugVisualizer {
   void ShowContour(const misc::krAutoPointer<RotConfSpace::krContour>& contour, const std::string& name,
                    Stage stage) const;
   void ShowMeshes(const meshtools::krMeshes& meshes, const std::string& name, Stage stage) const;
+  // The viewer comes up with all that was added.
+  void Show() const;
 
  private:
   uint32_t mask_;

@@ -197,15 +197,19 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   std::vector<std::shared_ptr<krBlade>> blades;
   const size_t round = found.paths.front().size();
   for (size_t i = 0; i < found.paths.size(); ++i) {
-    if (Helper::IsHelical(params_) && i > 0) {
+    if (!Helper::IsHelical(params_)) {
+      blades.push_back(
+          MakeBlade(StartAt(edgePoints[i][edge], found.paths[i]), edgePoints[i], isCounterClockwise));
+      continue;
+    }
+    if (i > 0) {
       // One round of the helix, whose edges lie midway.
       const auto first = found.helicalPath.begin() + (i - 1) * round;
       std::vector<Point> points;
       for (int k = 0; k < 4; ++k) points.push_back((edgePoints[i - 1][k] + edgePoints[i][k]) / 2);
       blades.push_back(MakeBlade(Path(first, first + round), points, isCounterClockwise));
     }
-    blades.push_back(
-        MakeBlade(StartAt(edgePoints[i][edge], found.paths[i]), edgePoints[i], isCounterClockwise));
+    blades.push_back(MakeBlade(found.paths[i], edgePoints[i], isCounterClockwise));
   }
   return blades;
 }

@@ -84,6 +84,7 @@ class Sorter {
         groups.push_back({a});
         continue;
       }
+      home->push_back(a);
       const size_t homeIndex = home - groups.begin();
       for (size_t i = homeIndex + 1; i < groups.size();) {
         if (!isRelated(groups[i])) {
@@ -93,7 +94,6 @@ class Sorter {
         groups[homeIndex].insert(groups[homeIndex].end(), groups[i].begin(), groups[i].end());
         groups.erase(groups.begin() + i);
       }
-      groups[homeIndex].push_back(a);
     }
     return groups;
   }

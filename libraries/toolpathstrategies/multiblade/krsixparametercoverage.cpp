@@ -164,8 +164,7 @@ void krSixParameterCoverage::SplitCut(const std::shared_ptr<krCut>& cut, krSlice
   for (const double height : heights) ends.push_back(cut->AddInterpolatedPointByHeight(height));
   std::vector<std::shared_ptr<krCut>> covered;
   for (size_t i = 0; i < ends.size(); i += 2) {
-    const bool isFirst = ends[i] == cut->begin(), isLast = std::next(ends[i + 1]) == cut->end();
-    covered.push_back(std::make_shared<krCut>(isFirst && cut->isStartComplete, isLast && cut->isEndComplete));
+    covered.push_back(std::make_shared<krCut>(cut->isStartComplete, cut->isEndComplete));
     covered.back()->assign(ends[i], std::next(ends[i + 1]));
   }
   if (cut->IsClosed() && coversStart && coversEnd) {

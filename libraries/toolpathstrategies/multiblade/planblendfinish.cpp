@@ -271,7 +271,8 @@ std::optional<krBlendCut> Planner::GetCutInFillet(double distance) const {
 }
 
 std::vector<krBlendCut> Planner::GetSequence() const {
-  const std::vector<krBlendCut> all(cuts_.begin(), cuts_.end());
+  std::vector<krBlendCut> all(cuts_.begin(), cuts_.end());
+  for (size_t i = 0; i < all.size(); ++i) all[i].place = static_cast<int>(i);
   const auto middle = all.begin() + all.size() / 2;
   std::vector<krBlendCut> upper(all.begin(), middle), lower(middle, all.end());
   const auto join = [](std::vector<krBlendCut> a, const std::vector<krBlendCut>& b) {

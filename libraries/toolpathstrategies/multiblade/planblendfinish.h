@@ -17,6 +17,7 @@ struct krBlendCut {
   // Near a fillet that is larger than the tool, in place of the offset: 1 where the ball touches the fillet's
   // middle, 0 one ball radius beyond its end on the hub.
   std::optional<double> filletShare = {};
+  int place = 0;  // counts from the top of the blade down and on over the hub
 };
 
 struct krBlendFinishInput {

@@ -49,13 +49,28 @@ void Scale(CadModel& model, double factor) {
     for (cadcam::krControlPoint& p : points) p = {factor * p.x, factor * p.y, factor * p.z, p.weight};
   };
   for (Point& p : model.points) p *= factor;
-  for (ModelFace& face : model.faces) scale(face.surface.net);
+  for (ModelFace& face : model.faces) {
+    scale(face.surface.net);
+    for (std::vector<Curve>& border : face.borders) {
+      for (Curve& curve : border) scale(curve.points);
+    }
+  }
   for (CurveChain& chain : model.curves) {
     for (ModelCurve& curve : chain) {
       scale(curve.curve.points);
       curve.centre *= factor;
     }
   }
+}
+
+// IGES faces have no flag for their outer side: it becomes that of Su x Sv.
+void TurnOuterSideUp(ModelFace& face) {
+  if (!face.isReversed) return;
+  face.surface = Transpose(face.surface);
+  for (Curve& loop : face.loops) {
+    for (cadcam::krControlPoint& p : loop.points) std::swap(p.x, p.y);
+  }
+  face.isReversed = false;
 }
 
 Result<CadModel> Transfer(XSControl_Reader& reader, double unit) {
@@ -132,8 +147,10 @@ Status WriteIges(const std::string& path, const CadModel& model) {
     Scale(scaled, model.unit);
     IGESControl_Controller::Init();
     IGESControl_Writer writer(model.unit == 25.4 ? "INCH" : "MM", 0);
-    for (const ModelFace& face : scaled.faces) {
-      if (!writer.AddShape(MakeFace(face.surface, face.loops))) return Status::InvalidInput;
+    for (ModelFace& face : scaled.faces) {
+      TurnOuterSideUp(face);
+      if (!face.borders.empty() || !writer.AddShape(MakeFace(face.surface, face.loops)))
+        return Status::InvalidInput;
     }
     for (const CurveChain& chain : scaled.curves) {
       std::vector<Curve> curves;

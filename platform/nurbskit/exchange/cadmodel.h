@@ -24,7 +24,10 @@ struct ModelFace {
   Surface surface;
   // Closed curves of the parameter plane: the outline, then the holes. Without any the whole surface counts.
   std::vector<Curve> loops;
-  bool isReversed = false;  // the outer side is not that of Su x Sv
+  // Instead of the loops where a file has no parameter curves that form closed ones: the borders in space,
+  // each by curves that follow each other.
+  std::vector<std::vector<Curve>> borders{};
+  bool isReversed = false;  // the outer side is not that of Su x Sv; never in IGES files
 };
 
 struct CadModel {
@@ -41,8 +44,9 @@ struct CadModel {
 KR_EXPORT Result<CadModel> ReadStep(const std::string& path);
 KR_EXPORT Result<CadModel> ReadStep(std::istream& stream);
 KR_EXPORT Result<CadModel> ReadIges(const std::string& path);
-// Curves that follow each other are joined. The unit is that of the model: mm or inches, others become mm.
-// OutsideOfDomain when the file can't be written, InvalidInput for a face that can't be converted.
+// Faces have loops, or none. Curves that follow each other are joined. The unit is that of the model: mm or
+// inches, others become mm. OutsideOfDomain when the file can't be written, InvalidInput for a face that
+// can't be converted.
 KR_EXPORT Status WriteIges(const std::string& path, const CadModel& model);
 
 }  // namespace kit::exchange

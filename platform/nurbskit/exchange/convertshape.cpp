@@ -12,6 +12,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
+#include <optional>
 
 #include "misc/krparallelfor.h"
 #include "platform/nurbskit/exchange/convertsurface.h"
@@ -70,32 +71,6 @@ Curve FollowParameterCurve(const Handle(Geom2d_Curve) & source, const Interval& 
   }
 }
 
-ModelFace ConvertFace(const TopoDS_Face& face) {
-  const ConvertedSurface surface = ConvertSurface(face);
-  ModelFace result{surface.surface, {}, face.Orientation() == TopAbs_REVERSED};
-  const bool isExact = surface.u.IsIdentity() && surface.v.IsIdentity();
-  const TopoDS_Wire outline = BRepTools::OuterWire(face);
-  for (TopExp_Explorer wires(face, TopAbs_WIRE); wires.More(); wires.Next()) {
-    const TopoDS_Wire& wire = TopoDS::Wire(wires.Current());
-    std::vector<Curve> pieces;
-    for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next()) {
-      const TopoDS_Edge& edge = edges.Current();
-      Interval range;
-      const Handle(Geom2d_Curve) source = BRep_Tool::CurveOnSurface(edge, face, range.low, range.high);
-      if (source.IsNull() || !(range.GetLength() > 0))
-        throw Standard_Failure("an edge without a parameter curve");
-      Curve piece =
-          isExact ? ConvertParameterCurve(source, range) : FollowParameterCurve(source, range, surface);
-      pieces.push_back(edge.Orientation() == TopAbs_REVERSED ? Reverse(piece) : std::move(piece));
-    }
-    Result<Curve> loop = Join(pieces);
-    if (loop.status != Status::Success) throw Standard_Failure("a loop without edges");
-    result.loops.push_back(std::move(loop.value));
-    if (wire.IsSame(outline)) std::swap(result.loops.front(), result.loops.back());
-  }
-  return result;
-}
-
 void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
   Interval range;
   const Handle(Geom_Curve) source = BRep_Tool::Curve(edge, range.low, range.high);
@@ -106,6 +81,66 @@ void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
     curve.axis = -curve.axis;
   }
   chain.push_back(std::move(curve));
+}
+
+// Whether each curve starts where the one before it ends, and the first one where the last one does.
+bool IsLoop(const std::vector<Curve>& pieces, const Surface& surface) {
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    const Point gap = GetStart(pieces[i]) - GetEnd(pieces[i == 0 ? pieces.size() - 1 : i - 1]);
+    constexpr double kMostShare = 0.01;  // of the surface
+    if (std::abs(gap.x) > kMostShare * surface.GetDomainU().GetLength() ||
+        std::abs(gap.y) > kMostShare * surface.GetDomainV().GetLength())
+      return false;
+  }
+  return !pieces.empty();
+}
+
+// Empty when the file's parameter curves don't form one.
+std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& face,
+                                 const ConvertedSurface& surface) {
+  const bool isExact = surface.u.IsIdentity() && surface.v.IsIdentity();
+  std::vector<Curve> pieces;
+  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = edges.Current();
+    Interval range;
+    const Handle(Geom2d_Curve) source = BRep_Tool::CurveOnSurface(edge, face, range.low, range.high);
+    if (source.IsNull() || !(range.GetLength() > 0)) return {};
+    Curve piece =
+        isExact ? ConvertParameterCurve(source, range) : FollowParameterCurve(source, range, surface);
+    pieces.push_back(edge.Orientation() == TopAbs_REVERSED ? Reverse(piece) : std::move(piece));
+  }
+  if (!IsLoop(pieces, surface.surface)) return {};
+  Result<Curve> loop = Join(pieces);
+  if (loop.status != Status::Success) return {};
+  return std::move(loop.value);
+}
+
+ModelFace ConvertFace(const TopoDS_Face& face) {
+  const ConvertedSurface surface = ConvertSurface(face);
+  ModelFace result;
+  result.surface = surface.surface;
+  result.isReversed = face.Orientation() == TopAbs_REVERSED;
+  std::vector<TopoDS_Wire> wires;  // the outline first
+  const TopoDS_Wire outline = BRepTools::OuterWire(face);
+  for (TopExp_Explorer found(face, TopAbs_WIRE); found.More(); found.Next()) {
+    wires.push_back(TopoDS::Wire(found.Current()));
+    if (wires.back().IsSame(outline)) std::swap(wires.front(), wires.back());
+  }
+  for (const TopoDS_Wire& wire : wires) {
+    std::optional<Curve> loop = ConvertLoop(wire, face, surface);
+    if (!loop) break;
+    result.loops.push_back(std::move(*loop));
+  }
+  if (result.loops.size() == wires.size()) return result;
+  result.loops.clear();
+  for (const TopoDS_Wire& wire : wires) {
+    CurveChain chain;
+    for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
+      AddEdge(edges.Current(), chain);
+    std::vector<Curve>& border = result.borders.emplace_back();
+    for (ModelCurve& curve : chain) border.push_back(std::move(curve.curve));
+  }
+  return result;
 }
 
 }  // namespace

@@ -159,4 +159,14 @@ TEST(KitCurve, RefusesWhatIsNoCurve) {
   expectRefused([](Curve& c) { c.points[1].x = INFINITY; });
 }
 
+TEST(KitCurve, APointHasNoLengthAndCostsNoTime) {
+  Curve point{3, {}, {0, 0, 0, 0}};
+  for (int i = 0; i < 200; ++i) {
+    point.points.push_back({7.3 + 1e-15 * (i % 3), 1.1 - 2e-16 * (i % 2), 0.9, 1});
+    point.knots.push_back(std::min(i + 1.0, 197.0));
+  }
+  ASSERT_EQ(CheckCurve(point), Status::Success);
+  EXPECT_LT(GetLength(point), 1e-12);
+}
+
 }  // namespace

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <random>
 
+#include "platform/nurbskit/kitcurvesearch.h"
+
 namespace {
 
 using namespace kit;
@@ -53,6 +55,26 @@ TEST(KitSurfaceProjector, PointsOfTheSurfaceAreTheirOwnFeet) {
     }
   }
   EXPECT_TRUE(projector.FindFeet({50, 50, 100}, 30).empty());
+}
+
+TEST(KitSurfaceProjector, FindsBothSidesOfAnEdge) {
+  // A roof over x from 0 to 10, with its ridge at x = 7, closer to samples than anything of the slopes.
+  const Surface roof{1,
+                     1,
+                     3,
+                     2,
+                     {{0, 0, 0, 1}, {0, 9, 0, 1}, {7, 0, 7, 1}, {7, 9, 7, 1}, {10, 0, 4, 1}, {10, 9, 4, 1}},
+                     {0, 0, 1, 2, 2},
+                     {0, 0, 1, 1}};
+  const SurfaceProjector projector(roof);
+  const Curve profile{1, {{0, 0, 0, 1}, {7, 0, 7, 1}, {10, 0, 4, 1}}, {0, 0, 1, 2, 2}};
+  for (double x = 0.1; x < 10; x += 0.3) {
+    const Point place(x, 4, x < 7 ? x : 14 - x);
+    const std::vector<Foot> feet = projector.FindFeet(place, 1);
+    ASSERT_FALSE(feet.empty()) << x;
+    EXPECT_LT((feet[0].point - place).Length(), 1e-9) << x;
+    EXPECT_LT((FindClosestPoint(profile, place).point - Point(x, 0, place.z)).Length(), 1e-9) << x;
+  }
 }
 
 }  // namespace

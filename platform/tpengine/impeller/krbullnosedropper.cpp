@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krbullnosedropper.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -39,10 +40,26 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
     return true;
   };
   if (discRadius_ > 0) {
-    constexpr int kRimPoints = 8;
+    constexpr int kRimPoints = 12;
+    constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
+    const auto tryRim = [&](double angle) {
+      const double newX = discRadius_ * std::cos(angle), newY = discRadius_ * std::sin(angle);
+      const double distance = getDistance(newX, newY);
+      if (distance < least) least = distance, x = newX, y = newY;
+      return distance;
+    };
+    std::array<double, kRimPoints> rim;
+    for (int i = 0; i < kRimPoints; ++i) rim[i] = tryRim(i * kStep);
+    // Across the hub the disc stands on two places of its rim.
     for (int i = 0; i < kRimPoints; ++i) {
-      const double angle = 2 * mathdef::kPi * i / kRimPoints;
-      tryPoint(discRadius_ * std::cos(angle), discRadius_ * std::sin(angle));
+      if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
+      double angle = i * kStep, lowest = rim[i];
+      for (double step = kStep / 2; step > 1e-3; step /= 2) {
+        for (const double next : {angle + step, angle - step}) {
+          const double distance = tryRim(next);
+          if (distance < lowest) lowest = distance, angle = next;
+        }
+      }
     }
     for (double step = discRadius_ / 4; step > discRadius_ * 1e-3; step /= 2) {
       while (tryPoint(x + step, y) || tryPoint(x - step, y) || tryPoint(x, y + step) ||

@@ -65,8 +65,9 @@ class krImpellerLayer {
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;
 
-  double layerHeight = 0;                 // the distance to the layer above
-  bool isFinalCutLayer = false;           // made for final cuts only
+  double layerHeight = 0;        // the distance to the layer above
+  bool isFinalCutLayer = false;  // made for final cuts only
+  int place = 0;                 // among the other layers, where these aren't machined one beside the other
   std::optional<double> filletHubOffset;  // the offset from the hub where the fillets end
 
   // Of helical layers: the way from the end of the cut back to its start, with the blade positions of its

@@ -16,6 +16,8 @@ class krStaticPosRetractor {
  public:
   virtual ~krStaticPosRetractor() = default;
   virtual void Retract(double level, cc::krStaticPos& position) = 0;
+  // Up out of surfaces that cuts leave to the whole tool.
+  virtual void LiftOff(cc::krStaticPos& position) = 0;
 };
 
 struct krStaticPosCreator {

@@ -117,6 +117,15 @@ TEST(Curve, ChangingACopyLeavesTheOtherAlone) {
   copy = curve;
   copy.Trim(1e-7, 1 - 1e-7);
   EXPECT_EQ(GetCorners(copy), GetCorners(curve));
+  // What can't be cut stays whole.
+  const double noNumber = std::nan("");
+  for (const auto& [first, last] :
+       {std::pair(0.6, 0.4), std::pair(noNumber, 0.4), std::pair(0.4, noNumber)}) {
+    EXPECT_THROW(copy.Trim(first, last), misc::krException);
+    EXPECT_EQ(copy.GetKnotVector(), curve.GetKnotVector());
+  }
+  krCurve tiny({{0, 0, 0}, {10, 0, 0}}, {1, 1}, 1, {1e9, 1e9, 1e9 + 1e-6, 1e9 + 1e-6});
+  EXPECT_THROW(tiny.Trim(1e9 + 3e-7, 1e9 + 1e-6), misc::krException);
 }
 
 TEST(Curve, Extending) {

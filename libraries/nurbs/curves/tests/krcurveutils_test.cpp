@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "nurbs/curves/krgeos2nurbs.h"
+#include "platform/nurbskit/kitfit.h"
 
 namespace {
 
@@ -96,6 +97,47 @@ TEST(CurveUtils, Interpolation) {
   EXPECT_FALSE(krCurveUtils::HasDuplicatedControlPoints(*curve, 1e-6));
   EXPECT_TRUE(krCurveUtils::HasDuplicatedControlPoints(
       krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));
+}
+
+TEST(CurveUtils, CurvesLeaveTheirEndsAsAsked) {
+  misc::krAutoPointer<krCurve> curve;
+  const std::vector<Point> points = {{0, 0, 0}, {1, 5, 0}, {4, 0, 1}};
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents(points, {}, {1, 0, 0}, curve));
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents({{1, 2, 3}, {1, 2, 3}}, {1, 0, 0}, {1, 0, 0}, curve));
+  ASSERT_TRUE(krCurveUtils::InterpolateWithTangents(points, {0, 0, 2}, {-1, 0, 0}, curve));
+  Point tangent, closest;
+  double t;
+  EXPECT_TRUE(curve->EvaluateTangent(0, true, tangent));
+  EXPECT_LT((tangent - Point(0, 0, 1)).Length(), 1e-12);
+  EXPECT_TRUE(curve->EvaluateTangent(1, true, tangent));
+  EXPECT_LT((tangent - Point(-1, 0, 0)).Length(), 1e-12);
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t));
+  EXPECT_LT((closest - points[1]).Length(), 1e-9);
+}
+
+TEST(CurveUtils, FewerKnotsAndDeviations) {
+  const auto getWave = [](double t) { return Point(10 * t, std::sin(6 * t), 0); };
+  krCurveUtils::SampledPath path{{}, {}, getWave};
+  for (int i = 0; i <= 40; ++i) {
+    path.parameters.push_back(i / 40.0);
+    path.points.push_back(getWave(i / 40.0));
+  }
+  krCurve curve(
+      krCurveInt(kit::Interpolate(path.points, path.parameters, 3).value, krCurveSpace::euclidean3d));
+  EXPECT_TRUE(krCurveUtils::FindDeviations(curve, path, 1e-4).empty());
+  // A bump between two of the points.
+  path.evaluate = [&](double t) { return getWave(t) + Point(0, 0, t > 0.51 && t < 0.515 ? 0.1 : 0); };
+  const std::vector<double> deviations = krCurveUtils::FindDeviations(curve, path, 1e-2);
+  ASSERT_EQ(deviations.size(), 1);
+  EXPECT_NEAR(deviations[0], 0.5125, 1e-9);
+
+  EXPECT_TRUE(krCurveUtils::RemoveKnots(curve, 1e-3));
+  EXPECT_FALSE(krCurveUtils::RemoveKnots(curve, 1e-12));
+  EXPECT_LT(curve.GetCurveNet().size(), 30);
+  Point point;
+  curve.EvaluatePoint(0.33, point);
+  EXPECT_LT((point - getWave(0.33)).Length(), 2e-3);
+  EXPECT_THROW(krCurveUtils::FindDeviations(curve, path, 1e-2), misc::krException);
 }
 
 }  // namespace

@@ -5,7 +5,9 @@
 #include <cmath>
 
 #include "misc/tests/getexception.h"
+#include "platform/nurbskit/kitbuildsurface.h"
 #include "platform/nurbskit/kitconics.h"
+#include "platform/nurbskit/kitfit.h"
 
 namespace {
 
@@ -104,6 +106,75 @@ TEST(SurfEnt, MeshTurnsWithTheSurface) {
   for (const Point& p : mesh->GetPoints()) EXPECT_NEAR((p - Point(-5, 0, 5)).Length(), 10, 1e-9);
   EXPECT_LT((dome.GetPoint(0.2, 1) - Point(5, 0, 5)).Length(), 1e-9);
   for (const Point& p : before.GetTriangulation(0.01)->GetPoints()) EXPECT_NEAR(p.Length(), 10, 1e-9);
+}
+
+// A wave over the square from (x, 0) to (x + 10, 10), cut at y = 8 on demand. Its normals look up, or down
+// where u runs along y.
+krSurfEnt MakeWave(double x, bool isTurned = false, bool isTrimmed = false) {
+  std::vector<kit::Curve> lines;
+  for (int i = 0; i <= 10; ++i) {
+    std::vector<Point> points;
+    for (int k = 0; k <= 20; ++k) points.push_back({x + 0.5 * k, 1.0 * i, std::sin(0.3 * (x + 0.5 * k + i))});
+    lines.push_back(kit::Interpolate(points, 3).value);
+  }
+  const kit::Surface wave = kit::MakeSkinSurface(lines, 3).value;
+  if (!isTrimmed) return krSurfEnt(krSurfaceInt(isTurned ? kit::Transpose(wave) : wave), 0.01);
+  const krCurveInt loop(
+      std::vector<cadcam::krUVControlPoint>{{0, 0, 1}, {1, 0, 1}, {1, 0.8, 1}, {0, 0.8, 1}, {0, 0, 1}}, 1,
+      {0, 0, 1, 2, 3, 4, 4});
+  return krSurfEnt(krSurfaceInt(krSurfaceInt(wave), {krTrimLoopInt(loop)}), 0.01);
+}
+
+TEST(SurfEnt, MergedSurfacesCoverAll) {
+  const krSurfEnt first = MakeWave(0);
+  const struct {
+    const char* name;
+    krSurfEnt other;
+    bool approximate;
+  } cases[] = {
+      {"joined", MakeWave(10), false},
+      {"joined, looking down", MakeWave(10, true), false},
+      {"fitted", MakeWave(10), true},
+      {"fitted to a trimmed one", MakeWave(10, false, true), true},
+  };
+  for (const auto& [name, other, approximate] : cases) {
+    SCOPED_TRACE(name);
+    const krSurfEnt merged = first.MergeWith({other}, 0.01, approximate);
+    EXPECT_FALSE(merged.IsTrimmed());
+    for (double x = 0.5; x < 20; x += 2.7) {
+      const Point place(x, 7, std::sin(0.3 * (x + 7)));
+      const ParameterPoint foot = merged.ProjectPoint(place, 1);
+      EXPECT_LT((merged.GetPoint(foot.x, foot.y) - place).Length(), 0.01);
+      const Point normal = merged.GetNormal(foot.x, foot.y);
+      EXPECT_GT(merged.IsReversed() ? -normal.z : normal.z, 0.5);
+    }
+  }
+  // The dome has a pole, so it can't be fitted, and it touches nothing.
+  for (const bool approximate : {false, true}) {
+    EXPECT_THROW(first.MergeWith({MakeDome(1)}, 0.01, approximate), misc::krException);
+  }
+}
+
+TEST(SurfEnt, UntrimmedPatchHoldsTheLoops) {
+  const krSurfEnt dome = MakeDome(1), patch = dome.GetUntrimmedPatch(0.01);
+  EXPECT_FALSE(patch.IsTrimmed());
+  EXPECT_EQ(patch.FindPoles(), (std::array<bool, 4>()));
+  const Point start = patch.GetPoint(0, 0), top = patch.GetPoint(0, patch.GetMaxV());
+  EXPECT_LT((start - dome.GetPoint(0, 0.2)).Length(), 1e-9);
+  EXPECT_LT((top - dome.GetPoint(0, 0.992)).Length(), 1e-9);
+  // Parameters are lengths, in the mean.
+  EXPECT_NEAR(patch.GetMaxV(), 10 * std::acos(start.Dot(top) / 100), 0.01);
+}
+
+TEST(SurfEnt, SampleDensity) {
+  krSurfEnt dome = MakeDome(0.6);
+  const auto byPoints = dome.GetSampleDensity(1, false);
+  EXPECT_NEAR(byPoints.first, 9, 1e-12);
+  EXPECT_NEAR(byPoints.second, 3 / 0.4, 1e-9);
+  EXPECT_EQ(misc::GetExceptionCode([&] { dome.GetSampleDensity(1, true); }), 2017);
+  dome.Tessellate(measures::krUnitsFactory::Metric);
+  const double diagonal = dome.GetTriangulation(0.01)->GetBoundingBox().GetDiagonalLength();
+  EXPECT_NEAR(dome.GetSampleDensity(0.5, true).first, std::ceil(2 * diagonal), 1e-9);
 }
 
 }  // namespace

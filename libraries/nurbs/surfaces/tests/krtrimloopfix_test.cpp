@@ -136,9 +136,7 @@ TEST(SurfaceArray, BordersInSpaceTrimASurface) {
                    high = MakeCircle({0, 0, 24}, {0, 1, 0}, {1, 0, 0}, 10).GetInt();
   krSurfArrayInt surfaces;
   const auto add = [&](const std::vector<std::vector<krCurveInt>>& loops) {
-    surfaces.AddTrimmedSurfaceFromPieces(cylinder.GetSurfaceNet(), cylinder.GetDegreeU(),
-                                         cylinder.GetDegreeV(), cylinder.GetKnotVectors(), loops,
-                                         {true, true, true}, 1e-3);
+    surfaces.AddTrimmedSurfaceFromPieces(cylinder, loops, {true, true, true}, 1e-3);
   };
   add({{low}, {high}});
   ASSERT_EQ(surfaces.Size(), 1);

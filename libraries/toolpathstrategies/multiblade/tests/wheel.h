@@ -19,6 +19,7 @@ struct Wheel {
   double thickness = 2.4;
   double twist = 1;              // radians from the trailing to the leading edge
   double from = 1.8, to = 85.5;  // where the blades stand, in degrees along the profiles
+  double fillet = 0;             // the radius between blades and hub
 
   // In radius and height; 0 degrees at the trailing end.
   static PlanePoint GetHub(double degrees) {
@@ -37,22 +38,27 @@ struct Wheel {
     return {p.x * std::cos(angle), p.x * std::sin(angle), p.y};
   }
 
-  // Round the blade at one height.
-  std::vector<Point> MakeSection(int blade, double height) const {
+  // Round the blade at one height. Fillets add a way above the hub and the width they have there.
+  struct Level {
+    double height, above = 0, wider = 0;
+  };
+  std::vector<Point> MakeSection(int blade, const Level& level) const {
     constexpr int kAlong = 120, kRound = 24;
+    const double half = thickness / 2 + level.wider;
     std::vector<Point> section;
     for (const int side : {1, -1}) {
       for (int i = 0; i <= kAlong; ++i) {
         const double share = side > 0 ? i : kAlong - i;
         const double degrees = from + (to - from) * share / kAlong;
+        const double height = level.height + level.above / (GetTip(degrees) - GetHub(degrees)).Length();
         const Point along =
             (GetMiddle(blade, degrees + 0.01, height) - GetMiddle(blade, degrees - 0.01, height));
         const Point up =
             GetMiddle(blade, degrees, height + 0.001) - GetMiddle(blade, degrees, height - 0.001);
-        const Point sideways = along.Cross(up).Normalized() * (side * thickness / 2);
+        const Point sideways = along.Cross(up).Normalized() * (side * half);
         section.push_back(GetMiddle(blade, degrees, height) + sideways);
         if (i < kAlong) continue;
-        const Point outwards = along.Normalized() * (side * thickness / 2);
+        const Point outwards = along.Normalized() * (side * half);
         for (int k = 1; k < kRound; ++k) {
           const double a = std::numbers::pi * k / kRound;
           section.push_back(GetMiddle(blade, degrees, height) + sideways * std::cos(a) +
@@ -63,13 +69,32 @@ struct Wheel {
     return section;
   }
 
+  std::vector<Level> MakeLevels() const {
+    constexpr int kLayers = 20;
+    std::vector<Level> levels;
+    if (fillet == 0) {
+      for (int i = 0; i <= kLayers; ++i) levels.push_back({-0.1 + 1.1 * i / kLayers});
+      return levels;
+    }
+    levels.push_back({-0.1, 0, fillet});
+    for (int i = 0; i < kLayers; ++i) {
+      const double a = std::numbers::pi / 2 * i / kLayers;
+      levels.push_back({0, fillet * (1 - std::cos(a)), fillet * (1 - std::sin(a))});
+    }
+    for (int i = 0; i <= kLayers; ++i) {
+      const double height = static_cast<double>(i) / kLayers;
+      levels.push_back({height, fillet * (1 - height)});
+    }
+    return levels;
+  }
+
   // From a little below the hub to the tip, which is open.
   meshtools::krMeshPointer MakeBlade(int blade) const {
-    constexpr int kLayers = 20;
     cadcam::krTriangleCollector<double> triangles(1e-9);
-    std::vector<Point> lower = MakeSection(blade, -0.1);
-    for (int layer = 1; layer <= kLayers; ++layer) {
-      const std::vector<Point> upper = MakeSection(blade, -0.1 + 1.1 * layer / kLayers);
+    const std::vector<Level> levels = MakeLevels();
+    std::vector<Point> lower = MakeSection(blade, levels.front());
+    for (size_t layer = 1; layer < levels.size(); ++layer) {
+      const std::vector<Point> upper = MakeSection(blade, levels[layer]);
       for (size_t i = 0; i < upper.size(); ++i) {
         const size_t next = (i + 1) % upper.size();
         triangles.AddTriangle(lower[i], lower[next], upper[next]);

@@ -34,4 +34,35 @@ TEST(krBullNoseDropper, TipsTouchTheSurfaceFromEitherSide) {
   EXPECT_EQ(Point(70, 0, 50), away.point);
 }
 
+// On a hub that is hollow along its axis the disc of a flat mill stands on places of its rim.
+TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
+  constexpr double kDisc = 4;
+  std::vector<RotConfSpace::krContour::Point> points;
+  for (int i = 0; i <= 900; ++i) {
+    const double a = mathdef::kPi / 2 * i / 900;
+    points.emplace_back(100 - 80 * std::sin(a), 60 - 60 * std::cos(a));
+  }
+  const auto hub = RotConfSpace::krContour::FromPoints(points);
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * kDisc, 0,
+                                  kTolerance);
+  for (double t = 5; t < hub->GetLength() - 5; t += 7.3) {
+    for (const double lean : {0.0, 0.13, 0.4}) {
+      const auto element = hub->FindT(t);
+      const auto normal = element.GetUnitNormal();
+      const Point up(normal.x, 0, normal.y), axis = (up + Point(0, lean, 0.05 * lean)).Normalized();
+      cc::krStaticPos tool(Point(element.x, 0, element.y) + axis * 3, axis, {0, 1, 0});
+      ASSERT_TRUE(dropper.Drop(tool));
+      const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+      double lowest = 1e308;
+      for (int i = 0; i < 3600; ++i) {
+        const double a = 2 * mathdef::kPi * i / 3600;
+        const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * kDisc;
+        lowest = std::min(lowest, hub->GetSignedDistance(space, rim));
+      }
+      EXPECT_GT(lowest, -kTolerance) << t << " " << lean;
+    }
+  }
+}
+
 }  // namespace

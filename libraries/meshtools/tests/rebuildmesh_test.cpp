@@ -1,0 +1,81 @@
+#include "meshtools/rebuildmesh.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/tests/testmeshes.h"
+
+namespace meshtools {
+namespace {
+
+using Mesh = cadcam::krTMesh<double>;
+using Point = cadcam::krTPoint3d<double>;
+
+constexpr double kRadius = 10, kTubeRadius = 4;
+constexpr double kVolume = 2 * std::numbers::pi * std::numbers::pi * kRadius * kTubeRadius * kTubeRadius;
+
+// Without the triangles whose first corner lies in a box.
+Mesh CutHole(Mesh mesh, const Point& min, const Point& max) {
+  const std::vector<Point> points = std::as_const(mesh).GetPoints();
+  mesh.ChangeTriangles([&](auto& triangles) {
+    std::erase_if(triangles, [&](const auto& triangle) {
+      const Point& p = points[triangle.vertices[0]];
+      return p.x > min.x && p.y > min.y && p.z > min.z && p.x < max.x && p.y < max.y && p.z < max.z;
+    });
+  });
+  return mesh;
+}
+
+TEST(RebuildMesh, ClosesHoles) {
+  const Mesh torus = cadcam::test::MakeTorus(180, 80, kRadius, kTubeRadius);
+  const struct {
+    const char* name;
+    Mesh mesh;
+    krRebuildOptions options;
+    bool isClosed;
+  } cases[] = {
+      {"no hole", torus, {.distance = 0.7}, true},
+      {"soup", cadcam::test::MakeSoup(torus), {.distance = 0.7}, true},
+      {"hole on top", CutHole(torus, {9, -1, 3}, {11, 1, 5}), {.distance = 0.7, .gapTolerance = 3}, true},
+      {"both ways",
+       CutHole(torus, {9, -1, 3}, {11, 1, 5}),
+       {.distance = 0.7, .gapTolerance = 3, .keepDirection = false},
+       true},
+      // A slit that is long along x: sections that run in it are closed from the sides.
+      {"slit", CutHole(torus, {6, -0.4, 0}, {14, 0.4, 5}), {.distance = 0.7, .gapTolerance = 1.5}, true},
+      {"too wide", CutHole(torus, {9, -1, 3}, {11, 1, 5}), {.distance = 0.7, .gapTolerance = 0.5}, false},
+  };
+  for (const auto& row : cases) {
+    const Mesh rebuilt = RebuildMesh(row.mesh, row.options);
+    const auto measures = cadcam::test::Measure(rebuilt);
+    EXPECT_EQ(measures.closed, row.isClosed) << row.name;
+    EXPECT_NEAR(measures.volume / kVolume, 1, 0.03) << row.name;
+    for (const Point& p : rebuilt.GetPoints())
+      EXPECT_LT(std::abs(std::hypot(std::hypot(p.x, p.y) - kRadius, p.z) - kTubeRadius), 0.35) << row.name;
+  }
+  EXPECT_EQ(RebuildMesh(Mesh(measures::krUnitsFactory::Metric), {.distance = 1}).GetNumberOfTriangles(), 0u);
+  EXPECT_THROW(RebuildMesh(torus, {}), misc::krException);
+  EXPECT_THROW(RebuildMesh(torus, {.distance = 1e-6}), misc::krException);
+}
+
+TEST(RebuildMesh, LoopsStayInTheirBoxes) {
+  const Mesh torus = cadcam::test::MakeTorus(180, 80, kRadius, kTubeRadius);
+  size_t open = 0;
+  for (const Mesh& mesh : {torus, CutHole(torus, {9, -1, 3}, {11, 1, 5})}) {
+    open = 0;
+    for (const krCellLoop& loop : FindCellLoops(mesh, {.distance = 1})) {
+      open += !loop.isClosed;
+      Point min(1e308, 1e308, 1e308), max = -min;
+      for (const auto& place : loop.places) {
+        for (int axis = 0; axis < 3; ++axis) {
+          min[axis] = std::min(min[axis], place.point[axis]);
+          max[axis] = std::max(max[axis], place.point[axis]);
+        }
+      }
+      for (int axis = 0; axis < 3; ++axis) EXPECT_LT(max[axis] - min[axis], 1 + 1e-9);
+    }
+    EXPECT_EQ(open > 0, mesh.GetNumberOfTriangles() != torus.GetNumberOfTriangles());
+  }
+}
+
+}  // namespace
+}  // namespace meshtools

@@ -1,0 +1,84 @@
+#include "nurbs/surfaces/nurbssnapper.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/nurbskit/kitbuildsurface.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Points = std::vector<Point>;
+
+// A cylinder of radius 10 above z = 0, and a plate of 40 by 40 at its foot with a hole around it, from x =
+// -12 to 12 and y = -12 to 12.
+krSurfArray MakePart() {
+  krSurfArray part;
+  part.AddSurface(krSurface(krSurfaceInt(
+      kit::MakeRevolvedSurface({}, {0, 0, 1}, kit::MakeLine({10, 0, 0}, {10, 0, 20}), 0, 360).value)));
+  const kit::Surface plate{1,
+                           1,
+                           2,
+                           2,
+                           {{-20, -20, 0, 1}, {-20, 20, 0, 1}, {20, -20, 0, 1}, {20, 20, 0, 1}},
+                           {-20, -20, 20, 20},
+                           {-20, -20, 20, 20}};
+  const auto makeSquare = [](double size) {
+    return krTrimLoopInt(krCurveInt(
+        std::vector<cadcam::krUVControlPoint>{
+            {-size, -size, 1}, {size, -size, 1}, {size, size, 1}, {-size, size, 1}, {-size, -size, 1}},
+        1, {0, 0, 1, 2, 3, 4, 4}));
+  };
+  part.AddSurface(krSurface(krSurfaceInt(krSurfaceInt(plate), {makeSquare(20), makeSquare(12)})));
+  return part;
+}
+
+Points Snap(const Points& polyline, bool project) {
+  const auto curves = NURBSSnapper::SnapPolylineToSurface(MakePart(), polyline, 0.01, project);
+  EXPECT_EQ(curves->Size(), 1);
+  Points corners;
+  for (const cadcam::krControlPoint& p : curves->GetCurve(0).GetCurveNet())
+    corners.push_back({p.x, p.y, p.z});
+  return corners;
+}
+
+TEST(NurbsSnapper, PointsMoveToTheNearestPlace) {
+  const struct {
+    Point point, expected;
+  } cases[] = {
+      {{13, 0, 15}, {10, 0, 15}},                               // the wall from outside and from inside
+      {{0, 6, 15}, {0, 10, 15}},   {{15, 16, 2}, {15, 16, 0}},  // the plate
+      {{11.5, 0, -3}, {12, 0, 0}},                              // the border of its hole
+      {{30, 30, 1}, {20, 20, 0}},                               // its corner
+      {{0, 13, 30}, {0, 10, 20}},                               // the cylinder's rim
+  };
+  Points given;
+  for (const auto& row : cases) given.push_back(row.point);
+  const Points snapped = Snap(given, false);
+  ASSERT_EQ(snapped.size(), std::size(cases) + 1);  // closed
+  for (size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_LT((snapped[i] - cases[i].expected).Length(), 1e-6) << i;
+  EXPECT_EQ(snapped.front(), snapped.back());
+}
+
+TEST(NurbsSnapper, ProjectedLinesFollowTheSurface) {
+  const Points line = Snap({{12, 0, 5}, {0, 12, 10}, {-12, 0, 5}, {0, -12, 5}}, true);
+  EXPECT_GT(line.size(), 40);
+  EXPECT_LT(line.size(), 400);
+  for (size_t i = 1; i < line.size(); ++i) {
+    const Point middle = 0.5 * (line[i - 1] + line[i]);
+    EXPECT_NEAR(std::hypot(middle.x, middle.y), 10, 0.01);
+  }
+  // From the plate across the gap to the wall.
+  EXPECT_LT(Snap({{15, 0, 0}, {10, 0, 3}}, true).size(), 40);
+}
+
+TEST(NurbsSnapper, RefusesNothing) {
+  const krSurfArray part = MakePart();
+  EXPECT_THROW(NURBSSnapper::SnapPolylineToSurface(part, {}, 0.01, false), misc::krException);
+  EXPECT_THROW(NURBSSnapper::SnapPolylineToSurface({}, {{1, 2, 3}}, 0.01, false), misc::krException);
+  EXPECT_THROW(NURBSSnapper::SnapPolylineToSurface(part, {{1, 2, 3}}, 0, false), misc::krException);
+}
+
+}  // namespace

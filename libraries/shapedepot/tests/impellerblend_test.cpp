@@ -1,0 +1,47 @@
+// Impeller jobs that finish the corner between blades and hub.
+#include <gtest/gtest.h>
+
+#include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "shapedepot/tests/impellerjob.h"
+
+namespace {
+
+using namespace impellerjob;
+
+using Blend = krImpellerBlendFinishParams;
+using Direction = krImpellerCutParams::CutDirection;
+
+// The ball touches blades and hub, from the line where a larger one touched the blade to that on the hub.
+TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
+  const struct {
+    const char* name;
+    const wchar_t* switches;
+    Wheel wheel;
+    Direction direction = Direction::CdZigStartFromLeadEdge;
+    bool isSpiral = false;
+  } cases[] = {
+      {"layers", L"", {.bladeCount = 2}},
+      {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(c.wheel);
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBlendFinishing);
+    impeller.GetCutParams().SetCutDirection(c.direction);
+    Blend& blend = impeller.GetBlendFinishParams();
+    blend.SetReferenceToolRadius(6);
+    blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+    params.SetResearchProjectSettings(c.switches);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(path.GetPassesCount() == 1, c.isSpiral);
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, params.GetCutTolerance());
+    EXPECT_LT(onLinks, params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+  }
+}
+
+}  // namespace
