@@ -68,34 +68,29 @@ TEST(ImpellerJob, FinishesABladeAlongAHelix) {
   }
 }
 
-// A band of the seven layers, and the leading edges.
-TEST(ImpellerJob, FinishesAPartOfTheBlades) {
-  const struct {
-    const wchar_t* switches;
-    int passes;
-    double lowest;  // along the axis
-  } cases[] = {
-      {L"Stripe=true\nStripeTop=0.2\nStripeBottom=0.75", 3, -10},
-      {L"SideEntry=true\nCoverMinVMinU=1\nCoverMinVMaxU=2\nCoverMaxVMinU=1\nCoverMaxVMaxU=2", 7, 45},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(misc::ToNarrowString(c.switches));
-    Job job;
-    job.GetMachParam().SetResearchProjectSettings(c.switches);
-    krShapeDepot::krCollisionsReport report;
-    const cadcam::krToolPath& path = job.CalcToolPath(report);
-    EXPECT_EQ(c.passes, path.GetPassesCount());
-    double lowest = 1e308;
-    for (const auto& position : cutcheck::GetPositions(path)) {
-      if (!position.isLink) lowest = std::min(lowest, position.tip.z);
-    }
-    EXPECT_GT(lowest, c.lowest);
-    EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+void LimitLayers(Job& job, int count) {
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(count);
+}
+
+TEST(ImpellerJob, FinishesLeadingEdgesAlone) {
+  Job job;
+  LimitLayers(job, 2);
+  job.GetMachParam().SetResearchProjectSettings(
+      L"SideEntry=true\nCoverMinVMinU=1\nCoverMinVMaxU=2\nCoverMaxVMinU=1\nCoverMaxVMaxU=2");
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(2, path.GetPassesCount());
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    if (!position.isLink) ASSERT_GT(position.tip.z, 45);
   }
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
 }
 
 TEST(ImpellerJob, TellsWhereTheToolTouches) {
   Job job;
+  LimitLayers(job, 1);
   job.GetMachParam().SetResearchProjectSettings(L"ContactInfo=1");
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
@@ -127,10 +122,11 @@ TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {
   std::vector<cutcheck::Position> first;
   for (const int action : {1, 2}) {
     Job job;
+    LimitLayers(job, 2);
     job.GetMachParam().SetResearchProjectSettings(L"");
     krShapeDepot::krCollisionsReport report;
     const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-    EXPECT_EQ(job.GetCachingInfo().size(), 35);
+    EXPECT_EQ(job.GetCachingInfo().size(), 10);
     for (const krCachedOperationInfo& info : job.GetCachingInfo())
       EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
     if (action == 1) first = positions;

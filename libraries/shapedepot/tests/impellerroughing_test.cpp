@@ -98,12 +98,11 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
   impeller.GetMachLayerDefParams().SetNoLayers(1);
   krShapeDepot::krCollisionsReport report;
-  const size_t roughed = job.CalcToolPath(report).GetChildren().front()->GetChildren().size();
   impeller.GetAdaptiveParams().SetPreFinishFlg(true);
   impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 1);
-  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), roughed + 8);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 8);
   const Distance distance(job);
   EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());

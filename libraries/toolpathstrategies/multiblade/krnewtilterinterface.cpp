@@ -56,6 +56,12 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   return key;
 }
 
+bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
+  bool areFree = true;
+  for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
+  return areFree;
+}
+
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
@@ -130,12 +136,27 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
 }
 
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  const auto tilt = [&](krSlice& tilted) {
-    bool areFree = true;
-    for (auto cut = tilted.begin(); cut != tilted.end(); ++cut) areFree &= tilter_.TiltCut(tilted, cut, run);
-    return areFree;
-  };
-  return cache_ ? cache_->Run(MakeCacheKey(tilter_, run), slice, tilt) : tilt(slice);
+  if (!cache_) return TiltAnew(slice, run);
+  return cache_->Run(MakeCacheKey(tilter_, run), slice,
+                     [&](krSlice& tilted) { return TiltAnew(tilted, run); });
+}
+
+bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
+  const auto original = slice.Clone();
+  const bool areFree = TiltAllCuts(tilter_, run, slice);
+  // Given directions may leave no way past what stands beside the cut. Before it's torn, more of it is
+  // turned, and then all, whatever was given.
+  krNewTilterParams params = tilter_.GetParams();
+  for (const double swellDistance : {10 * params.swellDistance, 1e308}) {
+    if (!slice.IsIncomplete()) break;
+    params.swellDistance = swellDistance;
+    params.swarfTilt = swellDistance < 1e308;
+    const auto retried = original->Clone();
+    TiltAllCuts(krNewTilter(params), run, *retried);
+    if (!retried->IsIncomplete()) slice = *retried;
+  }
+  return areFree;
 }
 
 }  // namespace RotConfSpace

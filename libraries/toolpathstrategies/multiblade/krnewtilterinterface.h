@@ -44,6 +44,7 @@ class krNewTilterInterface {
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
+  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
   void RefineArea(krDirRoughingArea& area) const;
 

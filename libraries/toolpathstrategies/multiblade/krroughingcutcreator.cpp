@@ -142,17 +142,17 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 
-  krCutConverter::Place place{.offsetsAlongHubDir = true,
-                              .pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
+  krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
     for (const auto& [position, tool] : ToolWay(layer, cut.level, params_.GetCutTolerance()).Follow(*part)) {
       place.position = position.get();
-      place.offset =
+      double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
-      if (area.positionFunction) place.offset += area.positionFunction(*position);
+      if (area.positionFunction) offset += area.positionFunction(*position);
+      place.offset = position->GetHubDir() * offset;
       converter_.AddPosition(tool, place, *contour);
     }
     result.GetContList().push_back(contour);

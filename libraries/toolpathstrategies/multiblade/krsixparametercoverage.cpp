@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
+#include <utility>
 
+#include "cadcam/contours/krparameterintervals.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
@@ -11,172 +12,106 @@
 #include "platform/tpengine/params/krresearchproject.h"
 
 namespace RotConfSpace {
-
 namespace {
 
-constexpr double kPeriod = 4;                                      // of blade positions
-constexpr double kShifts[] = {-kPeriod, 0, kPeriod, 2 * kPeriod};  // ranges may begin at -8
+namespace intervals = cadcam::krContourArcFitterInternal;
+constexpr double kRound = 4;  // u comes back to where it began
 
-double ReadBladePosition(const kr5axParams& params, const wchar_t* name, double defaultValue) {
-  const double u = krResearchProject::GetDoubleParam(params, name, defaultValue);
-  if (!(u >= 0 && u <= kPeriod))
-    throw misc::krException(0, misc::krstring(name) + L" must lie between 0 and 4");
+double GetU(const kr5axParams& params, const wchar_t* name, double standard) {
+  const double u = krResearchProject::GetDoubleParam(params, name, standard);
+  if (!(u >= 0 && u <= kRound))
+    throw misc::krException(0, misc::krstring(name) + L" of an impeller job must lie between 0 and 4");
   return u;
-}
-
-bool HasPlace(const krToolPosition& position) {
-  return position.GetBladePosition() != -1 && position.v.has_value();
 }
 
 }  // namespace
 
 krSixParameterCoverage::krSixParameterCoverage(const kr5axParams& params) {
-  const auto readV = [&](const wchar_t* name, double defaultValue) {
-    return krResearchProject::GetDoubleParam(params, name, defaultValue);
+  using Helper = krImpellerParamsHelper;
+  const auto getV = [&](const wchar_t* name, double standard) {
+    return std::clamp(krResearchProject::GetDoubleParam(params, name, standard), 0.0, 1.0);
   };
-  const bool isReversed = krResearchProject::GetBoolParam(params, L"KeepOldParameterDirection", false);
-  double blendStart = 0, blendEnd = 1;
-  if (krImpellerParamsHelper::IsBlendBetweenHubAndShroud(params)) {
-    const auto& layers = krImpellerParamsHelper::GetImpellerParams(params).GetMachLayerDefParams();
-    blendStart = layers.GetBlendStartPercent() * 0.01;
-    blendEnd = layers.GetBlendEndPercent() * 0.01;
-    if (isReversed) {
-      std::swap(blendStart, blendEnd);
-      blendStart = 1 - blendStart;
-      blendEnd = 1 - blendEnd;
-    }
+  double first = 0, last = 1;
+  if (Helper::IsBlendBetweenHubAndShroud(params)) {
+    const krImpellerMachLayerDefParams& layers = Helper::GetImpellerParams(params).GetMachLayerDefParams();
+    first = layers.GetBlendStartPercent() * 0.01;
+    last = layers.GetBlendEndPercent() * 0.01;
   }
-  const double first = readV(isReversed ? L"StripeBottom" : L"StripeTop", 0);
-  const double last = readV(isReversed ? L"StripeTop" : L"StripeBottom", 1);
-  minV_ = std::clamp(std::max({first, readV(L"CoverMinV", 0), blendStart}), 0.0, 1.0);
-  maxV_ = std::clamp(std::min({last, readV(L"CoverMaxV", 1), blendEnd}), 0.0, 1.0);
+  const bool isFromHub = krResearchProject::GetBoolParam(params, L"KeepOldParameterDirection", false);
+  if (isFromHub) {
+    first = 1 - std::exchange(last, 1 - first);
+  }
+  minV_ = std::max({first, getV(isFromHub ? L"StripeBottom" : L"StripeTop", 0), getV(L"CoverMinV", 0)});
+  maxV_ = std::min({last, getV(isFromHub ? L"StripeTop" : L"StripeBottom", 1), getV(L"CoverMaxV", 1)});
 
-  const auto readRange = [&](const wchar_t* min, const wchar_t* max) {
-    Range range{ReadBladePosition(params, min, 0), ReadBladePosition(params, max, 1)};
-    if (range.min > range.max) range.min -= kPeriod;
-    return range;
-  };
-  atMinV_ = readRange(L"CoverMinVMinU", L"CoverMinVMaxU");
-  atMaxV_ = readRange(L"CoverMaxVMinU", L"CoverMaxVMaxU");
-  // Between the two the range moves the shorter way round the blade.
-  const double turn = (atMinV_.min + atMinV_.max - atMaxV_.min - atMaxV_.max) / 2;
-  if (std::abs(turn) > kPeriod / 2) {
-    Range& higher = turn > 0 ? atMinV_ : atMaxV_;
-    higher.min -= kPeriod;
-    higher.max -= kPeriod;
+  atMinV_ = {GetU(params, L"CoverMinVMinU", 0), GetU(params, L"CoverMinVMaxU", 1)};
+  atMaxV_ = {GetU(params, L"CoverMaxVMinU", 0), GetU(params, L"CoverMaxVMaxU", 1)};
+  for (Range* range : {&atMinV_, &atMaxV_}) {
+    if (range->low > range->high) range->low -= kRound;
+  }
+  // The way from one range to the other is the short one.
+  const double shift = (atMinV_.low + atMinV_.high - atMaxV_.low - atMaxV_.high) / 2;
+  if (std::abs(shift) > kRound / 2) {
+    Range& farther = shift > 0 ? atMinV_ : atMaxV_;
+    farther = {farther.low - kRound, farther.high - kRound};
   }
 }
 
-double krSixParameterCoverage::GetBlend(double v) const {
-  if (minV_ == maxV_) return v > minV_ ? 1 : 0;
-  return std::clamp((v - minV_) / (maxV_ - minV_), 0.0, 1.0);
-}
-
-krSixParameterCoverage::Range krSixParameterCoverage::GetRange(double blend) const {
-  return {std::lerp(atMinV_.min, atMaxV_.min, blend), std::lerp(atMinV_.max, atMaxV_.max, blend)};
+krSixParameterCoverage::Range krSixParameterCoverage::GetRange(double v) const {
+  const double share =
+      maxV_ > minV_ ? std::clamp((v - minV_) / (maxV_ - minV_), 0.0, 1.0) : (v > minV_ ? 1.0 : 0.0);
+  return {std::lerp(atMinV_.low, atMaxV_.low, share), std::lerp(atMinV_.high, atMaxV_.high, share)};
 }
 
 bool krSixParameterCoverage::IsInside(double u, double v) const {
-  const Range range = GetRange(GetBlend(v));
-  return std::any_of(std::begin(kShifts), std::end(kShifts),
-                     [&](double shift) { return range.min + shift <= u && u <= range.max + shift; });
-}
-
-double krSixParameterCoverage::GetEntryFraction(double u1, double v1, double u2, double v2) const {
-  if (u2 - u1 > kPeriod / 2) u2 -= kPeriod;
-  if (u1 - u2 > kPeriod / 2) u1 -= kPeriod;
-  if (u1 == u2 && v1 == v2) return 1;
-  // Between these the limits of u are straight lines.
-  std::vector<double> stops{0, 1};
-  for (const double limit : {minV_, maxV_}) {
-    const double stop = v1 == v2 ? 0 : (limit - v1) / (v2 - v1);
-    if (stop > 0 && stop < 1) stops.push_back(stop);
+  const auto [low, high] = GetRange(v);
+  for (const double shift : {-kRound, 0.0, kRound, 2 * kRound}) {
+    if (low + shift <= u && u <= high + shift) return true;
   }
-  std::sort(stops.begin(), stops.end());
-  for (size_t i = 1; i < stops.size(); ++i) {
-    const double start = stops[i - 1], end = stops[i];
-    const double middle = GetBlend(std::lerp(v1, v2, (start + end) / 2));
-    const bool isStep = minV_ == maxV_;
-    const Range atStart = GetRange(isStep ? middle : GetBlend(std::lerp(v1, v2, start)));
-    const Range atEnd = GetRange(isStep ? middle : GetBlend(std::lerp(v1, v2, end)));
-    const double uStart = std::lerp(u1, u2, start), uEnd = std::lerp(u1, u2, end);
-    double first = 2;  // as a share of this stretch
-    for (const double shift : kShifts) {
-      double from = 0, to = 1;
-      const auto clip = [&](double insideAtStart, double insideAtEnd) {
-        const double crossing = insideAtStart / (insideAtStart - insideAtEnd);
-        if (insideAtStart < 0) from = insideAtEnd < 0 ? 2 : std::max(from, crossing);
-        if (insideAtStart >= 0 && insideAtEnd < 0) to = std::min(to, crossing);
-      };
-      clip(uStart - atStart.min - shift, uEnd - atEnd.min - shift);
-      clip(atStart.max + shift - uStart, atEnd.max + shift - uEnd);
-      if (from <= to) first = std::min(first, from);
-    }
-    if (first <= 1) return std::lerp(start, end, first);
-  }
-  return 1;
-}
-
-bool krSixParameterCoverage::IsInside(const krToolPosition& position) const {
-  return HasPlace(position) && IsInside(position.GetBladePosition(), *position.v);
-}
-
-// The height where the way between two neighbours passes the limit, if only one of them lies inside.
-double krSixParameterCoverage::GetCrossing(const krToolPosition& from, const krToolPosition& to) const {
-  double fraction = 0;
-  if (HasPlace(to) && !HasPlace(from)) {
-    fraction = 1;
-  } else if (HasPlace(to)) {
-    // From outside to inside.
-    const bool isEntry = IsInside(to);
-    const krToolPosition &a = isEntry ? from : to, &b = isEntry ? to : from;
-    fraction = GetEntryFraction(a.GetBladePosition(), *a.v, b.GetBladePosition(), *b.v);
-    if (!isEntry) fraction = 1 - fraction;
-  }
-  return std::lerp(from.GetHeight(), to.GetHeight(), fraction);
+  return false;
 }
 
 std::vector<double> krSixParameterCoverage::GetCoveredHeights(krCut& cut) const {
   cut.SetHeights();
   std::vector<double> heights;
   const krToolPosition* previous = nullptr;
-  bool isInside = false;
   for (const auto& position : cut) {
-    if (IsInside(*position) != isInside) {
-      isInside = !isInside;
-      heights.push_back(previous ? GetCrossing(*previous, *position) : position->GetHeight());
-    }
-    previous = position.get();
+    const krToolPosition* from = std::exchange(previous, position.get());
+    if (from && from->v && position->v && from->GetBladePosition() >= 0 && position->GetBladePosition() >= 0)
+      AddCoveredHeights(*from, *position, heights);
   }
-  if (isInside) heights.push_back(cut.GetLength());
   return heights;
 }
 
-void krSixParameterCoverage::SplitCut(const std::shared_ptr<krCut>& cut, krSlice& pieces) const {
-  const std::vector<double> heights = GetCoveredHeights(*cut);
-  if (heights.empty()) return;
-  const bool coversStart = heights.front() == 0, coversEnd = heights.back() == cut->GetLength();
-  if (heights.size() == 2 && coversStart && coversEnd) {
-    pieces.push_back(cut);
-    return;
+void krSixParameterCoverage::AddCoveredHeights(const krToolPosition& from, const krToolPosition& to,
+                                               std::vector<double>& heights) const {
+  const double v0 = *from.v, v1 = *to.v, u0 = from.GetBladePosition();
+  const double u1 = u0 + std::remainder(to.GetBladePosition() - u0, kRound);  // the short way
+  // Between the places where v passes its limits, the region's sides are straight.
+  std::vector<double> shares = {0, 1};
+  for (const double limit : {minV_, maxV_}) {
+    if ((v0 < limit) != (v1 < limit)) shares.push_back((limit - v0) / (v1 - v0));
   }
-  std::vector<krCut::iterator> ends;
-  for (const double height : heights) ends.push_back(cut->AddInterpolatedPointByHeight(height));
-  std::vector<std::shared_ptr<krCut>> covered;
-  for (size_t i = 0; i < ends.size(); i += 2) {
-    covered.push_back(std::make_shared<krCut>(cut->isStartComplete, cut->isEndComplete));
-    covered.back()->assign(ends[i], std::next(ends[i + 1]));
-  }
-  if (cut->IsClosed() && coversStart && coversEnd) {
-    // One stretch runs round the end, which repeats the start.
-    krCut &first = *covered.front(), &last = *covered.back();
-    last.pop_back();
-    last.splice(last.end(), first);
-  }
-  for (const auto& piece : covered) {
-    if (piece->size() < 2) continue;
-    piece->back()->SetReservoir({});
-    pieces.push_back(piece);
+  std::sort(shares.begin(), shares.end());
+  for (size_t i = 1; i < shares.size(); ++i) {
+    const double a = shares[i - 1], length = shares[i] - a;
+    if (!(length > 0)) continue;
+    // Away from the limits, where the sides may jump.
+    const Range near = GetRange(std::lerp(v0, v1, a + 0.25 * length));
+    const Range far = GetRange(std::lerp(v0, v1, a + 0.75 * length));
+    const double lowSlope = 2 * (far.low - near.low), highSlope = 2 * (far.high - near.high);
+    const double low = near.low - 0.25 * lowSlope, high = near.high - 0.25 * highSlope;
+    for (int round = -2; round <= 2; ++round) {
+      const double u = std::lerp(u0, u1, a) + kRound * round, slope = (u1 - u0) * length;
+      std::vector<double> inside = {0, 1};
+      intervals::IntersectIntervals(inside, intervals::SolveLinearInequality(slope - lowSlope, u - low));
+      intervals::IntersectIntervals(inside, intervals::SolveLinearInequality(highSlope - slope, high - u));
+      if (inside.empty()) continue;
+      const auto getHeight = [&](double share) {
+        return std::lerp(from.GetHeight(), to.GetHeight(), a + share * length);
+      };
+      intervals::AddInterval(heights, getHeight(inside.front()), getHeight(inside.back()), 1e-9);
+    }
   }
 }
 

@@ -1,19 +1,21 @@
 #include "toolpathstrategies/multiblade/trimlayers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
+#include "platform/tpengine/impeller/krforeachslice.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "platform/tpengine/params/krresearchproject.h"
 
 namespace RotConfSpace {
-
 namespace {
 
 using Layers = krMultiLayerRotConfSpace::Layers;
+using Settings = krLayerCoverageSettings;
 
 template <class Work>
-void ForEachSlice(Layers& layers, const Work& work) {
+void ForEachSlice(const Layers& layers, const Work& work) {
   for (const auto& layer : layers) {
     for (const auto& blade : layer->GetBlades()) {
       for (const auto& slice : *blade) work(*slice);
@@ -21,124 +23,131 @@ void ForEachSlice(Layers& layers, const Work& work) {
   }
 }
 
-void KeepCovered(const krSixParameterCoverage& coverage, Layers& layers) {
-  ForEachSlice(layers, [&](krSlice& slice) {
-    krSlice pieces;
-    for (const auto& cut : slice) coverage.SplitCut(cut, pieces);
-    slice.swap(pieces);
-  });
-}
-
-// The v of the last position that has one.
-std::optional<double> GetV(const krSlice& slice) {
-  std::optional<double> v;
+void KeepCoveredCuts(const krSixParameterCoverage& coverage, krSlice& slice) {
+  std::list<std::shared_ptr<krCut>> covered;
   for (const auto& cut : slice) {
-    for (const auto& position : *cut) {
-      if (position->v) v = position->v;
+    const std::vector<double> heights = coverage.GetCoveredHeights(*cut);
+    if (heights.size() == 2 && heights[0] <= 0 && heights[1] >= cut->GetLength()) {
+      covered.push_back(cut);
+      continue;
+    }
+    for (size_t i = 0; i + 1 < heights.size(); i += 2) {
+      auto piece = std::make_shared<krCut>(cut->isStartComplete, cut->isEndComplete);
+      const auto copy = cut->Clone();
+      const auto first = copy->AddInterpolatedPointByHeight(heights[i]);
+      const auto last = copy->AddInterpolatedPointByHeight(heights[i + 1]);
+      piece->assign(first, std::next(last));
+      piece->back()->SetReservoir({});
+      // One piece runs round the end of a closed cut, which repeats its start.
+      const bool closesCut = i > 0 && i + 2 >= heights.size() && cut->IsClosed() && heights.front() <= 0 &&
+                             heights.back() >= cut->GetLength();
+      if (closesCut) {
+        krCut& start = **std::prev(covered.end(), static_cast<std::ptrdiff_t>(i / 2));
+        piece->pop_back();
+        start.splice(start.begin(), *piece);
+      } else {
+        covered.push_back(piece);
+      }
     }
   }
-  return v;
+  slice.assign(covered.begin(), covered.end());
 }
 
-// Grows from the first layer to the last one, also when v falls.
-double GetProgress(const StripeSettings& settings, double v) {
-  return settings.isReversed ? -v : v;
+bool HasReached(const Settings& settings, double v, double limit) {
+  return settings.isFromHub ? v <= limit : v >= limit;
 }
 
-void KeepStripe(const StripeSettings& settings, Layers& layers) {
-  const double top = GetProgress(settings, settings.top), bottom = GetProgress(settings, settings.bottom);
-  bool isReached = false, isPassed = false;
+// Whole layers, in the order of machining.
+void TrimSlicesToStripe(const Settings& settings, const Layers& layers) {
+  bool hasBegun = false, hasEnded = false;
   ForEachSlice(layers, [&](krSlice& slice) {
-    const std::optional<double> v = GetV(slice);
+    std::optional<double> v;
+    for (const auto& cut : slice) {
+      for (const auto& position : *cut) {
+        if (position->v) v = position->v;
+      }
+    }
     if (!v) return;
-    const double progress = GetProgress(settings, *v);
-    isReached |= progress >= top;
-    isPassed |= isReached && progress > bottom;
-    if (!isReached || isPassed) slice.clear();
+    hasBegun |= HasReached(settings, *v, settings.top);
+    hasEnded |= hasBegun && *v != settings.bottom && HasReached(settings, *v, settings.bottom);
+    if (!hasBegun || hasEnded) slice.clear();
   });
 }
 
-// Whether the way from one blade position to the next passes the point, the shorter way round.
-bool IsPassed(double point, double from, double to) {
+// Whether the path passes the blade position between the two.
+bool Passes(double from, double to, double place) {
+  if (to == place) return true;
   const auto [low, high] = std::minmax(from, to);
-  return high - low <= 2 ? low < point && point < high : point < low || high < point;
+  return high - low <= 2 ? low < place && place < high : place < low || place > high;
 }
 
-// Cuts a helix where it passes the start point of the blade, so that it begins and ends there.
-void KeepHelixInStripe(const StripeSettings& settings, Layers& layers) {
-  constexpr size_t kNone = ~size_t{0};
+// One path through all layers begins and ends where it passes its start point.
+void TrimHelixToStripe(const Settings& settings, const Layers& layers) {
   std::vector<const krToolPosition*> path;
   ForEachSlice(layers, [&](krSlice& slice) {
     for (const auto& cut : slice) {
       for (const auto& position : *cut) path.push_back(position.get());
     }
   });
-
-  size_t start = kNone, end = kNone;  // where the path reaches top and bottom
-  for (size_t i = 0; i < path.size() && end == kNone; ++i) {
-    if (!path[i]->v) continue;
-    const double progress = GetProgress(settings, *path[i]->v);
-    if (start == kNone && progress >= GetProgress(settings, settings.top)) start = i;
-    if (start != kNone && progress >= GetProgress(settings, settings.bottom)) end = i;
+  const auto find = [&](size_t from, double limit) {
+    while (from < path.size() && !(path[from]->v && HasReached(settings, *path[from]->v, limit))) ++from;
+    return from;
+  };
+  const size_t top = find(0, settings.top), bottom = find(top, settings.bottom);
+  const size_t start = top < path.size() ? top : 0;
+  const auto passesStart = [&](size_t i) {
+    const double place = path[i]->GetBladePosition();
+    return Passes(i > 0 ? path[i - 1]->GetBladePosition() : place, place, settings.startPoint);
+  };
+  // The last time before the stripe, else the first time in it.
+  size_t first = 0, last = path.size();
+  for (size_t i = 0; i < path.size() && (i <= start || (settings.cutsTop && first == 0)); ++i) {
+    if (passesStart(i)) first = i;
   }
-  if (start == kNone) start = 0;
-
-  size_t first = 0, last = kNone;
-  for (size_t i = 0; i < path.size(); ++i) {
-    const double u = path[i]->GetBladePosition();
-    if (u != settings.startPoint &&
-        (i == 0 || !IsPassed(settings.startPoint, path[i - 1]->GetBladePosition(), u)))
-      continue;
-    if (i <= start || (first == 0 && settings.cutsTop)) first = i;
-    if (i <= end && (end != kNone || settings.cutsBottom)) last = i;
-  }
-
-  size_t index = 0;
-  std::erase_if(layers, [&](const misc::krAutoPointer<krImpellerLayer>& layer) {
-    const size_t begin = index;
-    for (const auto& blade : layer->GetBlades()) {
-      for (const auto& slice : *blade) {
-        for (const auto& cut : *slice) {
-          cut->remove_if([&](const auto&) {
-            const size_t i = index++;
-            return i < first || i > last;
-          });
-        }
-      }
+  if (bottom < path.size() || settings.cutsBottom) {
+    for (size_t i = 0; i < path.size() && i <= bottom; ++i) {
+      if (passesStart(i)) last = i;
     }
-    return index <= first || begin > last;
+  }
+  size_t number = 0;
+  ForEachSlice(layers, [&](krSlice& slice) {
+    for (const auto& cut : slice) {
+      std::erase_if(*cut, [&](const auto&) {
+        const size_t i = number++;
+        return i < first || i > last;
+      });
+    }
+    slice.Filter();
   });
 }
 
 }  // namespace
 
-StripeSettings::StripeSettings(const kr5axParams& params) {
-  const auto isSet = [&](const wchar_t* name) {
-    return krResearchProject::GetBoolParam(params, name, false);
-  };
-  const auto readV = [&](const wchar_t* name, double defaultValue) {
-    return std::clamp(krResearchProject::GetDoubleParam(params, name, defaultValue), 0.0, 1.0);
-  };
-  isStripe = isSet(L"Stripe");
-  isReversed = isSet(L"KeepOldParameterDirection");
+krLayerCoverageSettings::krLayerCoverageSettings(const kr5axParams& params) {
+  const auto isOn = [&](const wchar_t* name) { return krResearchProject::GetBoolParam(params, name, false); };
+  hasStripe = isOn(L"Stripe");
+  isFromHub = isOn(L"KeepOldParameterDirection");
   isHelical = krImpellerParamsHelper::IsHelical(params);
-  cutsTop = isStripe && !isSet(L"StripeFinishTop");
-  cutsBottom = isStripe && !isSet(L"StripeFinishBottom");
   startPoint = krImpellerParamsHelper::GetStartPoint(params);
-  top = isReversed ? 1 : 0;
-  bottom = 1 - top;
-  if (isStripe && (cutsTop || !isHelical)) top = readV(L"StripeTop", top);
-  if (isStripe && (cutsBottom || !isHelical)) bottom = readV(L"StripeBottom", bottom);
-  if (isSet(L"SideEntry")) coverage = misc::MakeAutoPointer<krSixParameterCoverage>(params);
+  top = isFromHub ? 1 : 0;
+  bottom = isFromHub ? 0 : 1;
+  cutsTop = hasStripe && !isOn(L"StripeFinishTop");
+  cutsBottom = hasStripe && !isOn(L"StripeFinishBottom");
+  const auto read = [&](const wchar_t* name, double& v) {
+    v = std::clamp(krResearchProject::GetDoubleParam(params, name, v), 0.0, 1.0);
+  };
+  if (hasStripe && (cutsTop || !isHelical)) read(L"StripeTop", top);
+  if (hasStripe && (cutsBottom || !isHelical)) read(L"StripeBottom", bottom);
+  if (isOn(L"SideEntry")) coverage.emplace(params);
 }
 
-void TrimLayers(const StripeSettings& settings, Layers& layers) {
+void TrimLayers(const krLayerCoverageSettings& settings, krMultiLayerRotConfSpace::Layers& layers) {
   if (settings.coverage) {
-    KeepCovered(*settings.coverage, layers);
-  } else if (settings.isStripe && settings.isHelical) {
-    KeepHelixInStripe(settings, layers);
-  } else if (settings.isStripe) {
-    KeepStripe(settings, layers);
+    ForEachSlice(layers, [&](krSlice& slice) { KeepCoveredCuts(*settings.coverage, slice); });
+  } else if (settings.hasStripe && settings.isHelical) {
+    TrimHelixToStripe(settings, layers);
+  } else if (settings.hasStripe) {
+    TrimSlicesToStripe(settings, layers);
   }
 }
 

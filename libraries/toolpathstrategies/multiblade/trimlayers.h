@@ -1,27 +1,29 @@
-// Leaves only a part of what an impeller job would cut.
+// Leaves of all layers only what the job asks for: a stripe between two of them, or a region round the
+// blades.
 #pragma once
+
+#include <optional>
 
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/krsixparametercoverage.h"
 
 namespace RotConfSpace {
 
-// A band of layers, or a part of the blades with its own limits on each side. Where positions lie between the
-// first layer and the last one is told by v: 0 to 1, the other way round when isReversed.
-struct StripeSettings {
-  // Reads the job's research switches.
-  explicit StripeSettings(const kr5axParams& params);
+// Research switches of the job. Places between the layers are given by v: 0 at the shroud and 1 at the hub,
+// or the other way round.
+struct krLayerCoverageSettings {
+  explicit krLayerCoverageSettings(const kr5axParams& params);
 
-  bool isStripe;
-  bool isReversed;
+  bool hasStripe;
+  double top, bottom;  // of the stripe; without one those of the blades
+  bool isFromHub;      // v grows towards the shroud
   bool isHelical;
-  double top, bottom;        // v
-  bool cutsTop, cutsBottom;  // a helix ends there; else it goes on to the end of the job
-  int startPoint;            // the blade position where a helix is cut
-  misc::krAutoPointer<krSixParameterCoverage> coverage;  // comes before the stripe; may be empty
+  int startPoint;  // the blade position where helical paths begin
+  // Whether a helical path ends within the stripe; else it goes on to its own end.
+  bool cutsTop, cutsBottom;
+  std::optional<krSixParameterCoverage> coverage;  // in place of the stripe
 };
 
-// Takes positions out of the layers' blades. Cuts, slices and layers may be left empty.
-void TrimLayers(const StripeSettings& settings, krMultiLayerRotConfSpace::Layers& layers);
+void TrimLayers(const krLayerCoverageSettings& settings, krMultiLayerRotConfSpace::Layers& layers);
 
 }  // namespace RotConfSpace
