@@ -1,6 +1,7 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -86,6 +87,24 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   const auto [onCuts, onLinks] = MeasureGouges(job, path);
   EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
+// The blades' flanks are cut after each level, a little above it, but for the outer ones of the first blade
+// and the last one.
+TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  krShapeDepot::krCollisionsReport report;
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+  impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(path.GetPassesCount(), 1);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 8);
+  const Distance distance(job);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 

@@ -34,7 +34,8 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
     const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
     const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData)
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+    const misc::krAutoPointer<krTiltCache>& tiltCache)
     : params_(params),
       impellerParams_(Helper::GetImpellerParams(params)),
       geoSet_(geoSet),
@@ -44,6 +45,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       progress_(progress),
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      tiltCache_(tiltCache),
       ball_(*tool.GetTool()),
       describer_(params, ball_.GetExtraShroudOffset()),
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
@@ -145,6 +147,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.progressStep = progress_.GetProgressStep();
   surroundings.onTheFlyData = &onTheFlyData_;
   surroundings.visualizer = visualizer_;
+  surroundings.tiltCache = tiltCache_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

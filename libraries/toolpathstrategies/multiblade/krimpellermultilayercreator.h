@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 #include "toolpathstrategies/multiblade/layercurves.h"
 
@@ -40,7 +41,8 @@ class krImpellerMultiLayerCreator {
   // end.
   krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
                               const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+                              const misc::krAutoPointer<krTiltCache>& tiltCache = {});
 
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
@@ -121,6 +123,7 @@ class krImpellerMultiLayerCreator {
   krOnTheFly5axData& onTheFlyData_;
   krMultiLayerRotConfSpaceCreator progress_;
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+  misc::krAutoPointer<krTiltCache> tiltCache_;
 
   krToolEnclosingBallExtractor ball_;
   krImpellerLayerDescriber describer_;
