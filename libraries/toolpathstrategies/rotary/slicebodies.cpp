@@ -9,6 +9,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldcontainer.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "platform/tpengine/slicer/krrayprobe.h"
 #include "platform/tpengine/slicer/krslicer.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
@@ -30,6 +31,31 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.extenderLength = extenderLength;
   return parts;
 }
+
+// Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
+// elsewhere, and near the outlines.
+class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
+ public:
+  DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& outer, bool isPart)
+      : krManifoldRayProbe(params),
+        outer_(outer),
+        isPart_(isPart),
+        margin_(5 * params.calcTol),
+        range_(GetLoopsYRange(outer.GetLoops())) {}
+
+  bool Collides(double u, double v) override {
+    const Point point(u * outer_.GetRadius(), v);
+    const bool isKnown = range_.first < v && v < range_.second && outer_.IsInside(point) != isPart_ &&
+                         !outer_.IsNearLoop(point, margin_);
+    return isKnown || krManifoldRayProbe::Collides(u, v);
+  }
+
+ private:
+  const SlicerResult& outer_;
+  const bool isPart_;  // its loops hold what is free
+  const double margin_;
+  const krRotaryConfig::Range range_;
+};
 
 // The part or its stock, ready to be asked at any of the layers.
 class BodySlicer {
@@ -62,13 +88,17 @@ class BodySlicer {
                    cc::krCollOpToolParams::FromOffset(offset_), tolerance_);
   }
 
-  // Nothing where the tool doesn't meet the body.
-  std::optional<SlicerResult> Slice(double distance, const Progress& progress) const {
+  // Nothing where the tool doesn't meet the body. A slice from farther out saves time.
+  std::optional<SlicerResult> Slice(double distance, const SlicerResult* outer,
+                                    const Progress& progress) const {
     const double radius = GetCone(distance).GetRadiusAt(config_.coneReferencePosition);
     Loops loops;
     if (body_) {
       std::list<RotConfSpace::krRay> rays;
-      if (RotConfSpace::krSlicer(GetParams(distance)).CreateRays(rays, progress)) {
+      RotConfSpace::krSlicerParams params = GetParams(distance);
+      if (outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body_->WidensUpwards())
+        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
+      if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
     }
@@ -136,6 +166,15 @@ class BodySlicer {
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
 };
 
+const StockAndPartSlices* FindNextOuter(const std::vector<StockAndPartSlices>& slices, double distance) {
+  const StockAndPartSlices* next = nullptr;
+  for (const StockAndPartSlices& slice : slices) {
+    if (slice.layer.distance >= distance && (!next || slice.layer.distance < next->layer.distance))
+      next = &slice;
+  }
+  return next;
+}
+
 }  // namespace
 
 std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& config,
@@ -157,10 +196,15 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   std::optional<BodySlicer> stock;
   if (config.useStock) stock.emplace(prepare(false));
   for (const ConeNormalDistance& layer : layers) {
-    SlicerResult partSlice = *part.Slice(layer.distance, startStep(L"Process Radial Layer"));
-    slices.push_back({std::move(partSlice),
-                      stock ? stock->Slice(layer.distance, startStep(L"Process Radial Layer")) : std::nullopt,
-                      layer});
+    const StockAndPartSlices* outer = FindNextOuter(slices, layer.distance);
+    SlicerResult partSlice =
+        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startStep(L"Part Slicing"));
+    std::optional<SlicerResult> stockSlice;
+    if (stock) {
+      stockSlice = stock->Slice(layer.distance, outer && outer->stock ? &*outer->stock : nullptr,
+                                startStep(L"Stock Slicking"));
+    }
+    slices.push_back({std::move(partSlice), std::move(stockSlice), layer});
   }
   return slices;
 }
