@@ -6,6 +6,7 @@
 #include "collision/checking/colloperation.h"
 #include "mathdef/krangles.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/followtool.h"
 
 namespace RotConfSpace {
 
@@ -22,21 +23,29 @@ void LiftOffBlades(const krStaticPosCreator& creator, const krToolPosition& posi
 
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
-  bool isRepeated = !contour.IsEmpty();
-  for (const auto& position : cut) {
-    if (std::exchange(isRepeated, false)) continue;
+  const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
-        options.retracts ? creator.CreateStaticPos(0, *position) : CreateToolTipFrame(creator, *position);
+        options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
-    LiftOffBlades(creator, *position, tool);
+    LiftOffBlades(creator, position, tool);
+    return tool;
+  };
+  bool isRepeated = !contour.IsEmpty();
+  for (const auto& [position, tool] : FollowTool(cut, creator.retractor.Get(), placeTool)) {
+    if (std::exchange(isRepeated, false)) continue;
     Place place{.position = position.get(),
                 .pivotHeight = creator.toolCenterToTipDist,
                 .bladePosition = position->GetBladePosition(),
                 .v = position->v.value_or(-1),
                 .feedRatePercent = options.feedRatePercent};
     if (position->IsNonCutting()) place.feedRatePercent *= options.nonCuttingFeedFactor;
-    if (place.bladePosition >= 0 && place.v >= 0)
-      place.offset = offsetter_.GetOffset(place.bladePosition, place.v);
+    const double offset =
+        place.bladePosition >= 0 && place.v >= 0 ? offsetter_.GetOffset(place.bladePosition, place.v) : 0;
+    if (offset != 0 && position->referenceNormal) {
+      place.offset = position->referenceNormal->Normalized() * offset;
+    } else if (offset != 0 && options.contacts) {
+      place.offset = options.contacts->GetWayOffBlade(*position) * offset;
+    }
     AddPosition(tool, place, contour);
     if (position->isEndMarker) contour.points.back().marker = true;
   }
@@ -44,12 +53,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
 
 void krCutConverter::AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour) {
   CIntersectionPoint point(tool.point, CIntersectionPoint::Vector(tool.axis), place.feedRatePercent);
-  if (place.position && place.offset != 0) {
-    if (place.offsetsAlongHubDir)
-      point.position += place.position->GetHubDir() * place.offset;
-    else if (place.position->referenceNormal)
-      point.position += place.position->referenceNormal->Normalized() * place.offset;
-  }
+  point.position += place.offset;
   point.u = place.bladePosition;
   point.v = place.v;
   point.marker = place.isMarked;

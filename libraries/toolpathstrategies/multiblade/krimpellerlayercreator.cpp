@@ -96,11 +96,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
   if (geo.checksFullToolAgainstHub && geo.hubMesh) AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
-  bladeChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-  bladeChecker_->AddMesh(geo.GetBladeSurfacesCollOpt(), GetBladeOffset());
-  if (geo.GetBladeExtensionSurfacesCollOpt())
-    bladeChecker_->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), GetBladeOffset());
-  if (geo.filletMesh && !checksFullTool_) bladeChecker_->AddMesh(geo.filletMesh, GetBladeOffset());
+  bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
@@ -125,6 +121,17 @@ void krImpellerLayerCreator::SetUpPositions() {
     positionCreator_->SetAxisLimit(
         krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
   }
+}
+
+misc::krAutoPointer<krBallOnContourCollisionChecker> krImpellerLayerCreator::MakeBladeChecker(
+    double clearance) const {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+  checker->AddMesh(geo.GetBladeSurfacesCollOpt(), clearance);
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    checker->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), clearance);
+  if (geo.filletMesh && !checksFullTool_) checker->AddMesh(geo.filletMesh, clearance);
+  return checker;
 }
 
 void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
@@ -166,19 +173,10 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
 }
 
 void krImpellerLayerCreator::RequireSupportedJob() const {
-  const kr5axParams& job = *GetParams();
-  using Tilt = krImpellerTiltParams::TiltStrategy;
   const auto refuse = [](bool isNeeded, const wchar_t* what) {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
-  const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
   refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-  refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
-             info_.railMode != 0,
-         L"Tilt lines and swarf cutting of impellers");
-  refuse(!Helper::IsNewTilt(job), L"Impeller cuts with the old tilt");
-  refuse(GetApplyNormalChecking(), L"Impeller cuts that are chosen by the normals of surfaces");
-  refuse(krResearchProject::GetBoolParam(job, L"RotatePattern", false), L"Rotated impeller patterns");
 }
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
@@ -200,7 +198,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   if (info_.givenBlade) {
     TakeGivenBlade(*layer);
-    DoSetTiltInfo(*layer);
+    PrepareTilting(*layer);
     FinishCuts(*layer);
     return layer;
   }
@@ -217,6 +215,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (Helper::NeedRoughAreas(job)) {
     DivideSharedAreas(chosen);
     DoConvertRoughingFlows(chosen, *layer);
+    DoPrepareHubShiftPattern(*layer);
     DoFindMaxSectionWidth(*layer, true);
   }
   if (Helper::NeedBlades(job)) {
@@ -227,11 +226,18 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
-  DoSetTiltInfo(*layer);
+  PrepareTilting(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);
   FinishCuts(*layer);
   return layer;
+}
+
+void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
+  if (!Helper::IsContactBasedSlicing(*GetParams())) DoEraseCutsBehindMaterial(layer);
+  DoSetTiltInfo(layer);
+  DoAssignSwarfCurves(layer);
+  DoCreateTiltRailsByPreTilting(layer);
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
@@ -240,10 +246,13 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
   DoDistributePoints(layer, true);
   AdvanceProgress(0.75);
+  DoApplyTiltLines(layer);
+  DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
   DoDistributePoints(layer, false);
+  DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
 
   DoTilt(layer);
