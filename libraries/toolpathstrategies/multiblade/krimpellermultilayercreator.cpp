@@ -25,18 +25,8 @@ using Helper = krImpellerParamsHelper;
 // Layers that are only measured may be off by this many times the cut tolerance.
 constexpr double kCoarse = 10;
 
-[[noreturn]] void RaiseUnsupported(const wchar_t* what) {
-  throw misc::krException(0, misc::krstring(what) + L" of impellers is not supported yet");
-}
-
 bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
   return krResearchProject::GetBoolParam(params, name, false);
-}
-
-// Ways of machining that end in an error so far.
-void CheckSupport(const kr5axParams& params) {
-  if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
-    RaiseUnsupported(L"Contact-based slicing on a helix");
 }
 
 }  // namespace
@@ -63,7 +53,6 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
 }
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
-  CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   if (Helper::IsOutputSwarfPass(params_)) {
@@ -132,7 +121,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
   params.SetParams(&params_);
-  params.SetGeo(geo_);
+  params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
   params.SetVr(rotator_);
