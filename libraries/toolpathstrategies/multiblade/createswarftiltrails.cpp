@@ -9,13 +9,18 @@ namespace {
 template <class T>
 using Columns = std::vector<krBladeBothSidesTiltInfo<T>>;
 
-// Of a channel's walls, the outermost belong to blades of which only one side is given.
+// Of the outermost blades only the sides between the others are given. On whole wheels there is a channel
+// beyond them, too: what is there for finishing serves for its walls.
 template <class T>
 Columns<T> JoinColumns(const krBladeOneSideTiltInfo<T>& left, const Columns<T>& between,
-                       const krBladeOneSideTiltInfo<T>& right) {
+                       const krBladeOneSideTiltInfo<T>& right, const Columns<T>& finishing) {
   Columns<T> columns{{{}, left.GetTiltInfo(), {}}};
   columns.insert(columns.end(), between.begin(), between.end());
   columns.push_back({right.GetTiltInfo(), {}, {}});
+  if (finishing.size() == columns.size()) {
+    columns.front().SetTiltInfoLeft(finishing.front().GetTiltInfoLeft());
+    columns.back().SetTiltInfoRight(finishing.back().GetTiltInfoRight());
+  }
   return columns;
 }
 
@@ -62,10 +67,10 @@ void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRail
     const auto& roughingLines = host.GetRoughingTiltLines();
     const auto& roughingPositions = host.GetRoughingTiltPositions();
     lines = JoinColumns(roughingLines.GetLeftBladeTiltLines(), roughingLines.GetBladesBothSideLines(),
-                        roughingLines.GetRightBladeTiltLines());
+                        roughingLines.GetRightBladeTiltLines(), lines);
     positions = JoinColumns(roughingPositions.GetLeftBladeTiltPositions(),
                             roughingPositions.GetBladesBothSidePositions(),
-                            roughingPositions.GetRightBladeTiltPositions());
+                            roughingPositions.GetRightBladeTiltPositions(), positions);
   }
   if (positions.empty()) return;
   size_t i = 0;

@@ -12,7 +12,7 @@ Point GetPoint(const Rail& rail, double u) {
   return Rail::InterpolateClamped(rail.GetGeometry(), u);
 }
 Point GetDirection(const Rail& rail, double u) {
-  return Rail::InterpolateClamped(rail.GetValues(), u);
+  return rail.Evaluate(u);
 }
 
 // The nearer one weighs more.

@@ -18,7 +18,7 @@ struct krAllRails {
   std::map<double, mathdef::krSplineSampleSet> rails;
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace;
   misc::krAutoPointer<krCachedContour> contour;  // of the layer
-  bool keepsOldParameterDirection = false;       // heights count from the shroud
+  bool keepsOldParameterDirection = false;       // heights count from the hub, else from the shroud
 };
 
 struct krSideParameterInterpolator {

@@ -39,8 +39,13 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
                 .v = position->v.value_or(-1),
                 .feedRatePercent = options.feedRatePercent};
     if (position->IsNonCutting()) place.feedRatePercent *= options.nonCuttingFeedFactor;
-    if (place.bladePosition >= 0 && place.v >= 0)
-      place.offset = offsetter_.GetOffset(place.bladePosition, place.v);
+    const double offset =
+        place.bladePosition >= 0 && place.v >= 0 ? offsetter_.GetOffset(place.bladePosition, place.v) : 0;
+    if (offset != 0 && position->referenceNormal) {
+      place.offset = position->referenceNormal->Normalized() * offset;
+    } else if (offset != 0 && options.contacts) {
+      place.offset = options.contacts->GetWayOffBlade(*position) * offset;
+    }
     AddPosition(tool, place, contour);
     if (position->isEndMarker) contour.points.back().marker = true;
   }
@@ -48,12 +53,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
 
 void krCutConverter::AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour) {
   CIntersectionPoint point(tool.point, CIntersectionPoint::Vector(tool.axis), place.feedRatePercent);
-  if (place.position && place.offset != 0) {
-    if (place.offsetsAlongHubDir)
-      point.position += place.position->GetHubDir() * place.offset;
-    else if (place.position->referenceNormal)
-      point.position += place.position->referenceNormal->Normalized() * place.offset;
-  }
+  point.position += place.offset;
   point.u = place.bladePosition;
   point.v = place.v;
   point.marker = place.isMarked;

@@ -3,6 +3,7 @@
 
 #include "collision/primitives/krdynamicpos.h"
 #include "platform/tpengine/cuts/tpcuts.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 #include "platform/tpengine/impeller/krcut.h"
 #include "platform/tpengine/impeller/krstaticposcreator.h"
 #include "platform/tpengine/impeller/krvariableoffsetter.h"
@@ -19,17 +20,16 @@ class krCutConverter {
 
   struct Options {
     double feedRatePercent = 100;
-    double nonCuttingFeedFactor = 1;  // where the tool only moves on
-    bool retracts = false;            // tools with a flat tip are put onto their layer
+    double nonCuttingFeedFactor = 1;                     // where the tool only moves on
+    bool retracts = false;                               // tools with a flat tip are put onto their layer
+    const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
   };
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
   void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);
 
   struct Place {
     const krToolPosition* position = nullptr;  // that the tool's place was made from; may be missing
-    // How far the tool keeps off along the hub's direction, or along the normal of the position.
-    double offset = 0;
-    bool offsetsAlongHubDir = false;
+    krToolPosition::Point offset = {};         // by which the tool keeps off
     // The point of the tool axis that goes straight while the tool turns, above the tip: a ball's centre.
     double pivotHeight = 0;
     double bladePosition = -1, v = -1;

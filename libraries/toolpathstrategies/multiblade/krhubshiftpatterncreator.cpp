@@ -210,7 +210,7 @@ void krHubShiftPatternCreator::RotatePatterns(krImpellerLayer& layer) const {
   const krRoughAreaSliceCreator slices(creator_);
   for (const auto& channel : layer.GetRoughAreas()) {
     for (const auto& area : {channel->first, channel->second}) {
-      if (!area || area->empty()) continue;
+      if (!area || area->size() < 2) continue;  // a single slice has no walls to stand for
       const auto guide = slices.CreateOneSidedSlice(*area, guideV_);
       const auto first = guide->Clone(), last = guide->Clone();
       Turn(*first, -guideV_ * area->angularSpan, *creator_);

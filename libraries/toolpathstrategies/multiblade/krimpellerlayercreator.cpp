@@ -173,19 +173,10 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
 }
 
 void krImpellerLayerCreator::RequireSupportedJob() const {
-  const kr5axParams& job = *GetParams();
-  using Tilt = krImpellerTiltParams::TiltStrategy;
   const auto refuse = [](bool isNeeded, const wchar_t* what) {
     if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
   };
-  const Tilt tilt = impellerParams_.GetTiltParams().GetTiltStrategy();
   refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-  refuse(tilt == Tilt::TsTiltLines || tilt == Tilt::TsSwarfBlades || Helper::IsSwarfTilt(job) ||
-             info_.railMode != 0,
-         L"Tilt lines and swarf cutting of impellers");
-  refuse(!Helper::IsNewTilt(job), L"Impeller cuts with the old tilt");
-  refuse(GetApplyNormalChecking(), L"Impeller cuts that are chosen by the normals of surfaces");
-  refuse(krResearchProject::GetBoolParam(job, L"RotatePattern", false), L"Rotated impeller patterns");
 }
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
@@ -207,7 +198,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   if (info_.givenBlade) {
     TakeGivenBlade(*layer);
-    DoSetTiltInfo(*layer);
+    PrepareTilting(*layer);
     FinishCuts(*layer);
     return layer;
   }
@@ -224,6 +215,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (Helper::NeedRoughAreas(job)) {
     DivideSharedAreas(chosen);
     DoConvertRoughingFlows(chosen, *layer);
+    DoPrepareHubShiftPattern(*layer);
     DoFindMaxSectionWidth(*layer, true);
   }
   if (Helper::NeedBlades(job)) {
@@ -234,11 +226,18 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
-  DoSetTiltInfo(*layer);
+  PrepareTilting(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);
   FinishCuts(*layer);
   return layer;
+}
+
+void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
+  if (!Helper::IsContactBasedSlicing(*GetParams())) DoEraseCutsBehindMaterial(layer);
+  DoSetTiltInfo(layer);
+  DoAssignSwarfCurves(layer);
+  DoCreateTiltRailsByPreTilting(layer);
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
@@ -247,10 +246,13 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
   DoDistributePoints(layer, true);
   AdvanceProgress(0.75);
+  DoApplyTiltLines(layer);
+  DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
   DoDistributePoints(layer, false);
+  DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
 
   DoTilt(layer);

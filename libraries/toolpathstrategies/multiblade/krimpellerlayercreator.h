@@ -27,6 +27,7 @@ namespace RotConfSpace {
 
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
+class krSideTiltReportCreator;
 class krToolPositionCreator;
 struct krSlicerParams;
 
@@ -67,6 +68,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
@@ -76,12 +78,19 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoCreateRails(krImpellerLayer& layer) const;
+  void PrepareTilting(krImpellerLayer& layer) const;
+  void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;
+  void DoAssignSwarfCurves(krImpellerLayer& layer) const;
+  void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
+  void DoApplyTiltLines(krImpellerLayer& layer) const;
+  void DoTiltCuts(krImpellerLayer& layer) const;
+  void DoRotatePatterns(krImpellerLayer& layer) const;
   void DoTilt(krImpellerLayer& layer) const;
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
@@ -111,6 +120,11 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
   krNewTilterParams MakeTilterParams() const;
+  misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
+  // The job gives the tool's directions along the blades.
+  bool TiltsByLines() const;
+  // Where the layer lies between hub and shroud, as the host counts.
+  double GetRailPlace() const;
 
   krImpellerParams impellerParams_;
   krImpellerLayerInfo info_;

@@ -16,11 +16,11 @@
 #include "toolpathstrategies/multiblade/krfilletradiusfinder.h"
 #include "toolpathstrategies/multiblade/krfindmaxsectionwidth.h"
 #include "toolpathstrategies/multiblade/krforeachslicecutandpos.h"
+#include "toolpathstrategies/multiblade/krhubshiftpatterncreator.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/krmoveroughingpairsintoreservoir.h"
 #include "toolpathstrategies/multiblade/kroffsettedtoolsmoother.h"
-#include "toolpathstrategies/multiblade/krrailcreator.h"
 #include "toolpathstrategies/multiblade/krroughcutsmoother.h"
 #include "toolpathstrategies/multiblade/krroughingcutcorrector.h"
 #include "toolpathstrategies/multiblade/krsettiltinfo.h"
@@ -89,6 +89,23 @@ void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool 
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
 }
 
+// A pattern of cuts that repeats round the hub, for trials: tools aren't tilted then.
+void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
+  if (!Helper::IsSkipTilt(*GetParams())) {
+    throw misc::krException(0,
+                            L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
+                            L"RotatePattern=1 has to be combined with SkipTilt=1");
+  }
+  krHubShiftPatternCreator(positionCreator_, *GetParams()).Prepare(layer);
+}
+
+void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
+  krHubShiftPatternCreator(positionCreator_, *GetParams()).RotatePatterns(layer);
+  DoFindMaxSectionWidth(layer, false);
+}
+
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
   DoSortBladesByAngle(layer.GetBlades());
@@ -111,24 +128,6 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
   OpenClosedCuts(layer);
   Show(layer, "03_AfterRotatingAndSorting");
-}
-
-// Helical paths go over to the next layer at places that the rails give.
-void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
-  using Spiral = krRailCreator::Options::Spiral;
-  if (helicalMode_ == krHelicalMode::None) return;
-  const kr5axParams& job = *GetParams();
-  krRailCreator::Options options;
-  options.toolRadius = GetToolRadius();
-  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
-  options.blendValue = krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false)
-                           ? info_.GetBlendValue()
-                           : 1 - info_.GetBlendValue();
-  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
-  options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
-  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
-  layer.GetBlades().Filter();
-  for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
 }
 
 // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.

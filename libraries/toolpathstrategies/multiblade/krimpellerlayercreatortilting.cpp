@@ -13,7 +13,9 @@
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/krsidetiltreportcreator.h"
 #include "toolpathstrategies/multiblade/krtemporarypositions.h"
+#include "toolpathstrategies/multiblade/krtiltcuts.h"
 
 namespace RotConfSpace {
 
@@ -131,16 +133,39 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
   params.keepCutEnds = helicalMode_ != krHelicalMode::None && info_.hasReferences;
+  const int smoothing = krResearchProject::GetIntParam(*GetParams(), L"SmoothMethod", 0);
+  if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
   params.closedCutsAllowed = !krResearchProject::GetBoolParam(*GetParams(), L"SeparateTilting", false);
+  // Directions that were chosen before are only left where something is in the way.
+  params.swarfTilt = Helper::IsSwarfTilt(*GetParams()) || (TiltsByLines() && info_.railMode != 2) ||
+                     !Helper::IsNewTilt(*GetParams());
   params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
   return params;
+}
+
+misc::krAutoPointer<krSideTiltReportCreator> krImpellerLayerCreator::MakeSideTiltReportCreator() const {
+  return misc::MakeAutoPointer<krSideTiltReportCreator>(
+      positionCreator_, staticPosCreator_,
+      krSideTiltReportCreator::Checks{MakeTilterParams().collisionChecker, checkSurfaceChecker_});
+}
+
+// The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
+void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
+  const kr5axParams& job = *GetParams();
+  if (Helper::IsNewTilt(job) || TiltsByLines() || Helper::IsSkipTilt(job)) return;
+  const double smoothing = impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage();
+  krTiltCuts(positionCreator_, MakeSideTiltReportCreator(),
+             {.maxSideTilt = impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad,
+              .smoothingLength = 0.002 * GetSize() * smoothing})
+      .krForEachSlice::Do(layer);
 }
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
   if (helicalMode_ != krHelicalMode::None && info_.hasReferences) SetEndDirections(info_, layer);
   layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
-  if (!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) layer.tilter->Do(layer);
+  if ((!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) || info_.railMode == 2)
+    layer.tilter->Do(layer);
 }
 
 void krImpellerLayerCreator::DoStoreEndToolDirs(krImpellerLayer& layer) const {

@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krslicesampler.h"
+#include "toolpathstrategies/multiblade/trimlayers.h"
 
 namespace RotConfSpace {
 
@@ -34,17 +35,8 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 
 // Ways of machining that end in an error so far.
 void CheckSupport(const kr5axParams& params) {
-  const krImpellerParams& impeller = Helper::GetImpellerParams(params);
-  if (Helper::IsSwarfTilt(params)) RaiseUnsupported(L"Swarf milling");
   if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
     RaiseUnsupported(L"Contact-based slicing on a helix");
-  if (HasSwitch(params, L"Stripe") || HasSwitch(params, L"SideEntry")) RaiseUnsupported(L"Partial machining");
-  if (impeller.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines)
-    RaiseUnsupported(L"Tilting by lines");
-  if (impeller.GetOffsetAndClearanceParams().GetVariableOffsetMode() !=
-          krImpellerOffsetAndClearanceParams::VariableOffsetMode::VomDisabled ||
-      krResearchProject::GetStringParam(params, L"VariableOffsets", L"qwa") != L"qwa")
-    RaiseUnsupported(L"Variable offsets");
 }
 
 }  // namespace
@@ -74,7 +66,12 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
+  if (Helper::IsOutputSwarfPass(params_)) {
+    space->SetSwarfPaths(swarfPaths_);
+    return space;
+  }
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
+  if (!ExchangeTiltDataWithHost() || !SetupVariableOffsets(*space)) return {};
   if (Helper::IsNewBlendFinish(params_)) {
     CreateNewBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsBlendFinish(params_)) {
@@ -89,6 +86,7 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
     CreateShroudLayers(space->GetRcs());
   }
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
+  TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;
 }

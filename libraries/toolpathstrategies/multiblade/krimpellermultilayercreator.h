@@ -8,6 +8,7 @@
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
 #include "platform/tpengine/job/c5axistool.h"
 #include "platform/tpengine/job/kr5axgeoset.h"
+#include "platform/tpengine/job/krimpellertiltdata.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/krimpellerlayerdescriber.h"
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
@@ -15,6 +16,9 @@
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 
+namespace cc {
+class krCollOpMeshSet;
+}
 namespace meshtools {
 class krBladeSpline;
 }
@@ -54,6 +58,10 @@ class krImpellerMultiLayerCreator {
   void SetCollisionMeshes();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
+  void SetSwarfCurves();
+  void SwarfBlade(const meshtools::krMeshes& blade);
+  // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
+  cc::krCollOpMeshSet MakeSwarfCheck() const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
@@ -67,6 +75,24 @@ class krImpellerMultiLayerCreator {
                            const std::vector<krLongestCut>& last, double share);
   // A layer from the hub or between hub and shroud is machined before those that are there already.
   void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
+
+  // Both return false when the job ends without a toolpath: because the host refuses how tools lean along the
+  // blades, or because it only asked for rails to give offsets along.
+  bool ExchangeTiltDataWithHost();
+  bool SetupVariableOffsets(krMultiLayerRotConfSpace& space);
+  Layer CreateTiltRailLayer(bool isAtShroud, bool isCoarse);
+  // The second layer may be missing.
+  static void CollectFinishingTiltData(const krImpellerLayer& first, const krImpellerLayer* second,
+                                       krImpellerFinishingTiltPositions& positions,
+                                       krImpellerFinishingTiltLines& lines);
+  static void DeriveRoughingTiltData(const krImpellerFinishingTiltPositions& finishingPositions,
+                                     const krImpellerFinishingTiltLines& finishingLines,
+                                     krImpellerRoughingTiltPositions& positions,
+                                     krImpellerRoughingTiltLines& lines);
+  misc::krAutoPointer<krVariableOffsetter> MakeVariableOffsetter() const;
+  // The place is 0 at the hub and 1 at the blades' tips, or at the ends of the stripe that is machined.
+  void CreateVariableOffsetRail(double place, std::vector<krImpellerOffsetRail>& rails,
+                                std::vector<krImpellerOffsetValues>& values);
 
   void TiltLayers(Layers& layers) const;
   void CreateHubLayers(Layers& layers);
@@ -100,6 +126,7 @@ class krImpellerMultiLayerCreator {
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;
   double hubSideHeight_ = 0;
   krImpellerLayerProgression progression_;
+  krMultiLayerRotConfSpace::SwarfPaths swarfPaths_;
 
   krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // the first layer fills it for all
 };

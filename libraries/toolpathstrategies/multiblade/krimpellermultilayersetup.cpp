@@ -55,6 +55,7 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();
+  if (Helper::IsSwarfTilt(params_)) SetSwarfCurves();
 }
 
 // Checks only what the job's pattern uses.
@@ -79,7 +80,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   options.splitBlades = Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
-  options.detectFillets = (Helper::IsSwarfTilt(params_) || hasFlatTip) && !hasFillets;
+  // The tool's side is kept off fillets, so for it they stay with the blades.
+  options.detectFillets = hasFlatTip && !hasFillets && !Helper::IsSwarfTilt(params_);
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
 
   krImpellerAnalysisInput input;

@@ -346,9 +346,6 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   if (!(params.impellerSize > 0)) {
     throw misc::krException(0, L"Tilting needs the size of the wheel");
   }
-  if (params.smoothing == krTiltSmoothing::Corridors) {
-    throw misc::krException(0, L"Tilt paths can't be smoothed in corridors yet");
-  }
   params_.minAxisAngle = std::max(0.0, params.minAxisAngle);
   params_.maxAxisAngle = std::min(kPi, params.maxAxisAngle);
   const double margin = 2 * params.mapCreator->GetSectorTable().GetStep();

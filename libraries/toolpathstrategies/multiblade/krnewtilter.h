@@ -44,9 +44,9 @@ struct krNewTilterParams {
   double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
 
   uint32_t tiltMethods = kTiltWindowBand;
-  krTiltSmoothing smoothing = krTiltSmoothing::None;  // Corridors aren't supported yet, and raise
-  bool keepCutEnds = false;                           // the ends of all cuts have their directions already
-  bool swarfTilt = false;                             // cuts that are free as they stand aren't touched
+  krTiltSmoothing smoothing = krTiltSmoothing::None;
+  bool keepCutEnds = false;  // the ends of all cuts have their directions already
+  bool swarfTilt = false;    // cuts that are free as they stand aren't touched
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
 

@@ -29,6 +29,12 @@ void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& ti
                       [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
 }
 
+bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
+  bool areFree = true;
+  for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
+  return areFree;
+}
+
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
@@ -103,8 +109,20 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
 }
 
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  bool areFree = true;
-  for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter_.TiltCut(slice, cut, run);
+  if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
+  const auto original = slice.Clone();
+  const bool areFree = TiltAllCuts(tilter_, run, slice);
+  // Given directions may leave no way past what stands beside the cut. Before it's torn, more of it is
+  // turned, and then all, whatever was given.
+  krNewTilterParams params = tilter_.GetParams();
+  for (const double swellDistance : {10 * params.swellDistance, 1e308}) {
+    if (!slice.IsIncomplete()) break;
+    params.swellDistance = swellDistance;
+    params.swarfTilt = swellDistance < 1e308;
+    const auto retried = original->Clone();
+    TiltAllCuts(krNewTilter(params), run, *retried);
+    if (!retried->IsIncomplete()) slice = *retried;
+  }
   return areFree;
 }
 

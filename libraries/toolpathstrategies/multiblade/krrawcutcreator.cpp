@@ -117,6 +117,7 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& 
 
 void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
+  options_.contacts = layer.contactAndNormalFinder.Get();
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {
     int sliceIndex = 0;

@@ -97,8 +97,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 
-  krCutConverter::Place place{.offsetsAlongHubDir = true,
-                              .pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
+  krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
@@ -113,9 +112,10 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
     }
     for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
       place.position = position.get();
-      place.offset =
+      double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
-      if (area.positionFunction) place.offset += area.positionFunction(*position);
+      if (area.positionFunction) offset += area.positionFunction(*position);
+      place.offset = position->GetHubDir() * offset;
       converter_.AddPosition(tool, place, *contour);
     }
     result.GetContList().push_back(contour);

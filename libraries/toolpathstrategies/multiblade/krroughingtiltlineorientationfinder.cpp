@@ -35,7 +35,7 @@ Point krRoughingTiltLineOrientationFinder::GetRailDirection(const Point& point,
                                                             const krRoughingArea::FreeArea& free, double t,
                                                             bool isLeftWall) const {
   const krBlade* blade = FindBlade(free, isLeftWall);
-  if (!blade) return {};
+  if (!blade || !blade->GetTiltRail() || !blade->GetTiltRail()->allRails) return {};
   // The wall at the left is the right side of its blade.
   const krTiltLinesData& rail = *blade->GetTiltRail();
   return InterpolateTiltDirection(*rail.allRails, point,

@@ -8,6 +8,7 @@
 #include "mathdef/krexactspline.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/krmonotoneprofile.h"
+#include "toolpathstrategies/multiblade/smoothincorridors.h"
 #include "toolpathstrategies/multiblade/tiltpath.h"
 
 namespace RotConfSpace {
@@ -16,10 +17,7 @@ namespace {
 using collMap::krSweepPolySet;
 using mathdef::kPi;
 
-struct Stop {
-  double height;
-  const krSweepPolySet* map;  // null where the path isn't held to anything
-};
+using Stop = krTiltStop;
 
 struct Anchor {
   double height;
@@ -245,6 +243,15 @@ void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& 
     }
     const krMonotoneProfile profile(knots, isClosed ? stops.back().height : 0);
     for (size_t i = 0; i < stops.size(); ++i) path[i] = profile.GetValue(stops[i].height);
+  }
+  if (tilter.GetParams().smoothing == krTiltSmoothing::Corridors) {
+    // The slope bound has done its work: all that is free counts again.
+    auto stop = stops.begin();
+    for (const auto& position : cut) {
+      if (stop->map) stop->map = &infos[position].rawMap;
+      ++stop;
+    }
+    SmoothInCorridors(stops, tilter.GetParams().sideTiltSmoothDistance, isClosed, path);
   }
   auto angles = path.begin();
   for (const auto& position : cut) {

@@ -22,6 +22,18 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetBladeContactPoint(
                                           position.GetSphereCenter());
 }
 
+krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(
+    const krToolPosition& position) const {
+  const Point& center = position.GetSphereCenter();
+  const uint64_t triangle = blades_->FindNearestTriangle(center);
+  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return {};
+  const Point away =
+      (center - cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center)).Normalized();
+  const Point along = away - position.GetHubDir() * away.Dot(position.GetHubDir());
+  // Above a blade no way along the layer leads off.
+  return along.SquaredLength() > 0.1 ? along / along.SquaredLength() : away;
+}
+
 krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Point& center) const {
   cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
   const krContourElement onHub = hub_->FindT(hub_->GetTAtPoint(p.radius, p.height));

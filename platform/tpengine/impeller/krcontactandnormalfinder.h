@@ -21,6 +21,8 @@ class krContactAndNormalFinder {
 
   // The nearest point of the position's own triangle. A position without one raises.
   Point GetBladeContactPoint(const krToolPosition& position) const;
+  // Along the layer away from the nearest blade, so long that the ball's distance from it grows by 1.
+  Point GetWayOffBlade(const krToolPosition& position) const;
   // Gives all cutting moves the nearest point of blades and hub, with the direction from there to the ball.
   void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
 

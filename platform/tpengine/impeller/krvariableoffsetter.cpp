@@ -2,6 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <sstream>
+#include <string>
+
+#include "misc/krfstream.h"
+#include "misc/parsenumber.h"
+#include "platform/tpengine/params/krtpengineex.h"
 
 namespace RotConfSpace {
 
@@ -16,6 +22,36 @@ double krVariableOffsetter::GetOffset(double bladePosition, double v) const {
   return (below->second.Evaluate(u) * (above->first - place) +
           above->second.Evaluate(u) * (place - below->first)) /
          (above->first - below->first);
+}
+
+void krVariableOffsetterFactory::CopyOffsetValues(const std::vector<krImpellerOffsetValues>& values,
+                                                  krVariableOffsetter& offsetter) {
+  offsetter.tables.clear();
+  for (const krImpellerOffsetValues& table : values) {
+    for (const auto& [bladePosition, offset] : table.GetOffsets())
+      offsetter.tables[table.GetV()].Insert(bladePosition, offset);
+  }
+}
+
+void krVariableOffsetterFactory::ParseFile(const misc::krFileName& file, krVariableOffsetter& offsetter) {
+  constexpr int kMostLines = 100000;
+  misc::krIFStream stream(file.GetFullName());
+  decltype(offsetter.tables) tables;
+  int lineNumber = 0;
+  for (std::wstring line; std::getline(stream, line);) {
+    ++lineNumber;
+    std::istringstream text(misc::ToNarrowString(line));
+    const std::vector<std::string> words{std::istream_iterator<std::string>(text), {}};
+    if (words.empty()) continue;
+    double place, bladePosition, offset;
+    if (lineNumber > kMostLines || words.size() != 3 || !ParseNumber(words[0], place) ||
+        !ParseNumber(words[1], bladePosition) || !ParseNumber(words[2], offset)) {
+      throw krTpengineEx(0, L"Line " + misc::krstring(std::to_wstring(lineNumber)) + L" of " +
+                                file.GetFullName() + L" is no offset of a blade");
+    }
+    tables[place].Insert(bladePosition, offset);
+  }
+  offsetter.tables.swap(tables);
 }
 
 }  // namespace RotConfSpace

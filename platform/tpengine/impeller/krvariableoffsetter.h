@@ -4,6 +4,8 @@
 #include <map>
 
 #include "mathdef/krlinearspline.h"
+#include "misc/krfilename.h"
+#include "platform/tpengine/job/krimpellertiltdata.h"
 
 namespace RotConfSpace {
 
@@ -15,6 +17,15 @@ struct krVariableOffsetter {
 
   // 0 without tables; beyond the first and the last one these hold.
   double GetOffset(double bladePosition, double v) const;
+};
+
+// Fills an offsetter, in place of what it holds.
+struct krVariableOffsetterFactory {
+  static void CopyOffsetValues(const std::vector<krImpellerOffsetValues>& values,
+                               krVariableOffsetter& offsetter);
+  // From lines "place, blade position, offset", parted by blanks. What is no such file, holds more than
+  // 100,000 lines or numbers that aren't finite raises.
+  static void ParseFile(const misc::krFileName& file, krVariableOffsetter& offsetter);
 };
 
 }  // namespace RotConfSpace

@@ -194,10 +194,4 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   }
 }
 
-TEST_F(LayerCreator, WhatIsMissingIsSaid) {
-  job.SetResearchProjectSettings(L"");
-  impeller().GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsTiltLines);
-  EXPECT_THROW(Create(), krTpengineEx);
-}
-
 }  // namespace

@@ -273,7 +273,8 @@ TEST(NewTilter, MethodsStandInForEachOther) {
 
 TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
   WheelSetup setup;
-  for (const krTiltSmoothing smoothing : {krTiltSmoothing::Spline, krTiltSmoothing::Monotone}) {
+  for (const krTiltSmoothing smoothing :
+       {krTiltSmoothing::Spline, krTiltSmoothing::Monotone, krTiltSmoothing::Corridors}) {
     setup.params.smoothing = smoothing;
     krImpellerLayer layer = setup.MakeLayer(15);
     krSlice& slice = *layer.GetBlades().front()->front();

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "misc/krexception.h"
+
 namespace {
 
 TEST(krVariableOffsetter, InterpolatesBetweenLayersAndAlongTheBlade) {
@@ -18,6 +23,22 @@ TEST(krVariableOffsetter, InterpolatesBetweenLayersAndAlongTheBlade) {
   for (const auto& c : cases) EXPECT_NEAR(offsetter.GetOffset(c.bladePosition, c.v), c.offset, 1e-12);
   offsetter.firstV = offsetter.lastV;
   EXPECT_EQ(offsetter.GetOffset(1, 7), 1);
+}
+
+TEST(krVariableOffsetter, ReadsFiles) {
+  const std::string path = testing::TempDir() + "offsets.txt";
+  const auto read = [&](const std::string& text) {
+    std::ofstream(path) << text;
+    RotConfSpace::krVariableOffsetter offsetter;
+    RotConfSpace::krVariableOffsetterFactory::ParseFile(misc::krFileName(path), offsetter);
+    return offsetter;
+  };
+  const auto offsetter = read("0 0 1\n0\t4 2\r\n\n1 0 -3.5e-1\n");
+  EXPECT_EQ(offsetter.GetOffset(2, 0), 1.5);
+  EXPECT_EQ(offsetter.GetOffset(2, 1), -0.35);
+  for (const char* text : {"0 0", "0 0 1 2", "0 0 x", "0 0 nan", "0 inf 1"})
+    EXPECT_THROW(read(text), misc::krException);
+  std::filesystem::remove(path);
 }
 
 }  // namespace

@@ -1,0 +1,195 @@
+// Impeller jobs in which the job or its host say more than how deep to cut: how tools lean, what is left on
+// the blades, and which part of them is cut.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/tpengine/job/kronthefly5axdatahandler.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "shapedepot/krshapedepotint.h"
+#include "shapedepot/tests/impellerjob.h"
+
+namespace {
+
+using namespace impellerjob;
+
+using Pattern = krImpellerPatternParams::Pattern;
+using SubPattern = krImpellerPatternParams::SubPattern;
+using Strategy = krImpellerTiltParams::TiltStrategy;
+
+constexpr int kBlades = 3;
+
+struct SmallJob : Job {
+  explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades)
+      : Job(Wheel{.bladeCount = blades}) {
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(layers);
+    GetMachParam().SetResearchProjectSettings(switches);
+  }
+
+  krImpellerParams& impeller = GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+};
+
+TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
+  const struct {
+    const char* name;
+    Pattern pattern;
+    SubPattern subPattern;
+    Strategy strategy;
+    const wchar_t* switches;
+    int layers;
+    bool isTilted = true;
+  } cases[] = {
+      {"lines along the blades", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub,
+       Strategy::TsTiltLines, L"", 2},
+      {"lines from tilted cuts", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub,
+       Strategy::TsTiltLines, L"NewInterpolateMode=true", 2},
+      {"lines in channels", Pattern::IpRoughing, SubPattern::IspOffsetFromHub, Strategy::TsTiltLines, L"", 3},
+      {"along the blades", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub, Strategy::TsSwarfBlades,
+       L"", 2},
+      {"with the tool's side", Pattern::IpBladeFinishing, SubPattern::IspSwarf, Strategy::TsFixedLeadLagAngle,
+       L"", 1},
+      {"to the side only", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub,
+       Strategy::TsFixedLeadLagAngle, L"OldTilt=true", 2},
+      {"all layers alike", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub,
+       Strategy::TsFixedLeadLagAngle, L"TiltLater=true", 4},
+      {"a repeated pattern", Pattern::IpRoughing, SubPattern::IspOffsetFromHub, Strategy::TsFixedLeadLagAngle,
+       L"RotatePattern=true\nSkipTilt=true", 2, false},
+      {"only in front of material", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub,
+       Strategy::TsFixedLeadLagAngle, L"RemoveCutsBasedOnNormals=true", 2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    SmallJob job(c.switches, c.layers);
+    job.impeller.GetPatternParams().SetPattern(c.pattern);
+    job.impeller.GetPatternParams().SetSubPattern(c.subPattern);
+    job.impeller.GetTiltParams().SetTiltStrategy(c.strategy);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(path.GetPassesCount(), c.layers);
+    for (const auto& pass : path.GetChildren()) EXPECT_EQ(pass->GetChildren().size(), kBlades);
+    const double tolerance = job.GetMachParam().GetCutTolerance();
+    EXPECT_LT(MeasureGouges(job, path).first, tolerance);
+    if (!c.isTilted) continue;
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), tolerance);
+  }
+}
+
+// Turns the lines that it's offered, or refuses.
+struct Host : krOnTheFly5axDataHandler {
+  bool ExchangeImpellerFinishingTiltData(const krImpellerFinishingTiltPositions&,
+                                         krImpellerFinishingTiltLines& lines) override {
+    blades = lines.GetBladesBothSideLines().size();
+    for (const auto& blade : lines.GetBladesBothSideLines()) {
+      for (const auto* side : {&blade.GetTiltInfoLeft(), &blade.GetTiltInfoRight()}) {
+        for (const auto& [place, line] : *side) {
+          *line->second = *line->first + (*line->second - *line->first + Point(0, 0, 0.1)).Normalized();
+          given.push_back(*line);
+        }
+      }
+    }
+    return accepts;
+  }
+  bool accepts = true;
+  size_t blades = 0;
+  std::vector<std::pair<krTiltPosition, krTiltPosition>> given;
+};
+
+TEST(ImpellerTilting, ToolsLeanAsTheHostSays) {
+  for (const bool accepts : {true, false}) {
+    SmallJob job(L"", 1);
+    Host host;
+    host.accepts = accepts;
+    job.SetOnTheFly5axDataHandler(host);
+    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsTiltLines);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    EXPECT_EQ(host.blades, kBlades);
+    EXPECT_EQ(host.given.size(), 4 * kBlades);
+    EXPECT_EQ(positions.empty(), !accepts);
+    if (!accepts) continue;
+    int followed = 0;
+    for (const auto& [from, to] : host.given) {
+      double nearest = 1e9, turn = 0;
+      for (const auto& position : positions) {
+        const double distance = cadcam::Distance(position.tip + position.axis * kBallRadius, *from);
+        if (position.isLink || distance >= nearest) continue;
+        nearest = distance;
+        turn = position.axis.Dot(*to - *from);
+      }
+      followed += turn > std::cos(0.05);
+    }
+    EXPECT_GT(followed, 2 * kBlades);  // some are in the way of something now
+  }
+}
+
+using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
+
+struct OffsetJob : SmallJob {
+  explicit OffsetJob(OffsetMode mode, const misc::krstring& switches = L"") : SmallJob(switches, 1, 1) {
+    impeller.GetOffsetAndClearanceParams().SetVariableOffsetMode(mode);
+  }
+  krOnTheFly5axData& GetData() { return GetInt().onTheFlyData; }
+
+  // The least and the greatest distance of the ball from the blade, beside its edges.
+  std::pair<double, double> MeasureOffsets() {
+    krShapeDepot::krCollisionsReport report;
+    const auto blade = wheel.MakeBlade(0);
+    const distTool::krDistToolMeshPoint distance({{0, blade.Get()}});
+    std::pair<double, double> range(1e9, 0);
+    for (const auto& position : cutcheck::GetPositions(CalcToolPath(report))) {
+      const Point center = position.tip + position.axis * kBallRadius;
+      if (position.isLink || center.z > 50 || std::hypot(center.x, center.y) > 90) continue;
+      const double offset = distance.GetDistance(center) - kBallRadius;
+      range = {std::min(range.first, offset), std::max(range.second, offset)};
+    }
+    return range;
+  }
+};
+
+TEST(ImpellerTilting, OffsetsOfTheBladesVary) {
+  const std::string path = testing::TempDir() + "bladeoffsets.txt";
+  std::ofstream(path) << "0 0 0.2\n0 1 0.6\n0 2 0.6\n0 3 0.2\n0 4 0.2\n";
+  const auto [least, most] =
+      OffsetJob(OffsetMode::VomDisabled, L"VariableOffsets=" + misc::krstring(path)).MeasureOffsets();
+  std::filesystem::remove(path);
+  EXPECT_NEAR(least, 0.2, 0.1);
+  EXPECT_NEAR(most, 0.6, 0.1);
+}
+
+// The host gets rails first, and gives offsets along them then.
+TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
+  krShapeDepot::krCollisionsReport report;
+  OffsetJob rails(OffsetMode::VomCreateRails);
+  EXPECT_THROW(rails.CalcToolPath(report), misc::krException);
+  rails.GetData().SetImpellerOffsetRailVec({krImpellerOffsetRail(0), krImpellerOffsetRail(0.5)});
+  EXPECT_EQ(rails.CalcToolPath(report).GetPassesCount(), 0);
+  const krOnTheFly5axData& data = rails.GetOnTheFly5AxData();
+  ASSERT_EQ(data.GetImpellerOffsetRailVec().size(), 2);
+  const Distance distance(rails);
+  for (const krImpellerOffsetRail& rail : data.GetImpellerOffsetRailVec()) {
+    EXPECT_GT(rail.GetPoints().size(), 1000);
+    for (const auto& [bladePosition, point] : rail.GetPoints()) {
+      ASSERT_TRUE(bladePosition >= 0 && bladePosition <= 4);
+      ASSERT_NEAR(distance(point), kBallRadius, 0.2);  // coarse
+    }
+  }
+
+  OffsetJob job(OffsetMode::VomApplyOffsets);
+  EXPECT_THROW(job.CalcToolPath(report), misc::krException);
+  std::vector<krImpellerOffsetValues> values = data.GetImpellerOffsetValuesVec();
+  ASSERT_EQ(values.size(), 2);
+  for (krImpellerOffsetValues& table : values) {
+    krImpellerOffsetValues::Offsets offsets = table.GetOffsets();
+    for (auto& [bladePosition, offset] : offsets) offset = table.GetV() == 0 ? 0.3 : 1;
+    table.SetOffsets(offsets);
+  }
+  job.GetData().SetImpellerOffsetValuesVec(values);
+  const auto [least, most] = job.MeasureOffsets();
+  EXPECT_NEAR(least, 0.3, 0.05);
+  EXPECT_NEAR(most, 0.3, 0.05);
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+// The steps of a layer that have to do with tilt rails: what a host gives along the blades, and the ways of
+// tools that cut with their side.
+#include <vector>
+
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtiltlinesdata.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/createswarftiltrails.h"
+#include "toolpathstrategies/multiblade/krbehindmaterialchecker.h"
+#include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krrailcreator.h"
+#include "toolpathstrategies/multiblade/krroughingtiltlineorientationfinder.h"
+#include "toolpathstrategies/multiblade/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/krtiltlinescreator.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Of the places that the tool's ball passes along a blade; empty for a curve too short to be followed.
+misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> MakeDistance(const std::vector<cc::krStaticPos>& curve,
+                                                                  double toolRadius) {
+  if (curve.size() < 3) return {};
+  cadcam::kr3dPolyLine<double> line;
+  for (const cc::krStaticPos& tool : curve) line.AddPoint(tool.point + tool.axis * toolRadius);
+  return misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>(line);
+}
+
+double GetMeanDistance(const krBlade& blade, const cadcam::kr3dDistCalcPolyLineOpt& curve) {
+  double sum = 0;
+  int count = 0;
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        sum += curve.Calculate(position->GetSphereCenter()).distance;
+        ++count;
+      }
+    }
+  }
+  return count > 0 ? sum / count : 1e308;
+}
+
+}  // namespace
+
+bool krImpellerLayerCreator::TiltsByLines() const {
+  return Helper::IsSwarfTilt(*GetParams()) ||
+         impellerParams_.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
+}
+
+double krImpellerLayerCreator::GetRailPlace() const {
+  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
+             ? info_.GetBlendValue()
+             : 1 - info_.GetBlendValue();
+}
+
+// Helical paths go over to the next layer at places that the rails give.
+void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
+  using Spiral = krRailCreator::Options::Spiral;
+  using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
+  const bool givesOffsetRails =
+      impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode() == OffsetMode::VomCreateRails;
+  const bool isHelical = helicalMode_ != krHelicalMode::None;
+  if (!isHelical && !givesOffsetRails && !TiltsByLines() && info_.railMode == 0) return;
+  const kr5axParams& job = *GetParams();
+  krRailCreator::Options options;
+  options.toolRadius = GetToolRadius();
+  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.blendValue = GetRailPlace();
+  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
+  if (isHelical)
+    options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
+  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
+  DoEraseCutsBehindMaterial(layer);
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
+}
+
+void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
+  if (!GetApplyNormalChecking()) return;
+  // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
+  const bool isCloseToHub =
+      info_.GetHubOffset() - GetBladeOffset() < 10 * GetCalcTol() && info_.GetBlendValue() < 0.1;
+  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, GetCylCoordSpace(), isCloseToHub))
+      .Do(layer);
+}
+
+// Each blade gets the swarf curve that runs nearest to its cuts.
+void krImpellerLayerCreator::DoAssignSwarfCurves(krImpellerLayer& layer) const {
+  const auto& curves = GetGeo()->swarfCurves;
+  if (!Helper::IsSwarfTilt(*GetParams()) || curves.empty()) return;
+  std::vector<misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>> distances;
+  for (const auto& curve : curves) distances.push_back(MakeDistance(curve, GetToolRadius()));
+  for (const auto& blade : layer.GetBlades()) {
+    size_t nearest = 0;
+    double smallest = 1e308;
+    for (size_t i = 0; i < curves.size(); ++i) {
+      const double distance = distances[i] ? GetMeanDistance(*blade, *distances[i]) : 1e308;
+      if (distance >= smallest) continue;
+      smallest = distance;
+      nearest = i;
+    }
+    blade->swarfCurve = curves[nearest];
+    blade->swarfDistance = distances[nearest];
+  }
+}
+
+// For layers that only serve to tell how tools lean.
+void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
+  constexpr int kFromTiltedCuts = 2;
+  if (info_.railMode == 0) return;
+  krTiltLinesCreator creator(positionCreator_, GetRailPlace());
+  if (info_.railMode == kFromTiltedCuts) {
+    // The copies share the rails, and stay as they are.
+    const krBlades blades = layer.GetBlades().Clone();
+    const krRoughingAreas areas = layer.GetRoughAreas().Clone();
+    layer.cutDirection->Do(layer);
+    DoDistributePoints(layer, true);
+    DoTilt(layer);
+    creator.SetSystemPointMode();
+    creator.CreateTiltLines(layer.GetBlades());
+    layer.GetBlades() = blades;
+    layer.GetRoughAreas() = areas;
+  } else if (Helper::IsSwarfTilt(*GetParams())) {
+    creator.SetSwarfTiltMode();
+    creator.CreateTiltLines(layer.GetBlades());
+  } else {
+    creator.SetSideTiltMode(MakeSideTiltReportCreator(),
+                            impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+    creator.CreateTiltLines(layer.GetBlades());
+  }
+}
+
+void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
+  using Smoothing = krSwarfTiltRailOptions::Smoothing;
+  if (!TiltsByLines()) return;
+  const kr5axParams& job = *GetParams();
+  krSwarfTiltRailOptions options;
+  options.layer.cylCoordSpace = GetCylCoordSpace();
+  options.layer.contour = contours_->GetContour();
+  options.layer.keepsOldParameterDirection =
+      krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
+  options.needsChannels = Helper::NeedRoughAreas(job);
+  const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
+  if (smoothing == 3) options.smoothing = Smoothing::Spline;
+  if (smoothing == 5) options.smoothing = Smoothing::Blend;
+  if (surroundings_.onTheFlyData)
+    DoCreateSwarfTiltRails(*surroundings_.onTheFlyData, options, layer.GetBlades());
+  if (options.needsChannels) {
+    krRoughingTiltLineOrientationFinder(layer.GetBlades(), 0.1 * GetSize()).Do(layer.GetRoughAreas());
+  } else {
+    krApplyTiltLines().Do(layer.GetBlades());
+  }
+}
+
+}  // namespace RotConfSpace

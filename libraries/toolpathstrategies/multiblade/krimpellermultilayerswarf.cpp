@@ -1,0 +1,112 @@
+// Ways round the blades for tools that cut with their side, one a layer.
+#include <algorithm>
+
+#include "collision/checking/krcollopmeshset.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krcontour.h"
+#include "meshtools/krimpellersilhouetteanalyzer.h"
+#include "meshtools/krvirtualcontour.h"
+#include "platform/tpengine/cuts/collisioncontrol.h"
+#include "platform/tpengine/impeller/krimpellerswarfing.h"
+#include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "platform/tpengine/params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Seen from outside, with the trailing edge below.
+bool IsCounterClockwise(const std::vector<cadcam::krTPoint3d<double>>& rail,
+                        const cadcam::krTCylCoordSpace<double>& space, const krContour& hub) {
+  double area = 0, previousAngle = 0, previousT = 0;
+  for (const auto& point : rail) {
+    const auto place = space.ToCylindrical(point);
+    const double angle = mathdef::WrapToNearest(previousAngle, place.angle, 2 * mathdef::kPi);
+    const double t = hub.GetTAtPoint(place.radius, place.height);
+    if (&point != &rail.front()) area += (angle - previousAngle) * (previousT + t);
+    previousAngle = angle;
+    previousT = t;
+  }
+  return area < 0;
+}
+
+}  // namespace
+
+void krImpellerMultiLayerCreator::SetSwarfCurves() {
+  for (const meshtools::krMeshes& blade : geo_->separateBlades) SwarfBlade(blade);
+}
+
+void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
+  using Contour = krVirtualContour;
+  const double size = geo_->GetImpellerSize();
+  const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
+      blade, *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour, *geo_->trailContour,
+      {.spike = 0.001 * size, .join = 0.005 * size});
+  if (rails.lower.GetPoints().size() < 2 || rails.upper.GetPoints().size() < 2) {
+    throw misc::krException(
+        0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
+  }
+  std::vector<cadcam::krTPoint3d<double>> lower = rails.lower.GetPoints();
+  if (IsCounterClockwise(lower, *cylCoordSpace_, *geo_->GetFloorContour()) !=
+      Helper::IsCounterClockwise(params_, false))
+    std::reverse(lower.begin(), lower.end());
+
+  krSwarfParams swarfParams;
+  swarfParams.radius = ball_.GetRadius();
+  swarfParams.centerHeight = ball_.GetCenterHeight();
+  swarfParams.taperAngle = ball_.taperAngle * mathdef::kDegToRad;
+  swarfParams.bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  swarfParams.tolerance = params_.GetCutTolerance();
+  meshtools::krMeshes surfaces = rails.surfaces;
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const krImpellerSwarfing swarfing(swarfParams, surfaces);
+  const cc::krCollOpMeshSet check = MakeSwarfCheck();
+
+  const auto hub = Contour::CreateReal(geo_->GetFloorContour());
+  for (int layer = 0; layer < progression_.layerCount; ++layer) {
+    auto guide = hub->Offset(progression_.GetHubOffset(layer));
+    if (geo_->GetShroudContour()) {
+      const auto shroud =
+          Contour::CreateReal(geo_->GetShroudContour())->Offset(progression_.GetShroudOffset(layer));
+      guide =
+          Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
+    }
+    const krBullNoseDropper dropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
+                                    ball_.cornerRadius, params_.GetCutTolerance());
+
+    // Where the tool passes over the blade, or something is in its way, the path has a gap.
+    std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
+    std::list<std::list<cc::krStaticPos>> pieces(1);
+    for (const krSwarfToolPosition& position :
+         swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
+      curve.push_back(position.tool);
+      const bool isCutting = position.reach > 0 && !check.CheckPosition(position.tool);
+      if (!isCutting || position.isAfterGap) pieces.emplace_back();
+      if (isCutting) pieces.back().push_back(position.tool);
+    }
+    pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+    swarfPaths_.splice(swarfPaths_.end(), pieces);
+  }
+}
+
+cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck() const {
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double tolerance = params_.GetCutTolerance();
+  cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
+  parts.checkArbor = parts.checkHolder = parts.checkShoulder = parts.checkCuttingPart = true;
+  cc::krCollOpMeshSet check(tool_.GetTool(), parts);
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
+    if (mesh) check.AddMesh(mesh, {tolerance, offset, offset}, tolerance);
+  };
+  add(geo_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  add(geo_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  add(geo_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  add(geo_->hubMesh, offsets.GetHubOffset());
+  return check;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,69 @@
+#include "platform/tpengine/impeller/krimpellerswarfing.h"
+
+#include <gtest/gtest.h>
+
+#include "meshtools/krcontour.h"
+#include "toolpathstrategies/multiblade/tests/wheel.h"
+
+namespace {
+
+using RotConfSpace::krContour;
+using RotConfSpace::krVirtualContour;
+using RotConfSpace::test::Wheel;
+using Point = Wheel::Point;
+
+std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) {
+  std::vector<Point> rail = wheel.MakeSection(0, {height});
+  rail.push_back(Point(rail.front()));
+  if (isReversed) std::reverse(rail.begin(), rail.end());
+  return rail;
+}
+
+TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
+  constexpr double kRadius = 3, kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const struct {
+    double twist, taper, offset, lift;
+    bool isUpperReversed;
+  } cases[] = {{1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true}, {-1, 0, 0, 5, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{.twist = c.twist};
+    const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * kRadius, kRadius, kTolerance);
+    krSwarfParams params;
+    params.radius = params.centerHeight = kRadius;
+    params.taperAngle = c.taper * std::numbers::pi / 180;
+    params.bladeOffset = c.offset;
+    params.tolerance = kTolerance;
+    const auto section =
+        krImpellerSwarfing(params, blade)
+            .CalculateToolpath(MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, c.isUpperReversed), dropper);
+    ASSERT_GT(section.size(), 100);
+    const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+    const auto contour = hub->GetContour(1e-3);
+    for (size_t i = 1; i < section.size(); ++i) {
+      // Also halfway to the next position.
+      for (const double share : {0.5, 1.0}) {
+        const auto &from = section[i - 1], &to = section[i];
+        const Point tip = from.tool.point + (to.tool.point - from.tool.point) * share;
+        const Point axis = (from.tool.axis * (1 - share) + to.tool.axis * share).Normalized();
+        EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * kRadius), kRadius + c.lift,
+                    (share < 1 ? 5 : 1.5) * kTolerance);
+        double gap = 1e9;
+        for (double height = kRadius; height <= to.reach; height += 0.5) {
+          gap = std::min(gap, distance.GetDistance(tip + axis * height) - kRadius - c.offset -
+                                  (height - kRadius) * std::sin(params.taperAngle));
+        }
+        ASSERT_GT(gap, -1.2 * kTolerance);
+        if (to.reach > kRadius) {
+          ASSERT_LT(gap, 0.05);
+        }
+      }
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,176 @@
+#include "platform/tpengine/impeller/krimpellerswarfing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krlinearspline.h"
+#include "misc/krparallelfor.h"
+
+namespace {
+
+using Point = cc::krStaticPos::Point;
+using Points = std::vector<Point>;
+using Curve = mathdef::krLinearSpline<double, Point>;
+
+std::map<int, const cadcam::krTMesh<double>*> NumberMeshes(const meshtools::krMeshes& meshes) {
+  std::map<int, const cadcam::krTMesh<double>*> numbered;
+  for (const auto& mesh : meshes) numbered.emplace(static_cast<int>(numbered.size()), mesh.Get());
+  return numbered;
+}
+
+Curve MeasureCurve(Points::const_iterator first, Points::const_iterator last) {
+  Curve curve;
+  double length = 0;
+  for (auto point = first; point != last; ++point) {
+    if (point != first) length += cadcam::Distance(*std::prev(point), *point);
+    curve.Insert(length, *point);
+  }
+  return curve;
+}
+
+// Where a rail that goes round the blade turns back.
+Points::const_iterator FindFarthest(const Points& rail) {
+  return std::max_element(rail.begin(), rail.end(), [&](const Point& a, const Point& b) {
+    return cadcam::Distance(a, rail.front()) < cadcam::Distance(b, rail.front());
+  });
+}
+
+struct RailPoints {
+  Point lower, upper;
+};
+
+// Points that lie at the same part of the way along both rails, there and back.
+std::vector<RailPoints> PairRails(const Points& lower, const Points& upper, double step) {
+  std::vector<RailPoints> pairs;
+  const auto lowerTurn = FindFarthest(lower), upperTurn = FindFarthest(upper);
+  const auto add = [&](const Curve& a, const Curve& b) {
+    const double lengthA = a.GetElements().back().parameter, lengthB = b.GetElements().back().parameter;
+    const int count = static_cast<int>(std::ceil(std::max(lengthA, lengthB) / step));
+    for (int i = pairs.empty() ? 0 : 1; i <= count; ++i)
+      pairs.push_back({a.Evaluate(lengthA * i / count), b.Evaluate(lengthB * i / count)});
+  };
+  add(MeasureCurve(lower.begin(), lowerTurn + 1), MeasureCurve(upper.begin(), upperTurn + 1));
+  if (lowerTurn + 1 != lower.end() && upperTurn + 1 != upper.end())
+    add(MeasureCurve(lowerTurn, lower.end()), MeasureCurve(upperTurn, upper.end()));
+  return pairs;
+}
+
+// Rails that go round the blade may do so either way.
+bool RunOppositeWays(const Points& lower, const Points& upper) {
+  const auto get = [](const Points& rail, double share) {
+    const Curve curve = MeasureCurve(rail.begin(), rail.end());
+    return curve.Evaluate(share * curve.GetElements().back().parameter);
+  };
+  const Point a = get(lower, 0.25), b = get(lower, 0.75), c = get(upper, 0.25), d = get(upper, 0.75);
+  return cadcam::Distance(a, c) + cadcam::Distance(b, d) > cadcam::Distance(a, d) + cadcam::Distance(b, c);
+}
+
+// Moves all points away from the blade, whichever way its surfaces face: outwards is where a rail that goes
+// round the blade has its outside.
+void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
+  std::vector<RailPoints> ways(pairs.size());
+  Point middle;
+  for (const RailPoints& pair : pairs) middle = middle + pair.lower / static_cast<double>(pairs.size());
+  double outside = 0;
+  for (size_t i = 0; i < pairs.size(); ++i) {
+    const RailPoints &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
+    const Point up = pairs[i].upper - pairs[i].lower;
+    ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
+    outside += (pairs[i].lower - middle).Dot(ways[i].lower) / up.Length();
+  }
+  for (size_t i = 0; i < pairs.size(); ++i) {
+    pairs[i].lower += ways[i].lower.Normalized() * std::copysign(distance, outside);
+    pairs[i].upper += ways[i].upper.Normalized() * std::copysign(distance, outside);
+  }
+}
+
+}  // namespace
+
+krImpellerSwarfing::krImpellerSwarfing(const krSwarfParams& params, const meshtools::krMeshes& driveSurfaces)
+    : params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
+
+// As far from the surface as the lower end of the flank is from the tool's axis.
+Point krImpellerSwarfing::MoveOff(const Point& point) const {
+  const auto nearest = surfaces_.FindClosest(point);
+  return nearest.closest + (point - nearest.closest).Normalized() * (params_.radius + params_.bladeOffset);
+}
+
+krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfToolPosition& position) const {
+  Gouge deepest;
+  const double length = std::max(0.0, position.reach - params_.centerHeight);
+  const int steps = 1 + static_cast<int>(2 * length / params_.radius);
+  for (int i = 0; i <= steps; ++i) {
+    const double height = length * i / steps;
+    const Point place = position.tool.point + position.tool.axis * (params_.centerHeight + height);
+    const auto nearest = surfaces_.FindClosest(place);
+    const double needed = params_.radius + params_.bladeOffset + height * std::sin(params_.taperAngle);
+    if (needed - nearest.distance <= deepest.depth || nearest.distance == 0) continue;
+    deepest = {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
+  }
+  return deepest;
+}
+
+// Both ends are pushed out, each by its share, until the flank is free.
+std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
+    const Point& lower, const Point& upper, const krBullNoseDropper& dropper) const {
+  constexpr int kMostRounds = 30;
+  Place place{MoveOff(lower), MoveOff(upper), {}};
+  for (int i = 0; i < kMostRounds; ++i) {
+    const Point way = place.upper - place.lower;
+    const double length = way.Length();
+    if (!(length > params_.tolerance)) return {};
+    cc::krStaticPos& tool = place.position.tool;
+    tool.axis = way / length;
+    tool.point = place.lower - tool.axis * params_.centerHeight;
+    if (!dropper.Drop(tool)) return {};
+    place.position.reach = (place.upper - tool.point).Dot(tool.axis);
+    const Gouge gouge = FindDeepestGouge(place.position);
+    if (gouge.depth <= params_.tolerance / 2) return place;
+    const double share = std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
+    const Point push = gouge.way * (gouge.depth / (share * share + (1 - share) * (1 - share)));
+    place.lower += push * (1 - share);
+    place.upper += push * share;
+  }
+  return {};
+}
+
+// Where the way from one place to the next cuts too deep, others come between them.
+void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
+                                   int depth, Section& section) const {
+  constexpr int kMostHalvings = 8;
+  krSwarfToolPosition middle = from.position;
+  middle.tool.point = (from.position.tool.point + to.position.tool.point) / 2;
+  middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
+  middle.reach = (from.position.reach + to.position.reach) / 2;
+  const bool isFree = FindDeepestGouge(middle).depth <= params_.tolerance;
+  if (!isFree && depth < kMostHalvings) {
+    if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
+      AddPlaces(from, *between, dropper, depth + 1, section);
+      AddPlaces(*between, to, dropper, depth + 1, section);
+      return;
+    }
+  }
+  section.push_back(to.position);
+  section.back().isAfterGap = !isFree;
+}
+
+krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
+                                                                  const krBullNoseDropper& dropper) const {
+  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
+  std::vector<RailPoints> rails = PairRails(lower, upper, params_.radius / 2);
+  MoveOutwards(rails, params_.radius);
+  std::vector<std::optional<Place>> places(rails.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
+                      [&](int32_t i) { places[i] = PlaceTool(rails[i].lower, rails[i].upper, dropper); });
+  Section section;
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (!places[i]) continue;
+    if (i > 0 && places[i - 1]) {
+      AddPlaces(*places[i - 1], *places[i], dropper, 0, section);
+    } else {
+      section.push_back(places[i]->position);
+      section.back().isAfterGap = true;
+    }
+  }
+  return section;
+}
