@@ -114,6 +114,8 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  impeller.GetCutParams().SetNoCutsPerSection(4);
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
       cadcam::krTypedRevolvedTool::Dimensions{
           .units = kMetric,

@@ -51,7 +51,10 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
       pointDistributionData_(
           misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {
-  if (ball_.GetRadius() == 0) throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
+  // Barrels are wider than the ball that stands for their tip, and nothing keeps them off the blades yet.
+  const bool isBarrel = ball_.centerHeight.has_value();
+  if (ball_.GetRadius() == 0 || isBarrel)
+    throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
 }
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
