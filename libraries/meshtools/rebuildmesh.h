@@ -25,8 +25,8 @@ struct krCellLoop {
 
   struct Place {
     cadcam::krTPoint3d<double> point;
-    std::array<uint32_t, 3>
-        planes;  // across x, y and z, through the point; one, or two on a line of the grid
+    // The planes across x, y and z that go through it: one, or two on a line of the grid.
+    std::array<uint32_t, 3> planes;
   };
   std::vector<Place> places;  // the first isn't repeated
   bool isClosed = false;      // or else it ends at a hole that is still open

@@ -43,6 +43,10 @@ class krSectionGrid::GapCloser {
   }
 
  private:
+  struct Gap {
+    double distance;  // squared
+    uint32_t from = kNone, to = kNone;
+  };
   using Entry = std::tuple<double, int, uint32_t, uint32_t, uint32_t>;  // distance, axis, plane, both ends
 
   void Queue(int axis, uint32_t plane) {
