@@ -51,6 +51,8 @@ Foot DescendInside(const Surface& surface, const Point& point, Foot foot, const 
       stepU = (mixed * b.slope - b.curvature * a.slope) / determinant;
       stepV = (mixed * a.slope - a.curvature * b.slope) / determinant;
     }
+    // What is left to gain would be lost in rounding.
+    if (!(-stepU * a.slope - stepV * b.slope > 1e-17 * distance)) break;
     bool isNearer = false;
     for (int halving = 0; halving < 40 && !isNearer; ++halving, stepU *= 0.5, stepV *= 0.5) {
       const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
@@ -159,7 +161,11 @@ std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDista
   std::vector<Foot> feet;
   for (size_t i = 0; i < rows; ++i) {
     for (size_t j = 0; j < columns; ++j) {
-      if (!isLowest(i, j, 0, 0) && !goesDownBehindEdge(i, j)) continue;
+      const double* here = &distances[i * columns + j];
+      const bool isEdge = creasesU_.isEdge[i] || creasesV_.isEdge[j];
+      // Most samples need no closer look.
+      if (!isEdge && ((j > 0 && here[-1] < *here) || (j + 1 < columns && here[1] < *here))) continue;
+      if (!isLowest(i, j, 0, 0) && !(isEdge && goesDownBehindEdge(i, j))) continue;
       const Foot foot = Descend(point, {u_[i], v_[j], samples_[i * columns + j]});
       if (!((foot.point - point).Length() <= maxDistance)) continue;
       const bool isKnown = std::any_of(feet.begin(), feet.end(), [&](const Foot& other) {
