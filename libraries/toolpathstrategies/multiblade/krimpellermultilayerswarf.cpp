@@ -76,7 +76,7 @@ void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
           Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
     }
     const krBullNoseDropper dropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
-                                    ball_.cornerRadius, params_.GetCutTolerance());
+                                    ball_.cornerRadius, params_.GetCutTolerance() / 2);
 
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
 
 namespace RotConfSpace {
 namespace {
@@ -73,7 +74,9 @@ void krSideTiltReportCreator::CreateReport(krToolPosition& position) const {
 }
 
 void krSideTiltReportCreator::CreateCutReports(krCut& cut) const {
-  for (const auto& position : cut) CreateReport(*position);
+  const std::vector<std::shared_ptr<krToolPosition>> positions(cut.begin(), cut.end());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()),
+                      [&](int32_t i) { CreateReport(*positions[i]); });
   if (cut.size() < 2) return;
   std::vector<krSideTiltReport*> reports;
   for (const auto& position : cut) reports.push_back(position->GetSideTiltReport().Get());
