@@ -191,6 +191,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   if (info_.givenBlade) {
     TakeGivenBlade(*layer);
+    DoCreateTiltLines(*layer);
     PrepareTilting(*layer);
     FinishCuts(*layer);
     return layer;

@@ -81,6 +81,27 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
 }
 
+void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+  if (!TiltsByLines()) return;
+  if (!info_.hasReferences) return DoCreateRails(layer);
+  // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
+  // numbers.
+  constexpr double kStep = 1e-12;
+  const auto rail = misc::MakeAutoPointer<krTiltLinesData>();
+  rail->uToK = krPiecewiseQuadraticMap({{-0.25, 4, 0}, {1.75, 0, 0}, {1.75 + kStep, 4, 0}, {3.75, 0, 0}});
+  rail->kToU = krPiecewiseQuadraticMap({{-0.5, 2, 0}, {3.5, 0, 0}, {3.5 + kStep, 2, 0}, {7.5, 0, 0}});
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& position : *blade->front()->front()) {
+      const double u = rail->kToU.Evaluate(position->GetBladePosition()), t = position->GetT();
+      const bool isLeft = u < 1;
+      position->flank = isLeft ? krFlank::Left : krFlank::Right;
+      (isLeft ? rail->tuLeft : rail->tuRight).Insert(t, u);
+      (isLeft ? rail->utLeft : rail->utRight).Insert(u, t);
+    }
+    blade->SetTiltRail(rail);
+  }
+}
+
 void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
   if (!GetApplyNormalChecking()) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
