@@ -19,7 +19,7 @@ using Pattern = krImpellerPatternParams::Pattern;
 using SubPattern = krImpellerPatternParams::SubPattern;
 using Strategy = krImpellerTiltParams::TiltStrategy;
 
-constexpr int kBlades = 3;
+constexpr int kBlades = 2;
 
 struct SmallJob : Job {
   explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades)

@@ -10,8 +10,8 @@ namespace RotConfSpace {
 namespace {
 
 // The tool leans by up to 60 degrees. Gaps narrower than a step may be missed.
-constexpr int kHighestTilt = 60;
-constexpr double kStep = mathdef::kDegToRad, kAccuracy = 0.01 * kStep;
+constexpr double kStep = 2 * mathdef::kDegToRad, kAccuracy = 0.01 * mathdef::kDegToRad;
+constexpr int kSteps = 30;  // to each side
 
 // The last free tilt on the way from a free to a colliding one.
 template <class IsFree>
@@ -60,11 +60,11 @@ void krSideTiltReportCreator::CreateReport(krToolPosition& position) const {
     return !checks_.tool->CheckPosition(CreateToolTipFrame(*staticPosCreator_, tilted));
   };
   bool wasFree = false;
-  for (int i = -kHighestTilt; i <= kHighestTilt; ++i) {
+  for (int i = -kSteps; i <= kSteps; ++i) {
     const double tilt = i * kStep;
     const bool isNowFree = isFree(tilt);
     if (isNowFree && !wasFree) {
-      const double low = i == -kHighestTilt ? tilt : FindBoundary(tilt, tilt - kStep, isFree);
+      const double low = i == -kSteps ? tilt : FindBoundary(tilt, tilt - kStep, isFree);
       report->emplace_back(low, tilt);
     } else if (wasFree) {
       report->back().second = isNowFree ? tilt : FindBoundary(tilt - kStep, tilt, isFree);
