@@ -76,7 +76,7 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
     const RailPoints &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
     const Point up = pairs[i].upper - pairs[i].lower;
     ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
-    outside += (pairs[i].lower - middle).Dot(ways[i].lower) / up.Length();
+    outside += (pairs[i].lower - middle).Dot(ways[i].lower);
   }
   for (size_t i = 0; i < pairs.size(); ++i) {
     pairs[i].lower += ways[i].lower.Normalized() * std::copysign(distance, outside);
