@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "nurbs/lattix/tessellatesurface.h"
+#include "nurbs/surfaces/krtessellator.h"
 #include "platform/nurbskit/kitbuildsurface.h"
 #include "platform/nurbskit/kitconics.h"
 
@@ -42,6 +43,40 @@ void PlaneWithAnOutlineOfAHundredThousandPoints(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(lattix::TessellateSurface(plane, loops, {0.1}));
 }
 
+// A wave over 100 x 100 with 24 x 24 control points, trimmed to a disc with nine holes.
+krSurface MakeFace(int seed) {
+  constexpr int kPoints = 24, kDegree = 3;
+  std::vector<double> knots(kDegree, 0);
+  for (int i = 0; i <= kPoints - kDegree; ++i) knots.push_back(double(i) / (kPoints - kDegree));
+  knots.insert(knots.end(), kDegree, 1);
+  const auto getPlace = [&](size_t i) { return 100 * (knots[i + 1] + knots[i + 2] + knots[i + 3]) / 3; };
+  kit::Surface surface{kDegree, kDegree, kPoints, kPoints, {}, knots, knots};
+  for (int i = 0; i < kPoints; ++i) {
+    for (int j = 0; j < kPoints; ++j) {
+      surface.net.push_back({getPlace(static_cast<size_t>(i)), getPlace(static_cast<size_t>(j)),
+                             6 * std::sin(0.7 * i + seed) * std::cos(0.6 * j), 1});
+    }
+  }
+  krSurfaceInt::Loops loops;
+  const auto addCircle = [&](double u, double v, double radius) {
+    loops.emplace_back(krCurveInt(kit::MakeEllipticArc({{u, v, 0}}, radius, radius, 0, 360).value,
+                                  krCurveSpace::parameterUV));
+  };
+  addCircle(0.5, 0.5, 0.45);
+  for (const double u : {0.3, 0.5, 0.7}) {
+    for (const double v : {0.3, 0.5, 0.7}) addCircle(u, v, 0.05);
+  }
+  return krSurface(krSurfaceInt(krSurfaceInt(surface), loops));
+}
+
+void TrimmedFaces(benchmark::State& state) {
+  krSurfArray faces;
+  for (int i = 0; i < state.range(0); ++i) faces.AddSurface(MakeFace(i));
+  krTessellator tessellator;
+  for (auto _ : state) benchmark::DoNotOptimize(tessellator.GetTessellationFromSurfArray(faces, 0.02));
+}
+
+BENCHMARK(TrimmedFaces)->Arg(16)->Arg(64)->Arg(256)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(WholeSurfaceWithAMillionTriangles)->Unit(benchmark::kMillisecond);
 BENCHMARK(TrimmedSurfaceWithHalfAMillionTriangles)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlaneWithAnOutlineOfAHundredThousandPoints)->Unit(benchmark::kMillisecond);

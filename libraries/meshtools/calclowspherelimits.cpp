@@ -12,52 +12,82 @@ using Limits = krLowSphereTransSpline::Limits;
 using Point = krAbstractSpline::Point;
 using RotConfSpace::krContour;
 
-// Of the ball's centre from a profile; not negative while the ball is clear of it.
-double GetCentreDistance(const krAbstractSpline& spline, const krLowSphereInput& input,
-                         const krContour& profile, double radius, double u, double v) {
-  const krSplinePlace place = spline.EvaluateNormal(u, v);
-  return profile.GetSignedDistance(input.space, place.point + place.normal * radius);
-}
+// A ball that touches the surface, and how near it gets to the hub.
+class Ball {
+ public:
+  Ball(const krAbstractSpline& spline, const krLowSphereInput& input, double radius)
+      : spline_(spline), input_(input), radius_(radius) {
+    const auto offset = cadcam::OffsetOpenProfile(input.hub, -radius, input.tolerance);
+    if (offset.size() != 1) {
+      throw misc::krException(0, L"meshtools::FindLowestVForRadius: Invalid offset result.");
+    }
+    profile_ = krContour::FromPolyLine(offset[0]);
+  }
 
-double FindLowestV(const krAbstractSpline& spline, const krLowSphereInput& input, const krContour& profile,
-                   double radius, double u) {
-  const double top = GetCentreDistance(spline, input, profile, radius, u, 1);
+  double FindLowestV(double u) const;
+  // Ascending values from 0 to 1 at which the limit is to be calculated, closer where it changes quickly.
+  std::vector<double> ChooseUs() const;
+
+ private:
+  struct Limit {
+    double u, v;
+  };
+
+  // Not negative while the ball is clear of the hub.
+  double GetRoom(double u, double v) const {
+    const krSplinePlace place = spline_.EvaluateNormal(u, v);
+    return profile_->GetSignedDistance(input_.space, place.point + place.normal * radius_);
+  }
+  void AddBetween(const Limit& from, const Limit& to, int halvings, std::vector<double>& us) const;
+
+  const krAbstractSpline& spline_;
+  const krLowSphereInput& input_;
+  const double radius_;
+  misc::krAutoPointer<krContour> profile_;  // on which the centre lies when the ball touches the hub
+};
+
+double Ball::FindLowestV(double u) const {
+  const double top = GetRoom(u, 1);
   if (top < 0) {
     throw misc::krException(0, L"meshtools::FindLowestV: Tool sphere radius too big: " + misc::ToString(top) +
-                                   L" vs. " + misc::ToString(radius));
+                                   L" vs. " + misc::ToString(radius_));
   }
   double low = 0, high = 1, middle = 0.5, previous = std::numeric_limits<double>::max();
   constexpr int kMostSteps = 60;
   for (int i = 0; i < kMostSteps; ++i) {
     middle = (low + high) / 2;
-    const double distance = GetCentreDistance(spline, input, profile, radius, u, middle);
-    (distance >= 0 ? high : low) = middle;
-    if (std::abs(distance - previous) <= 1e-12) break;
-    previous = distance;
+    const double room = GetRoom(u, middle);
+    (room >= 0 ? high : low) = middle;
+    if (std::abs(room - previous) <= 1e-12) break;
+    previous = room;
   }
   return middle;
 }
 
-// Also half-way between the entries: at the edges of a blade the limit changes quickly.
-std::vector<double> GetLimitUs(const krAbstractSpline& spline) {
-  std::vector<double> us;
-  for (const double u : spline.GetUEntries()) {
-    if (!us.empty()) us.push_back((us.back() + u) / 2);
-    us.push_back(u);
-  }
-  return us;
+void Ball::AddBetween(const Limit& from, const Limit& to, int halvings, std::vector<double>& us) const {
+  const Limit mean{(from.u + to.u) / 2, (from.v + to.v) / 2};
+  if (halvings == 0 || mean.v < 1e-9 || std::abs(GetRoom(mean.u, mean.v)) <= input_.tolerance) return;
+  const Limit middle{mean.u, FindLowestV(mean.u)};
+  AddBetween(from, middle, halvings - 1, us);
+  us.push_back(middle.u);
+  AddBetween(middle, to, halvings - 1, us);
 }
 
-std::vector<double> FindLowestVs(const krAbstractSpline& spline, const krLowSphereInput& input,
-                                 double radius) {
-  const auto offset = cadcam::OffsetOpenProfile(input.hub, -radius, input.tolerance);
-  if (offset.size() != 1) {
-    throw misc::krException(0, L"meshtools::FindLowestVForRadius: Invalid offset result.");
+std::vector<double> Ball::ChooseUs() const {
+  constexpr int kMostHalvings = 4;
+  std::vector<double> us;
+  Limit previous{};
+  const auto add = [&](double u) {
+    const Limit limit{u, FindLowestV(u)};
+    if (!us.empty()) AddBetween(previous, limit, kMostHalvings, us);
+    us.push_back(u);
+    previous = limit;
+  };
+  for (const double u : spline_.GetUEntries()) {
+    if (!us.empty()) add((previous.u + u) / 2);
+    add(u);
   }
-  const auto profile = krContour::FromPolyLine(offset[0]);
-  std::vector<double> result;
-  for (const double u : GetLimitUs(spline)) result.push_back(FindLowestV(spline, input, *profile, radius, u));
-  return result;
+  return us;
 }
 
 // By how much the radius may vary without touching hub or tolerance.
@@ -77,11 +107,9 @@ Limits FindLowestVRanges(const krAbstractSpline& spline, const krLowSphereInput&
                          double radius) {
   const double extension = GetRadiusExtension(spline, input, hub, radius);
   KR_ASSERT(radius > extension);
-  const std::vector<double> us = GetLimitUs(spline);
-  const std::vector<double> lower = FindLowestVs(spline, input, radius - extension);
-  const std::vector<double> upper = FindLowestVs(spline, input, radius + extension);
+  const Ball smaller(spline, input, radius - extension), larger(spline, input, radius + extension);
   Limits limits;
-  for (size_t i = 0; i < us.size(); ++i) limits[us[i]] = {lower[i], upper[i]};
+  for (const double u : smaller.ChooseUs()) limits[u] = {smaller.FindLowestV(u), larger.FindLowestV(u)};
   return limits;
 }
 

@@ -88,8 +88,12 @@ double GetStep(const Blade& blade, double previous, double u, double next, doubl
   return longest;
 }
 
-std::vector<double> RefineUs(const Blade& blade, const std::vector<double>& us, double longest,
-                             double tolerance) {
+struct Refinement {
+  std::vector<double> us;
+  double excess = 0;  // by how much some step was longer than its ends allow
+};
+
+Refinement RefineUs(const Blade& blade, const std::vector<double>& us, double longest, double tolerance) {
   const size_t last = us.size() - 1;
   std::vector<cadcam::krPointDistributor::Spacing> spacing(us.size());
   misc::krParallelFor({}, 1, static_cast<int32_t>(last), [&](int32_t index) {
@@ -99,7 +103,10 @@ std::vector<double> RefineUs(const Blade& blade, const std::vector<double>& us, 
   const double seam = blade.isClosed ? GetStep(blade, us[last - 1], 0, us[1], longest, tolerance) : 0;
   spacing[0] = {0, blade.isClosed ? seam : spacing[1].distance};
   spacing[last] = {1, blade.isClosed ? seam : spacing[last - 1].distance};
-  return cadcam::krPointDistributor::DistributePointsScaled(0, 1, spacing);
+  double excess = 0;
+  for (size_t i = 0; i < last; ++i)
+    excess = std::max(excess, (us[i + 1] - us[i]) / std::min(spacing[i].distance, spacing[i + 1].distance));
+  return {cadcam::krPointDistributor::DistributePointsScaled(0, 1, spacing), excess};
 }
 
 // As few values of u as serve all cuts.
@@ -110,9 +117,9 @@ std::vector<double> ChooseUs(const Blade& blade, const krSplineConversionOptions
   constexpr int kMostRounds = 50;
   const double longest = us[1];
   for (int i = 0; i < kMostRounds; ++i) {
-    std::vector<double> refined = RefineUs(blade, us, longest, options.tolerance);
-    if (refined.size() <= us.size() && 2 * us.size() < 3 * refined.size()) break;
-    us = std::move(refined);
+    Refinement refined = RefineUs(blade, us, longest, options.tolerance);
+    if (refined.us.size() <= us.size() && 2 * us.size() < 3 * refined.us.size() && refined.excess < 1.2) break;
+    us = std::move(refined.us);
   }
   return us;
 }

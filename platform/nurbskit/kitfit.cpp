@@ -49,6 +49,11 @@ class BandedEquations {
   std::vector<double> rows_;
 };
 
+bool AreRising(std::span<const double> parameters) {
+  return std::adjacent_find(parameters.begin(), parameters.end(),
+                            [](double a, double b) { return !(a < b); }) == parameters.end();
+}
+
 }  // namespace
 
 std::vector<double> GetChordParameters(std::span<const Point> points) {
@@ -65,9 +70,8 @@ std::vector<double> GetChordParameters(std::span<const Point> points) {
 
 Result<Curve> Interpolate(std::span<const Point> points, std::span<const double> parameters, int degree) {
   const size_t count = points.size(), width = static_cast<size_t>(std::clamp(degree, 1, kMaxDegree));
-  const bool isRising = std::adjacent_find(parameters.begin(), parameters.end(),
-                                           [](double a, double b) { return !(a < b); }) == parameters.end();
-  if (static_cast<size_t>(degree) != width || count <= width || parameters.size() != count || !isRising) {
+  if (static_cast<size_t>(degree) != width || count <= width || parameters.size() != count ||
+      !AreRising(parameters)) {
     return {{}, Status::InvalidInput};
   }
   Curve curve{degree, {}, MakeKnots(parameters, width)};
@@ -107,6 +111,48 @@ Result<Curve> Interpolate(std::span<const Point> points, int degree) {
   std::vector<Point> different(points.begin(), points.end());
   different.erase(std::unique(different.begin(), different.end()), different.end());
   return Interpolate(different, GetChordParameters(different), degree);
+}
+
+Result<Curve> InterpolateWithDerivatives(std::span<const Point> points, std::span<const double> parameters,
+                                         std::span<const Point> derivatives) {
+  const size_t count = points.size();
+  if (count < 2 || parameters.size() != count || derivatives.size() != count || !AreRising(parameters))
+    return {{}, Status::InvalidInput};
+  Curve curve{3, {ToControlPoint(points[0])}, {parameters[0], parameters[0]}};
+  for (size_t i = 0; i < count; ++i) {
+    curve.knots.insert(curve.knots.end(), 2, parameters[i]);
+    if (i > 0)
+      curve.points.push_back(
+          ToControlPoint(points[i] - (parameters[i] - parameters[i - 1]) / 3 * derivatives[i]));
+    if (i + 1 < count)
+      curve.points.push_back(
+          ToControlPoint(points[i] + (parameters[i + 1] - parameters[i]) / 3 * derivatives[i]));
+  }
+  curve.points.push_back(ToControlPoint(points[count - 1]));
+  curve.knots.insert(curve.knots.end(), 2, parameters[count - 1]);
+  const Status status = CheckCurve(curve);
+  return {std::move(curve), status};
+}
+
+std::vector<Point> SpreadEndDerivatives(std::span<const Point> points, std::span<const double> parameters,
+                                        const Point& start, const Point& end) {
+  // The second derivatives agree from both sides of each inner point.
+  const size_t count = points.size();
+  BandedEquations equations(count, 1);
+  std::vector<Point> derivatives(count);
+  equations.At(0, 0) = equations.At(count - 1, count - 1) = 1;
+  derivatives.front() = start;
+  derivatives.back() = end;
+  for (size_t i = 1; i + 1 < count; ++i) {
+    const double before = parameters[i] - parameters[i - 1], behind = parameters[i + 1] - parameters[i];
+    equations.At(i, i - 1) = behind;
+    equations.At(i, i) = 2 * (before + behind);
+    equations.At(i, i + 1) = before;
+    derivatives[i] =
+        3 * behind / before * (points[i] - points[i - 1]) + 3 * before / behind * (points[i + 1] - points[i]);
+  }
+  equations.Solve(derivatives);
+  return derivatives;
 }
 
 }  // namespace kit

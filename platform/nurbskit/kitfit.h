@@ -19,4 +19,13 @@ KR_EXPORT Result<Curve> Interpolate(std::span<const cadcam::krControlPoint> poin
 // With parameters of its own. Points that repeat the one before them are passed once.
 KR_EXPORT Result<Curve> Interpolate(std::span<const Point> points, int degree);
 
+// A cubic curve that passes each point at its parameter with the given derivative. InvalidInput as above.
+KR_EXPORT Result<Curve> InterpolateWithDerivatives(std::span<const Point> points,
+                                                   std::span<const double> parameters,
+                                                   std::span<const Point> derivatives);
+// The derivatives for such a curve that bends evenly, from those at its ends.
+KR_EXPORT std::vector<Point> SpreadEndDerivatives(std::span<const Point> points,
+                                                  std::span<const double> parameters, const Point& start,
+                                                  const Point& end);
+
 }  // namespace kit

@@ -36,6 +36,15 @@ double GetDistance(const krMeshPointer& mesh, const Point& place) {
   return nearest;
 }
 
+// Of a point from the hub, at its angle about the axis.
+double GetDistance(const Profile& hub, const cadcam::krTCylCoordSpace<double>& space, const Point& place) {
+  const auto at = space.ToCylindrical(place);
+  double nearest = 1e308;
+  for (const test::PlanePoint& point : hub.GetPoints())
+    nearest = std::min(nearest, Distance(point, {at.radius, at.height}));
+  return nearest;
+}
+
 constexpr uint32_t kSteps = 160;  // along each side of the blade
 
 // The triangles for which isWanted(column) holds, in patches of 40 columns that share no points and look
@@ -67,6 +76,7 @@ struct Case {
   std::function<krMeshPointer(const krMeshPointer&)> change = [](const krMeshPointer& mesh) { return mesh; };
   size_t splines = 1;
   double height = 0;  // of the axis' origin
+  double radius = kRadius, tolerance = kCutTolerance;
 };
 
 std::vector<Case> GetCases() {
@@ -83,8 +93,17 @@ std::vector<Case> GetCases() {
       return toEdge >= 20 && toEdge < kSteps - 20;
     });
   };
+  Wheel thin = straight, bulged = straight;
+  thin.twist = -0.08;
+  thin.thickness = 3.2;
+  bulged.hub = [](double s) { return test::PlanePoint(40 + 3.1 * std::sin(3 * s), 60 * s); };
+  bulged.tips = [](double s) { return test::PlanePoint(78 - 13 * s, 60 * s); };
+  bulged.twist = 0.62;
+  bulged.thickness = 2.9;
   return {{"straight hub", straight},
           {"curved hub", {}},
+          {"thin blade", thin},
+          {"bulged hub", bulged, [](const krMeshPointer& mesh) { return mesh; }, 1, 0, 4.4, 0.025},
           {"far from the origin", {}, [](const krMeshPointer& mesh) { return mesh; }, 1, -500},
           {"patches", {}, makePatches},
           {"two sides", straight, makeSides, 2}};
@@ -99,11 +118,10 @@ TEST(BladeSpline, BallsFollowTheBladeDownToTheHub) {
     const krMeshPointer blade = krBladeSpline::PrepareBladeMesh(
         {row.change(wheel.MakeBlade(0.5, 30, kSteps))}, {krContour::FromPolyLine(*shroud)}, space, 0.1);
     krBladeSpline spline;
-    spline.Build(blade, hub, shroud, space, kRadius, kCutTolerance);
+    spline.Build(blade, hub, shroud, space, row.radius, row.tolerance);
     ASSERT_EQ(spline.GetSplines().size(), row.splines);
-    const auto hubContour = krContour::FromPolyLine(*hub);
     for (size_t i = 0; i < row.splines; ++i) {
-      for (const double v : {0.0, 0.3, 0.7}) {
+      for (const double v : {0.0, 0.3, 0.7, 1.0}) {
         const auto path = spline.CalcToolCenterPath(i, v, krBladeSpline::MorphedOffset);
         EXPECT_GT(path.size(), 10u);
         double nearest = 1e308, farthest = 0, lowest = 1e308;
@@ -111,12 +129,12 @@ TEST(BladeSpline, BallsFollowTheBladeDownToTheHub) {
           const double distance = GetDistance(blade, point.center);
           farthest = std::max(farthest, distance);
           nearest = std::min(nearest, distance);
-          lowest = std::min(lowest, hubContour->GetSignedDistance(space, point.center));
+          lowest = std::min(lowest, GetDistance(*hub, space, point.center));
         }
-        EXPECT_NEAR(nearest, kRadius, kCutTolerance);
-        EXPECT_NEAR(farthest, kRadius, kCutTolerance);
-        EXPECT_GT(lowest, kRadius - kCutTolerance);
-        EXPECT_TRUE(v > 0 || lowest < kRadius + kCutTolerance);
+        EXPECT_NEAR(nearest, row.radius, row.tolerance);
+        EXPECT_NEAR(farthest, row.radius, row.tolerance);
+        EXPECT_GT(lowest, row.radius - row.tolerance);
+        EXPECT_TRUE(v > 0 || lowest < row.radius + row.tolerance);
       }
     }
   }

@@ -180,6 +180,7 @@ void krCurveInt::Extend(double distance) {
 }
 
 krCurveInt krCurveInt::Join(const std::vector<krCurveInt>& curves) {
+  if (curves.empty()) throw krKRShapeDepotException(2084);
   krCurveInt result = curves.front();
   if (curves.size() == 1) return result;
   std::vector<kit::Curve> pieces;

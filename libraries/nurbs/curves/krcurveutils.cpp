@@ -15,6 +15,12 @@ const kit::Curve& GetCurve(const krCurve& curve) {
   return *curve.GetInt().GetCurve();
 }
 
+bool Take(kit::Result<kit::Curve> curve, misc::krAutoPointer<krCurve>& result) {
+  if (curve.status != kit::Status::Success) return false;
+  result = misc::MakeAutoPointer<krCurve>(krCurveInt(std::move(curve.value), krCurveSpace::euclidean3d));
+  return true;
+}
+
 }  // namespace
 
 bool ClosestPointToCurve(const krCurve& curve, const Point& point, Point& closest, double& parameter) {
@@ -50,10 +56,24 @@ bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance) {
 }
 
 bool Interpolate(const std::vector<Point>& points, short degree, misc::krAutoPointer<krCurve>& result) {
-  kit::Result<kit::Curve> curve = kit::Interpolate(points, degree);
-  if (curve.status != kit::Status::Success) return false;
-  result = misc::MakeAutoPointer<krCurve>(krCurveInt(std::move(curve.value), krCurveSpace::euclidean3d));
-  return true;
+  return Take(kit::Interpolate(points, degree), result);
+}
+
+bool InterpolateWithDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
+                                misc::krAutoPointer<krCurve>& result) {
+  return Take(kit::InterpolateWithDerivatives(points, kit::GetChordParameters(points), derivatives), result);
+}
+
+bool InterpolateWithTangents(const std::vector<Point>& points, const Point& start, const Point& end,
+                             misc::krAutoPointer<krCurve>& result) {
+  const std::vector<double> parameters = kit::GetChordParameters(points);
+  double length = 0;
+  for (size_t i = 1; i < points.size(); ++i) length += (points[i] - points[i - 1]).Length();
+  if (points.size() < 2 || start.SquaredLength() == 0 || end.SquaredLength() == 0) return false;
+  return InterpolateWithDerivatives(
+      points,
+      kit::SpreadEndDerivatives(points, parameters, length * start.Normalized(), length * end.Normalized()),
+      result);
 }
 
 bool RemoveKnots(krCurve& curve, double tolerance, size_t limit) {

@@ -25,6 +25,15 @@ KR_EXPORT bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance
 KR_EXPORT bool Interpolate(const std::vector<Point>& points, short degree,
                            misc::krAutoPointer<krCurve>& result);
 
+// The same with cubic pieces and the curve's derivative at each point; the parameter runs from 0 to 1, in
+// proportion to the distances between the points. False also for repeated points.
+KR_EXPORT bool InterpolateWithDerivatives(const std::vector<Point>& points,
+                                          const std::vector<Point>& derivatives,
+                                          misc::krAutoPointer<krCurve>& result);
+// A cubic curve through all points that starts and ends in the given directions.
+KR_EXPORT bool InterpolateWithTangents(const std::vector<Point>& points, const Point& start, const Point& end,
+                                       misc::krAutoPointer<krCurve>& result);
+
 // Takes out knots, at most as many as the limit, that the curve can do without: none of its points moves
 // farther than the tolerance. Whether there were any.
 KR_EXPORT bool RemoveKnots(krCurve& curve, double tolerance, size_t limit = SIZE_MAX);

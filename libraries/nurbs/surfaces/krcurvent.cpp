@@ -58,6 +58,7 @@ cadcam::kr2dPolyLine<double> Flatten(const std::vector<kit::PolylinePoint>& poly
 
 krCurvEnt::krCurvEnt(const krCurveInt& curve) : curve_(curve) {
   if (!curve.GetCurve()) throw krKRShapeDepotException(2070);
+  range_ = curve.GetCurve()->GetDomain();
 }
 
 std::vector<cadcam::krTPoint3d<double>> krCurvEnt::Evaluate(unsigned order, double t, kit::Side side) const {

@@ -11,8 +11,9 @@ class KR_EXPORT krCurvEnt {
   explicit krCurvEnt(const krCurveInt& curve);
   const krCurveInt& GetCurve() const { return curve_; }
 
-  double GetStartParameter() const { return curve_.GetCurve()->GetDomain().low; }
-  double GetEndParameter() const { return curve_.GetCurve()->GetDomain().high; }
+  // Of the curve that was given: what Extend adds lies beyond them.
+  double GetStartParameter() const { return range_.low; }
+  double GetEndParameter() const { return range_.high; }
   // The point, then the derivatives up to the order. An order above 3 raises 2043, a parameter that is no
   // number 2075.
   std::vector<cadcam::krTPoint3d<double>> Evaluate(unsigned order, double t,
@@ -38,6 +39,7 @@ class KR_EXPORT krCurvEnt {
 
  private:
   krCurveInt curve_;
+  kit::Interval range_;
 };
 
 class krLineEnt {

@@ -91,6 +91,16 @@ kit::Interval Intersect(const kit::Interval& a, const kit::Interval& b) {
   return {std::max(a.low, b.low), std::min(a.high, b.high)};
 }
 
+// Ends that are as good as on a knot become that knot: the pieces up to it would have no width.
+kit::Interval MoveToKnots(kit::Interval interval, const std::vector<double>& knots) {
+  const double margin = 1e-12 * (knots.back() - knots.front());
+  for (const double knot : knots) {
+    if (std::abs(interval.low - knot) <= margin) interval.low = knot;
+    if (std::abs(interval.high - knot) <= margin) interval.high = knot;
+  }
+  return interval;
+}
+
 // The mean length along u.
 double MeasureU(const kit::Surface& surface) {
   constexpr int kSteps = 64, kLines = 8;
@@ -112,8 +122,8 @@ void SetLength(std::vector<double>& knots, double length) {
 
 // See the constructor of a part.
 kit::Surface CutPatch(const kit::Surface& source, kit::Interval u, kit::Interval v, double tolerance) {
-  u = Intersect(source.GetDomainU(), u);
-  v = Intersect(source.GetDomainV(), v);
+  u = MoveToKnots(Intersect(source.GetDomainU(), u), source.knotsU);
+  v = MoveToKnots(Intersect(source.GetDomainV(), v), source.knotsV);
   if (!(u.GetLength() > 0 && v.GetLength() > 0)) throw krKRShapeDepotException(2064);
   kit::Surface patch = kit::CutPiece(source, u, v);
   const auto findPoles = [&] { return kit::FindPoles(patch, std::max(1e-5, tolerance)); };
@@ -305,7 +315,8 @@ void krSurfaceInt::ReplaceSurface(kit::Surface surface) {
 
 void krSurfaceInt::Narrow(const kit::Interval& u, const kit::Interval& v) {
   const kit::Surface& surface = GetNativeSurface();
-  const kit::Interval newU = Intersect(surface.GetDomainU(), u), newV = Intersect(surface.GetDomainV(), v);
+  const kit::Interval newU = MoveToKnots(Intersect(surface.GetDomainU(), u), surface.knotsU),
+                      newV = MoveToKnots(Intersect(surface.GetDomainV(), v), surface.knotsV);
   if (!(newU.GetLength() > 0 && newV.GetLength() > 0)) throw krKRShapeDepotException(2064);
   ReplaceSurface(kit::CutPiece(surface, newU, newV));
 }

@@ -11,6 +11,7 @@ std::vector<kit::Curve> GetCurves(const krCurvArray& curves) {
   for (size_t i = 0; i < curves.Size(); ++i) {
     const krCurveInt& curve = curves.GetInt().GetAt(i);
     if (curve.GetSpaceModel() != krCurveSpace::parameterUV) throw krKRShapeDepotException(2096);
+    if (!curve.GetCurve()) throw krKRShapeDepotException(2084);
     result.push_back(*curve.GetCurve());
   }
   return result;

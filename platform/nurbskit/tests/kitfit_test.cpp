@@ -116,4 +116,24 @@ TEST(KitCurveSearch, SmoothPiecesEndAtCorners) {
   EXPECT_EQ(GetSmoothPieces(curve, 180).size(), 1);
 }
 
+TEST(KitFit, DerivativesMakeACubicWhole) {
+  // A cubic comes back from some of its points, with all derivatives or those at its ends.
+  const auto get = [](double t) { return Point(t * t * t, 3 * t - t * t, 5 - 2 * t * t * t + t); };
+  const auto getWay = [](double t) { return Point(3 * t * t, 3 - 2 * t, 1 - 6 * t * t); };
+  const std::vector<double> parameters = {0, 0.2, 0.7, 1.5, 2};
+  std::vector<Point> points, ways;
+  for (const double t : parameters) {
+    points.push_back(get(t));
+    ways.push_back(getWay(t));
+  }
+  for (const std::vector<Point>& derivatives :
+       {ways, SpreadEndDerivatives(points, parameters, ways.front(), ways.back())}) {
+    const Result<Curve> curve = InterpolateWithDerivatives(points, parameters, derivatives);
+    ASSERT_EQ(curve.status, Status::Success);
+    for (double t = 0; t <= 2; t += 0.05) EXPECT_LT((Evaluate(curve.value, t) - get(t)).Length(), 1e-12) << t;
+  }
+  ways.pop_back();
+  EXPECT_EQ(InterpolateWithDerivatives(points, parameters, ways).status, Status::InvalidInput);
+}
+
 }  // namespace

@@ -99,6 +99,22 @@ TEST(CurveUtils, Interpolation) {
       krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));
 }
 
+TEST(CurveUtils, CurvesLeaveTheirEndsAsAsked) {
+  misc::krAutoPointer<krCurve> curve;
+  const std::vector<Point> points = {{0, 0, 0}, {1, 5, 0}, {4, 0, 1}};
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents(points, {}, {1, 0, 0}, curve));
+  EXPECT_FALSE(krCurveUtils::InterpolateWithTangents({{1, 2, 3}, {1, 2, 3}}, {1, 0, 0}, {1, 0, 0}, curve));
+  ASSERT_TRUE(krCurveUtils::InterpolateWithTangents(points, {0, 0, 2}, {-1, 0, 0}, curve));
+  Point tangent, closest;
+  double t;
+  EXPECT_TRUE(curve->EvaluateTangent(0, true, tangent));
+  EXPECT_LT((tangent - Point(0, 0, 1)).Length(), 1e-12);
+  EXPECT_TRUE(curve->EvaluateTangent(1, true, tangent));
+  EXPECT_LT((tangent - Point(-1, 0, 0)).Length(), 1e-12);
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t));
+  EXPECT_LT((closest - points[1]).Length(), 1e-9);
+}
+
 TEST(CurveUtils, FewerKnotsAndDeviations) {
   const auto getWave = [](double t) { return Point(10 * t, std::sin(6 * t), 0); };
   krCurveUtils::SampledPath path{{}, {}, getWave};

@@ -83,6 +83,14 @@ TEST(CurvEnt, Derivatives) {
   EXPECT_EQ(curve.GetG1Segments().size(), 2);
 }
 
+TEST(CurvEnt, ExtensionsLieBeyondTheRange) {
+  krCurvEnt curve(MakeCurve({{0, 0, 0}, {4, 0, 0}}));
+  curve.Extend(3);
+  EXPECT_EQ(curve.Evaluate(0, curve.GetStartParameter())[0], Point(0, 0, 0));
+  EXPECT_EQ(curve.Evaluate(0, curve.GetEndParameter())[0], Point(4, 0, 0));
+  EXPECT_EQ(curve.GetPolyline(0.01).back().point, Point(7, 0, 0));
+}
+
 TEST(CurvEnt, KeysTellGeometryApart) {
   const krCurveInt line = MakeCurve({{0, 0, 0}, {1, 0, 0}}), other = MakeCurve({{0, 0, 0}, {1, 0, 1e-15}});
   EXPECT_EQ(krCurvEnt(line).GetHashKey(), krCurvEnt(MakeCurve({{0, 0, 0}, {1, 0, 0}})).GetHashKey());

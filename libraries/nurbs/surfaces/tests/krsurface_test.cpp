@@ -136,6 +136,15 @@ TEST(Surface, RangesOnlyShrink) {
   surface.EvaluatePoint(0.5, 0.25, point);
   EXPECT_EQ(point, Point(5, 2.5, 0));
   EXPECT_EQ(misc::GetException([&] { surface.NarrowURange(0.6, 0.8); }).GetErrorCode(), 2064);
+
+  // Right beside a knot, which leaves no piece without a width.
+  kr2dControlMatrix net(3, 2);
+  for (size_t i = 0; i < 3; ++i) {
+    for (size_t j = 0; j < 2; ++j) net[i][j] = {double(i), double(j), 0, 1};
+  }
+  krSurfaceInt folded(net, 1, 1, MakeKnots({0, 0, 0.5, 1, 1}, {0, 0, 1, 1}));
+  folded.NarrowURange(0.5 - 1e-15, 0.8);
+  EXPECT_EQ(folded.GetNativeSurface().knotsU, (std::vector{0.5, 0.5, 0.8, 0.8}));
 }
 
 TEST(TrimLoop, TakesOnlyCurvesInAParameterPlane) {
