@@ -1,6 +1,7 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -77,7 +78,8 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetTiltParams().SetMinLeadAngle(-60);  // else the tool is lifted off the floor where it dives
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
+  impeller.GetTiltParams().SetMinLeadAngle(-60);       // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);

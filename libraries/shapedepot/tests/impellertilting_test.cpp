@@ -77,6 +77,19 @@ TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
   }
 }
 
+// Surfaces laid over the blade lead the path; it runs on from layer to layer.
+TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
+  SmallJob job(L"ContactBasedSlicing=true", 3, 1);
+  job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  job.impeller.GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_EQ(path.GetPassesCount(), 1);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+}
+
 // Turns the lines that it's offered, or refuses.
 struct Host : krOnTheFly5axDataHandler {
   bool ExchangeImpellerFinishingTiltData(const krImpellerFinishingTiltPositions&,

@@ -45,15 +45,8 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
   SetUpPositions();
 }
 
-// The walls are finished all round each channel, a little above what was roughed.
+// The walls are finished a little above what was roughed.
 void krImpellerLayerCreator::SetUpPreFinish() {
-  using Direction = krImpellerCutParams::CutDirection;
-  krImpellerCutParams& cut = impellerParams_.GetCutParams();
-  impellerParams_.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
-  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
-  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
-                          ? Direction::CdZigStartFromLeadEdge
-                          : Direction::CdZigStartFromTrailEdge);
   const double lift = krResearchProject::GetDoubleParam(
       *GetParams(), L"apfshift", impellerParams_.GetAdaptiveParams().GetPreFinishLift());
   info_.SetHubOffset(info_.GetHubOffset() + lift);
@@ -165,17 +158,9 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
                                                                  : fraction);
 }
 
-void krImpellerLayerCreator::RequireSupportedJob() const {
-  const auto refuse = [](bool isNeeded, const wchar_t* what) {
-    if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
-  };
-  refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-}
-
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *GetParams();
   const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
-  if (!isSlicedOnly && !NeedsRaysOnly()) RequireSupportedJob();
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);
@@ -191,7 +176,6 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   if (info_.givenBlade) {
     TakeGivenBlade(*layer);
-    DoCreateTiltLines(*layer);
     PrepareTilting(*layer);
     FinishCuts(*layer);
     return layer;

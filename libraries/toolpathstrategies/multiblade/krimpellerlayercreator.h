@@ -97,9 +97,6 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
-  // What these jobs need isn't there yet.
-  void RequireSupportedJob() const;
-
   // The ball with all that it may touch beside the hub.
   cc::krCollOpMeshSet MakeBall() const;
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,

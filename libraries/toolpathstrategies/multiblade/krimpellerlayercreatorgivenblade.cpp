@@ -95,6 +95,7 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
     KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
   if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);

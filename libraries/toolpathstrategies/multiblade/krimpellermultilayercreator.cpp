@@ -4,11 +4,14 @@
 
 #include "mathdef/krangles.h"
 #include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
@@ -25,18 +28,8 @@ using Helper = krImpellerParamsHelper;
 // Layers that are only measured may be off by this many times the cut tolerance.
 constexpr double kCoarse = 10;
 
-[[noreturn]] void RaiseUnsupported(const wchar_t* what) {
-  throw misc::krException(0, misc::krstring(what) + L" of impellers is not supported yet");
-}
-
 bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
   return krResearchProject::GetBoolParam(params, name, false);
-}
-
-// Ways of machining that end in an error so far.
-void CheckSupport(const kr5axParams& params) {
-  if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
-    RaiseUnsupported(L"Contact-based slicing on a helix");
 }
 
 }  // namespace
@@ -63,7 +56,6 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
 }
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
-  CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   if (Helper::IsOutputSwarfPass(params_)) {
@@ -127,11 +119,27 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
   return layer;
 }
 
+// The walls of the channels that were roughed are cut all round, the other way.
+kr5axParams krImpellerMultiLayerCreator::MakePreFinishParams() const {
+  using Cuts = krImpellerCutParams;
+  kr5axParams params = params_;
+  krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  Cuts& cuts = impeller.GetCutParams();
+  cuts.SetBladeFinishingMode(Cuts::BladeFinishingMode::BfmPocket);
+  cuts.SetCutDirection(cuts.GetCutDirection() == Cuts::CutDirection::CdZigStartFromTrailEdge
+                           ? Cuts::CutDirection::CdZigStartFromLeadEdge
+                           : Cuts::CutDirection::CdZigStartFromTrailEdge);
+  return params;
+}
+
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
     const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool) {
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
-  params.SetParams(&params_);
+  const std::optional<kr5axParams> preFinish =
+      info.isAdaptivePreFinish ? std::optional(MakePreFinishParams()) : std::nullopt;
+  params.SetParams(preFinish ? &*preFinish : &params_);
   params.SetGeo(geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);

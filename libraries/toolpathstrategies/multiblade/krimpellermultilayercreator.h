@@ -65,6 +65,7 @@ class krImpellerMultiLayerCreator {
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
                     krReferenceTool referenceTool = krReferenceTool::None);
+  kr5axParams MakePreFinishParams() const;
   Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
 
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
