@@ -46,8 +46,14 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
 // Layer by layer without a break.
 TEST(ImpellerJob, FinishesABladeAlongAHelix) {
   using SubPattern = krImpellerPatternParams::SubPattern;
-  for (const SubPattern from : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
-    SCOPED_TRACE(static_cast<int>(from));
+  const std::pair<SubPattern, const wchar_t*> cases[] = {
+      {SubPattern::IspOffsetFromHub, L""},
+      {SubPattern::IspOffsetFromHub, L"TiltLater=true"},
+      {SubPattern::IspOffsetFromShroud, L""},
+      {SubPattern::IspBlendBetwHubAndShroud, L"ContactBasedSlicing=true"},
+  };
+  for (const auto& [from, switches] : cases) {
+    SCOPED_TRACE(std::to_string(static_cast<int>(from)) + misc::ToNarrowString(switches));
     Job job(Wheel{.bladeCount = 1});
     kr5axParams& params = job.GetMachParam();
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
@@ -55,7 +61,7 @@ TEST(ImpellerJob, FinishesABladeAlongAHelix) {
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(3);
     impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
-    params.SetResearchProjectSettings(L"");
+    params.SetResearchProjectSettings(switches);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(1, path.GetPassesCount());

@@ -32,17 +32,14 @@ void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
   const int count = progression_.layerCount;
   SetLayerCount(count, 5);
   for (int i = 0; i < count; ++i) {
-    std::vector<cadcam::krTPoint3d<double>> path;
+    std::vector<krToolPosition::Point> path;
     const double height = static_cast<double>(i) / count;
     for (const auto& point : spline->CalcToolCenterPath(0, height, meshtools::krBladeSpline::MorphedOffset))
       path.push_back(point.center);
-    const bool isClosed =
-        path.size() > 2 && cadcam::Distance(path.front(), path.back()) < params_.GetCutTolerance();
-    if (isClosed) path.back() = path.front();
+    if (path.size() > 2 && cadcam::Distance(path.front(), path.back()) < 1e-9) path.back() = path.front();
     krImpellerLayerInfo info = describer_.DescribeBlendBetweenLayer(i, count);
     info.givenBlade =
         MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise);
-    info.givenBlade->front()->front()->SetClosed(isClosed);
     InsertLayer(CreateLayer(info), describer_.DescribeBlendBetweenTransition(i, count), layers);
   }
 }

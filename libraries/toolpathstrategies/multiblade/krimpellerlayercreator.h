@@ -72,7 +72,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
   void DoProjectCuts(krBlade& blade) const;
-  void DoTurnOntoBlades(krBlade& blade) const;
+  void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;

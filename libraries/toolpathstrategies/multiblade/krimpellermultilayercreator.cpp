@@ -140,7 +140,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   const std::optional<kr5axParams> preFinish =
       info.isAdaptivePreFinish ? std::optional(MakePreFinishParams()) : std::nullopt;
   params.SetParams(preFinish ? &*preFinish : &params_);
-  params.SetGeo(geo_);
+  params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
   params.SetVr(rotator_);

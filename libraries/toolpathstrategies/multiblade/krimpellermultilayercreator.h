@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
+#include "toolpathstrategies/multiblade/layercurves.h"
 
 namespace cc {
 class krCollOpMeshSet;
@@ -101,6 +102,11 @@ class krImpellerMultiLayerCreator {
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);
+  // Where the ball touches hub and blades, to be measured.
+  Layer CreateCornerLayer();
+  // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on
+  // coarse layers have no other.
+  void MeasureOneBlade(const krLongestCut& longest);
   meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
@@ -119,6 +125,7 @@ class krImpellerMultiLayerCreator {
 
   // From the set-up.
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;

@@ -77,7 +77,8 @@ void krImpellerMultiLayerCreator::CheckParams() const {
 krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   const bool hasFlatTip = ball_.cornerOffset > 0, hasFillets = !geo_->fillets.empty();
   krImpellerAnalysisOptions options;
-  options.splitBlades = Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_);
+  options.splitBlades =
+      Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
   // The tool's side is kept off fillets, so for it they stay with the blades.

@@ -92,9 +92,9 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const auto progress =
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
   const auto meshes = RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
-  krLinkCollisionUtils collisions(arguments_.tool, params_.GetCutTolerance());
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
   // Cuts touch the surfaces.
-  collisions.AddMeshes(meshes, -2.5 * params_.GetCutTolerance());
+  collisions.AddMeshes(meshes, -params_.GetCutTolerance());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight =
