@@ -53,6 +53,7 @@ void SetFlanks(krBlade& blade) {
   for (const auto& slice : blade) {
     if (!slice->IsAllAround()) continue;
     for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
       const auto [lowest, highest] = std::minmax_element(cut->begin(), cut->end(), isBelow);
       // Which part of the cut rises depends on where it starts.
       const bool startsFalling = std::find(cut->begin(), lowest, *highest) == lowest;
@@ -117,6 +118,7 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+  layer.GetBlades().Filter();
   const bool needsHelix =
       helicalMode_ == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*GetParams());
   if (!info_.hasReferences && (needsHelix || TiltsByLines())) {
