@@ -1,7 +1,8 @@
-// A small host program: machines a shaft on a lathe with a driven mill.
+// A small host program: machines one shaft on a lathe with a driven mill, and mills another one that turns in
+// a rotary axis.
 //
-// The part is written as part.stl and read back, as a host would get it; mill.stl shows the tool. The path is
-// checked by taking material away, and toolpath.svg shows it.
+// The parts are written as STL files and read back, as a host would get them; mill.stl shows the first tool.
+// The paths are checked by taking material away, and SVG pictures show them.
 #include <chrono>
 #include <fstream>
 #include <iostream>
@@ -18,34 +19,49 @@
 
 namespace {
 
-constexpr cutcheck::Mill kMill{
-    .diameter = 10, .fluteLength = 30, .shankLength = 40, .holderLength = 80, .holderDiameter = 30};
 constexpr double kTolerance = 0.01;
 
-misc::krAutoPointer<cadcam::krTool> MakeTool() {
-  const double holderLength = kMill.holderLength - kMill.shankLength;
+struct Job {
+  const char *partFile, *pictureFile;
+  misc::krAutoPointer<cadcam::krTMesh<double>> part, stock;
+  cutcheck::Mill mill;
+  void (*setParameters)(kr5axParams&);
+};
+
+misc::krAutoPointer<cadcam::krTool> CreateTool(const cutcheck::Mill& mill) {
+  const double holderLength = mill.holderLength - mill.shankLength;
   return misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
       .units = shaft::kUnits,
-      .diameter = kMill.diameter,
-      .fluteLength = kMill.fluteLength,
-      .shoulderLength = kMill.shankLength,
-      .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, holderLength / 2, shaft::kUnits),
-      .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, holderLength / 2, shaft::kUnits)});
+      .diameter = mill.diameter,
+      .fluteLength = mill.fluteLength,
+      .shoulderLength = mill.shankLength,
+      .holder = cadcam::CreateCylindricalHolder(mill.holderDiameter, holderLength / 2, shaft::kUnits),
+      .arbor = cadcam::CreateCylindricalArbor(mill.holderDiameter, holderLength / 2, shaft::kUnits)});
 }
 
-// Turn-milling about the x axis, out of a round bar.
-void SetParameters(kr5axParams& params) {
+// Both turn about the x axis.
+krRotaryMachiningBasedTpCalcParams& SetMethod(kr5axParams& params, krTpCalcMethodsParams::Method method) {
+  params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  params.SetCutTolerance(kTolerance);
   krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
-  methods.SetMethod(krTpCalcMethodsParams::Method::TcmTurnMillingBased);
-  methods.GetTurnMillingBasedTpCalcParams().SetPartType(
-      krTurnMillingBasedTpCalcParams::PD_PartType::PdPtGenericMesh);
-  krRotaryMachiningBasedTpCalcParams& rotary = methods.GetRotaryMachiningBasedTpCalcParams();
-  rotary.SetRotationAxisDirection({1, 0, 0});
+  methods.SetMethod(method);
+  methods.GetRotaryMachiningBasedTpCalcParams().SetRotationAxisDirection({1, 0, 0});
+  return methods.GetRotaryMachiningBasedTpCalcParams();
+}
+
+void SetTurnMilling(kr5axParams& params) {
+  auto& rotary = SetMethod(params, krTpCalcMethodsParams::Method::TcmTurnMillingBased);
   rotary.SetWallSurfacesStockToLeave(0.5);
   rotary.GetMachiningAreaRoughingParams().SetDepthStep(2);
-  params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+      krTurnMillingBasedTpCalcParams::PD_PartType::PdPtGenericMesh);
   params.SetMaxStepoverDistance(4);
-  params.SetCutTolerance(kTolerance);
+}
+
+void SetRotaryMachining(kr5axParams& params) {
+  auto& rotary = SetMethod(params, krTpCalcMethodsParams::Method::TcmRotaryMachiningBased);
+  rotary.GetMachiningAreaRoughingParams().SetDepthStep(2.5);
+  params.SetMaxStepoverDistance(2.4);
 }
 
 krMeshArray MakeMeshes(const cadcam::krTMesh<double>& mesh) {
@@ -54,23 +70,20 @@ krMeshArray MakeMeshes(const cadcam::krTMesh<double>& mesh) {
   return meshes;
 }
 
-}  // namespace
-
-int main() try {
-  krStlTranslator::StlWrite(L"part.stl", *shaft::MakePart());
-  const auto part = krStlTranslator::StlRead(L"part.stl", shaft::kUnits), stock = shaft::MakeStock();
-  std::cout << "part.stl: " << part->GetNumberOfTriangles() << " triangles\n";
+// Whether the path is good.
+bool Run(const Job& settings) {
+  const misc::krstring partFile(settings.partFile);
+  krStlTranslator::StlWrite(partFile, *settings.part);
+  const auto part = krStlTranslator::StlRead(partFile, shaft::kUnits);
+  std::cout << settings.partFile << ": " << part->GetNumberOfTriangles() << " triangles\n";
 
   krShapeDepot job(shaft::kUnits);
   krRotaryMachiningGeos geometry;
   geometry.SetWallSurfaces(MakeMeshes(*part));
   job.SetRotaryMachiningGeos(geometry);
-  job.SetStockDefinition(MakeMeshes(*stock));
-  const misc::krAutoPointer<cadcam::krTool> mill = MakeTool();
-  krStlTranslator::StlWrite(L"mill.stl",
-                            cadcam::krToolMeshCreator::GetMesh(*mill, {.tolerance = kTolerance}));
-  job.SetToolInfo(mill);
-  SetParameters(job.GetMachParam());
+  job.SetStockDefinition(MakeMeshes(*settings.stock));
+  job.SetToolInfo(CreateTool(settings.mill));
+  settings.setParameters(job.GetMachParam());
   interact::krUpdateHandlerGeneric handler;  // a real host shows progress, and can cancel
   job.SetUpdateHandler(handler);
 
@@ -83,14 +96,40 @@ int main() try {
   std::cout << "The toolpath has " << positions.size() << " positions on " << std::round(length / 1000)
             << " m and took " << time.count() << " s\n";
 
-  const cutcheck::Tool tool = cutcheck::MakeTool(kMill);
-  const cutcheck::Report report = cutcheck::Check(*part, *stock, tool, positions);
-  std::ofstream svg("toolpath.svg");
+  const cutcheck::Tool tool = cutcheck::MakeTool(settings.mill);
+  const cutcheck::Report report = cutcheck::Check(*part, *settings.stock, tool, positions);
+  std::ofstream svg(settings.pictureFile);
   drawtoolpath::Draw(svg, *part, tool, positions, report);
-  std::cout << "Deepest cut into the part: " << report.gouge.length << " mm; see toolpath.svg\n";
-  const bool isGood =
-      report.gouge.length <= 2.5 * kTolerance && report.shank.length == 0 && report.holder.length == 0;
-  return isGood && svg.flush() ? 0 : 1;
+  std::cout << "Deepest cut into the part: " << report.gouge.length << " mm; see " << settings.pictureFile
+            << "\n";
+  return svg.flush() && report.gouge.length <= 2.5 * kTolerance && report.shank.length == 0 &&
+         report.holder.length == 0;
+}
+
+}  // namespace
+
+int main() try {
+  const Job jobs[] = {
+      {.partFile = "part.stl",
+       .pictureFile = "toolpath.svg",
+       .part = shaft::MakePart(),
+       .stock = shaft::MakeStock(),
+       .mill =
+           {.diameter = 10, .fluteLength = 30, .shankLength = 40, .holderLength = 80, .holderDiameter = 30},
+       .setParameters = SetTurnMilling},
+      {.partFile = "bosses.stl",
+       .pictureFile = "bosses.svg",
+       .part = shaft::MakeBossedPart(),
+       .stock = shaft::MakeBossedStock(),
+       .mill =
+           {.diameter = 6, .fluteLength = 20, .shankLength = 30, .holderLength = 60, .holderDiameter = 30},
+       .setParameters = SetRotaryMachining},
+  };
+  krStlTranslator::StlWrite(
+      L"mill.stl", cadcam::krToolMeshCreator::GetMesh(*CreateTool(jobs[0].mill), {.tolerance = kTolerance}));
+  bool isGood = true;
+  for (const Job& job : jobs) isGood &= Run(job);
+  return isGood ? 0 : 1;
 } catch (const misc::krException& exception) {
   std::cerr << misc::ToNarrowString(exception.GetMessageWithHistory()) << "\n";
   return 1;

@@ -100,8 +100,10 @@ template <class T>
 misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadArcBody() {
   const krTPoint2d<T> center = ReadPoint();
   const T radius = basic_.Read<T>(), startAngle = basic_.Read<T>(), sweep = basic_.Read<T>();
-  if (!format_.IsFrom(914)) return misc::MakeAutoPointer<kr2dArc<T>>(center, radius, startAngle, sweep);
-  const krTPoint2d<T> start = ReadPoint(), end = ReadPoint();
+  const kr2dArc<T> arc(center, radius, startAngle, sweep);
+  const bool hasEnds = format_.IsFrom(914);
+  const krTPoint2d<T> start = hasEnds ? ReadPoint() : arc.GetStartPoint(),
+                      end = hasEnds ? ReadPoint() : arc.GetEndPoint();
   // An arc that could be built can be read again, though its values were rounded in between.
   return misc::MakeAutoPointer<kr2dArc<T>>(center, radius, startAngle, sweep, start, end, T(2));
 }

@@ -110,7 +110,7 @@ class krBinarySpatialTree {
       nodes_.push_back({box, {kNone, kNone}, first, last});
       return number;
     }
-    const auto [ownFirst, ownLast] = SplitRange(first, last, box, boxOf, settings.medianSplitOnly);
+    const auto [ownFirst, ownLast] = SplitRange(first, last, boxOf, settings.medianSplitOnly);
     nodes_.push_back({box, {kNone, kNone}, ownFirst, ownLast});
     uint32_t lower = CreateNode(first, ownFirst, boxOf, settings);
     uint32_t upper = CreateNode(ownLast, last, boxOf, settings);
@@ -122,9 +122,16 @@ class krBinarySpatialTree {
 
   // Brings the items below the median in front of it and returns the range that the node itself keeps.
   template <class BoxOf>
-  std::pair<uint32_t, uint32_t> SplitRange(uint32_t first, uint32_t last, const Box& box, const BoxOf& boxOf,
+  std::pair<uint32_t, uint32_t> SplitRange(uint32_t first, uint32_t last, const BoxOf& boxOf,
                                            bool medianSplitOnly) {
-    const int axis = detail_::GetSplitAxis(box);
+    // Items may be long: where they all begin at the same place a split would part nothing.
+    Box starts;
+    for (uint32_t i = first; i < last; ++i) {
+      Box start = boxOf(items_[i]);
+      start.max = start.min;
+      starts.Extend(start);
+    }
+    const int axis = detail_::GetSplitAxis(starts);
     const auto low = [&](const Item& item) { return detail_::GetCoordinate(boxOf(item).min, axis); };
     const uint32_t middle = first + ((last - first + 1) >> 1);
     const auto begin = items_.begin();

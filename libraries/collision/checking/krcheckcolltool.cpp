@@ -91,7 +91,12 @@ class Standing {
   }
 
   // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
+  bool MayTouch(const Box& box) const {
+    if (!ball_.MayTouch(box)) return false;
+    const BoxReach reach(box);
+    const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
+    return !IsBeyondEnds(height - half, height + half) && MayTouch(reach);
+  }
   // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
@@ -146,6 +151,9 @@ class Standing {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
     const auto [low, high] =
         std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
+    return IsBeyondEnds(low, high);
+  }
+  bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
 
@@ -285,11 +293,15 @@ uint32_t GetPartMask(const krCollTool& tool, const IsColliding& isColliding) {
 
 }  // namespace
 
-bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position) try {
+bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
+                   uint32_t* touched) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
     if (IsMesh(primitive)) return krMeshChecker(mesh.GetTree(), primitive).IsTouching(position);
-    return VisitTouched(mesh, Standing(primitive, tip), [](uint32_t) { return true; });
+    return VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
+      if (touched) *touched = number;
+      return true;
+    });
   });
 } catch (...) {
   ThrowContactFailure();

@@ -17,8 +17,9 @@ namespace cc {
 
 using krPoint = cadcam::krTPoint3d<double>;
 
+// Tells a triangle that is touched, if it is asked for one.
 KR_EXPORT bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives,
-                             const krStaticPos& position);
+                             const krStaticPos& position, uint32_t* touched = nullptr);
 KR_EXPORT bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move);
 
 // The bits of the parts that collide: see krCollTool.

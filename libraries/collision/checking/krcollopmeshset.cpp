@@ -1,6 +1,7 @@
 #include "collision/checking/krcollopmeshset.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "collision/checking/krcheckcolltool.h"
 #include "misc/krkeyextractor.h"
@@ -55,6 +56,24 @@ const collTri& krCollOpMeshSet::GetTriangleByIndex(uint64_t index) const {
 bool krCollOpMeshSet::CheckPosition(const krStaticPos& position) const {
   return std::any_of(entries_.begin(), entries_.end(), [&](const Entry& entry) {
     return cc::CheckPosition(*entry.mesh, entry.tool->GetPrimitives(), position);
+  });
+}
+
+bool krCollOpMeshSet::CheckPosition(const krStaticPos& position, int64_t& lastTouched) const {
+  const int64_t last = std::exchange(lastTouched, -1);
+  for (const Entry& entry : entries_) {
+    const int64_t number = last - static_cast<int64_t>(entry.firstTriangle);
+    const auto& triangles = entry.mesh->GetTriangles();
+    if (last < 0 || number < 0 || number >= static_cast<int64_t>(triangles.size())) continue;
+    if (!IsTouching(entry.tool->GetPrimitives(), position, triangles[number])) break;
+    lastTouched = last;
+    return true;
+  }
+  return std::any_of(entries_.begin(), entries_.end(), [&](const Entry& entry) {
+    uint32_t touched = 0;
+    if (!cc::CheckPosition(*entry.mesh, entry.tool->GetPrimitives(), position, &touched)) return false;
+    lastTouched = static_cast<int64_t>(entry.firstTriangle + touched);
+    return true;
   });
 }
 

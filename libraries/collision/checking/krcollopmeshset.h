@@ -43,6 +43,9 @@ class KR_EXPORT krCollOpMeshSet {
   const ToolPointer& GetTool() const { return tool_; }
 
   bool CheckPosition(const krStaticPos& position) const;
+  // The same, quicker for positions side by side: the triangle that was touched last is tried first. -1 for
+  // none.
+  bool CheckPosition(const krStaticPos& position, int64_t& lastTouched) const;
   bool CheckMove(const krDynamicPos& move) const;
 
   // Whether the tool collides. Remembers all triangles that it touches, and none when it is free.

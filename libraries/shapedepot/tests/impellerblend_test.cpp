@@ -20,8 +20,9 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     Direction direction = Direction::CdZigStartFromLeadEdge;
     bool isSpiral = false;
   } cases[] = {
-      {"layers", L"", {.bladeCount = 1}},
-      {"layers in a large fillet", L"", {.bladeCount = 1, .fillet = 5}},
+      {"layers", L"", {.bladeCount = 2}},
+      {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+      {"layers in a large fillet of upright blades", L"", {.bladeCount = 2, .twist = 0, .fillet = 5}},
       {"layers on a helix", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, true},
       {"rolling on a helix",
        L"NewBlendFinish=true",
@@ -46,6 +47,7 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(path.GetPassesCount() == 1, c.isSpiral);
+    for (const auto& pass : path.GetChildren()) EXPECT_GE(pass->GetChildren().size(), c.wheel.bladeCount);
     const auto [onCuts, onLinks] = MeasureGouges(job, path);
     EXPECT_LT(onCuts, params.GetCutTolerance());
     EXPECT_LT(onLinks, params.GetCutTolerance());

@@ -6,6 +6,7 @@
 #include "collision/checking/colloperation.h"
 #include "mathdef/krangles.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/followtool.h"
 
 namespace RotConfSpace {
 
@@ -22,13 +23,16 @@ void LiftOffBlades(const krStaticPosCreator& creator, const krToolPosition& posi
 
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
-  bool isRepeated = !contour.IsEmpty();
-  for (const auto& position : cut) {
-    if (std::exchange(isRepeated, false)) continue;
+  const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
-        options.retracts ? creator.CreateStaticPos(0, *position) : CreateToolTipFrame(creator, *position);
+        options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
-    LiftOffBlades(creator, *position, tool);
+    LiftOffBlades(creator, position, tool);
+    return tool;
+  };
+  bool isRepeated = !contour.IsEmpty();
+  for (const auto& [position, tool] : FollowTool(cut, creator.retractor.Get(), placeTool)) {
+    if (std::exchange(isRepeated, false)) continue;
     Place place{.position = position.get(),
                 .pivotHeight = creator.toolCenterToTipDist,
                 .bladePosition = position->GetBladePosition(),

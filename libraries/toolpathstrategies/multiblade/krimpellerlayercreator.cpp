@@ -89,11 +89,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
   if (geo.checksFullToolAgainstHub && geo.hubMesh) AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
-  bladeChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-  bladeChecker_->AddMesh(geo.GetBladeSurfacesCollOpt(), GetBladeOffset());
-  if (geo.GetBladeExtensionSurfacesCollOpt())
-    bladeChecker_->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), GetBladeOffset());
-  if (geo.filletMesh && !checksFullTool_) bladeChecker_->AddMesh(geo.filletMesh, GetBladeOffset());
+  bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
@@ -118,6 +114,17 @@ void krImpellerLayerCreator::SetUpPositions() {
     positionCreator_->SetAxisLimit(
         krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
   }
+}
+
+misc::krAutoPointer<krBallOnContourCollisionChecker> krImpellerLayerCreator::MakeBladeChecker(
+    double clearance) const {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+  checker->AddMesh(geo.GetBladeSurfacesCollOpt(), clearance);
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    checker->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), clearance);
+  if (geo.filletMesh && !checksFullTool_) checker->AddMesh(geo.filletMesh, clearance);
+  return checker;
 }
 
 void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,

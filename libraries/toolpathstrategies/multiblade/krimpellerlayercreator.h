@@ -55,6 +55,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Making the creator
   void SetUpPreFinish();
   void SetUpPositions();
+  misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;

@@ -245,8 +245,11 @@ void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   if (info_.givenBlade || std::abs(info_.GetBladeOffset() - info_.GetHubOffset()) > kSame ||
       std::abs(info_.GetBlendValue()) > kSame)
     return;
-  const double radius = krFilletRadiusFinder(bladeChecker_, contours_->GetContour(), GetCylCoordSpace())
-                            .FindFilletRadius(layer);
+  // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
+  const double clearance = GetBladeOffset() - info_.extraBladeOffset - GetParams()->GetCutTolerance();
+  const double radius =
+      krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace())
+          .FindFilletRadius(layer);
   layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
 }
 

@@ -87,7 +87,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   };
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
-  std::optional<krLongestCut> beside, inMiddle;
+  std::vector<krLongestCut> beside, inMiddle;
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
   int cutsOnBlade = 0;  // without a break, the corner included
@@ -98,15 +98,13 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     info.isHelixStart = isHelical && i == 0;
     info.isHelixEnd = isHelical && i + 1 == cuts.size();
     info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
-    if (cut.filletShare) {
-      if (!beside) {
-        beside = FindLongestCut(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
-        const double middle = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
-        inMiddle = FindLongestCut(*probe(middle, false), *beside);
-      }
-      info.givenBlade = MorphLongestCuts(*beside, *inMiddle, *cut.filletShare);
+    if (cut.filletShare && beside.empty()) {
+      beside = FindLongestCuts(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
+      const double middle = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
+      inMiddle = FindLongestCuts(*probe(middle, false));
     }
-    const Layer layer = CreateLayer(info);
+    const Layer layer =
+        cut.filletShare ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
     layer->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
     if (isHelical && i > 0) {
@@ -123,6 +121,24 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     }
     layers.push_back(layer);
   }
+}
+
+// Between the cuts of two layers, round each blade.
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLayer(
+    krImpellerLayerInfo info, const std::vector<krLongestCut>& first, const std::vector<krLongestCut>& last,
+    double share) {
+  Layer layer;
+  for (const krLongestCut& cut : first) {
+    info.givenBlade = MorphLongestCuts(cut, FindNearestCut(last, cut), share);
+    const Layer made = CreateLayer(info);
+    if (layer) {
+      layer->GetBlades().splice(layer->GetBlades().end(), made->GetBlades());
+    } else {
+      layer = made;
+    }
+  }
+  if (!layer) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
+  return layer;
 }
 
 // As far as the tool needs it round the blades, which may be further than the job's surfaces reach.

@@ -30,6 +30,7 @@ class krOnTheFly5axDataHandler;
 namespace RotConfSpace {
 
 class krImpellerAnalysis;
+struct krLongestCut;
 
 class krImpellerMultiLayerCreator {
  public:
@@ -72,6 +73,8 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
+  Layer CreateMorphedLayer(krImpellerLayerInfo info, const std::vector<krLongestCut>& first,
+                           const std::vector<krLongestCut>& last, double share);
   // A layer from the hub or between hub and shroud is machined before those that are there already.
   void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
 

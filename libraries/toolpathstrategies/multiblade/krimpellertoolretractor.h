@@ -24,8 +24,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
         bullMinor_(bullMinor),
         tolerance_(tolerance) {}
 
-  double GetToolRadius() const { return bullMajor_ + bullMinor_; }
-
   // The tool keeps this distance from the operation's mesh. What is only on the way down to the layer counts
   // for tools that go there.
   void AddSurface(const cc::CollOperation& operation, double clearance, bool isOnTheWayDown);
@@ -33,6 +31,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // Quick as long as the level stays the same. Serves one thread.
   void Retract(double level, cc::krStaticPos& position) override;
   void LiftOff(cc::krStaticPos& position) override;
+  Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
 
  private:
   krImpellerLayerInfo layer_;

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "platform/tpengine/impeller/krretracttolayer.h"
-#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "platform/tpengine/params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/followtool.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
 
@@ -37,51 +37,6 @@ Attributes MakeAttributes(const krRoughingCut& cut, bool isIncomplete, int areaI
   attributes.SetAttribute<37>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
   return attributes;
 }
-
-// Where the tool's tip stands along a cut. Flat tips stand otherwise than the balls that cuts are made for:
-// where the hub bends or a wall leans, straight ways between the cut's positions are too long for them.
-class ToolWay {
- public:
-  struct Stop {
-    std::shared_ptr<krToolPosition> position;
-    cc::krStaticPos tool;
-  };
-  ToolWay(const krImpellerLayer& layer, double level, double tolerance)
-      : layer_(layer), level_(level), tolerance_(tolerance) {}
-
-  std::vector<Stop> Follow(const krCut& cut) {
-    constexpr int kMostHalvings = 8;
-    for (const auto& position : cut) {
-      if (level_ > 0) layer_.retractToLayer->ApplyRetract(level_, *position);
-      const Stop next = MakeStop(position);
-      if (layer_.toolRetractor && !stops_.empty()) AddBetween(Stop(stops_.back()), next, kMostHalvings);
-      stops_.push_back(next);
-    }
-    return std::move(stops_);
-  }
-
- private:
-  Stop MakeStop(const std::shared_ptr<krToolPosition>& position) const {
-    Stop stop{position, CreateToolTipFrame(*layer_.GetPointCreator(), *position)};
-    if (layer_.toolRetractor) layer_.toolRetractor->Retract(level_, stop.tool);
-    return stop;
-  }
-
-  void AddBetween(const Stop& from, const Stop& to, int halvings) {
-    const Stop middle = MakeStop(
-        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5));
-    const double bend = Distance(middle.tool.point, (from.tool.point + to.tool.point) / 2);
-    const bool isShort = Distance(from.tool.point, to.tool.point) < layer_.toolRetractor->GetToolRadius();
-    if (halvings == 0 || (isShort && bend <= tolerance_ / 2)) return;
-    AddBetween(from, middle, halvings - 1);
-    stops_.push_back(middle);
-    AddBetween(middle, to, halvings - 1);
-  }
-
-  const krImpellerLayer& layer_;
-  double level_, tolerance_;
-  std::vector<Stop> stops_;
-};
 
 }  // namespace
 
@@ -144,10 +99,18 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
 
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
+  const auto placeTool = [&](const krToolPosition& position) {
+    cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
+    if (layer.toolRetractor) layer.toolRetractor->Retract(cut.level, tool);
+    return tool;
+  };
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    for (const auto& [position, tool] : ToolWay(layer, cut.level, params_.GetCutTolerance()).Follow(*part)) {
+    if (cut.level > 0) {
+      for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
+    }
+    for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
       place.position = position.get();
       double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);

@@ -23,24 +23,38 @@ Point GetCenter(const krCut& cut) {
 
 }  // namespace
 
-krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) {
+std::vector<krLongestCut> FindLongestCuts(krImpellerLayer& layer) {
   layer.GetBlades().Filter();
   layer.GetBlades().SetHeights();
   std::vector<krLongestCut> cuts;
   for (const auto& blade : layer.GetBlades()) {
+    krLongestCut longest;
     for (const auto& slice : *blade) {
-      for (const auto& cut : *slice) cuts.push_back({blade, slice, cut});
+      for (const auto& cut : *slice) {
+        if (!longest.cut || cut->GetLength() > longest.cut->GetLength()) longest = {blade, slice, cut};
+      }
     }
+    cuts.push_back(longest);
   }
+  return cuts;
+}
+
+krLongestCut FindNearestCut(const std::vector<krLongestCut>& cuts, const krLongestCut& nearTo) {
+  if (cuts.empty() || !nearTo.cut) return {};
+  const Point center = GetCenter(*nearTo.cut);
+  return *std::ranges::min_element(
+      cuts, {}, [&](const krLongestCut& cut) { return cadcam::Distance(GetCenter(*cut.cut), center); });
+}
+
+krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) {
+  std::vector<krLongestCut> cuts = FindLongestCuts(layer);
   if (cuts.empty()) return {};
   const auto getLength = [](const krLongestCut& cut) { return cut.cut->GetLength(); };
   const auto longest = std::ranges::max_element(cuts, {}, getLength);
   if (!nearTo.cut) return *longest;
   const double enough = 0.99 * getLength(*longest);
   std::erase_if(cuts, [&](const krLongestCut& cut) { return getLength(cut) < enough; });
-  const Point center = GetCenter(*nearTo.cut);
-  return *std::ranges::min_element(
-      cuts, {}, [&](const krLongestCut& cut) { return cadcam::Distance(GetCenter(*cut.cut), center); });
+  return FindNearestCut(cuts, nearTo);
 }
 
 std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer) {

@@ -18,6 +18,11 @@ struct krLongestCut {
 // without cuts. What is empty is taken out of the layer's blades.
 krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo = {});
 
+// The same for each blade of the layer, and which of them runs round the same blade as a cut of another
+// layer.
+std::vector<krLongestCut> FindLongestCuts(krImpellerLayer& layer);
+krLongestCut FindNearestCut(const std::vector<krLongestCut>& cuts, const krLongestCut& nearTo);
+
 // The first of equally long ones; empty in a layer without cuts.
 std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer);
 

@@ -67,6 +67,16 @@ krLayerLinker::Contour krRotaryAdvancedLinker::ConvertToJob(const CContour& cont
   return result;
 }
 
+Point krRotaryAdvancedLinker::Wrap(const Point& position, double nearAngle) const {
+  const auto [radius, height, angle] = settings_.space.ToCylindrical(position);
+  return {mathdef::WrapToNearest(nearAngle, angle, kTurn), height, radius};
+}
+
+CIntersectionPoint krRotaryAdvancedLinker::ConvertFromJob(const Point& position,
+                                                          const CIntersectionPoint& near) const {
+  return {Wrap(position, near.position.x), {0, 0, 1}};
+}
+
 CIntersectionPoint krRotaryAdvancedLinker::MoveNear(const CIntersectionPoint& point,
                                                     const CIntersectionPoint& place) const {
   CIntersectionPoint moved = point;
@@ -75,20 +85,32 @@ CIntersectionPoint krRotaryAdvancedLinker::MoveNear(const CIntersectionPoint& po
 }
 
 CIntersectionPoint krRotaryAdvancedLinker::Lift(const CIntersectionPoint& point, double height) const {
+  const CIntersectionPoint start = rotary::ConvertPointToCartesian(point, settings_.space);
+  const Point toolAxis(start.toolAxis), end = start.position + toolAxis * height;
   CIntersectionPoint lifted = point;
-  lifted.position.z += height;
-  lifted.toolAxis = lifted.normal = {0, 0, 1};
+  lifted.position = Wrap(end, point.position.x);
+  const Point wrappedAxis = Wrap(end + toolAxis, lifted.position.x) - lifted.position;
+  lifted.toolAxis = lifted.normal = CIntersectionPoint::Vector(wrappedAxis.Normalized());
   return lifted;
 }
 
+// Along the tool's axis to the clearance cylinder.
 double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& point) const {
-  return std::max(0.0, settings_.clearanceRadius - point.position.z);
+  const double radius = point.position.z, clearance = settings_.clearanceRadius;
+  if (radius >= clearance) return 0;
+  const CIntersectionPoint start = rotary::ConvertPointToCartesian(point, settings_.space);
+  const Point &axis = settings_.space.GetRotationAxis(), toolAxis(start.toolAxis);
+  const Point across = toolAxis - axis * toolAxis.Dot(axis);
+  const double square = across.SquaredLength(),
+               linear = across.Dot(start.position - settings_.space.GetOrigin());
+  return (std::sqrt(linear * linear + square * (clearance * clearance - radius * radius)) - linear) / square;
 }
 
 double krRotaryAdvancedLinker::GetMaterialHeight(const CContour& to) const {
-  const double radius = to.points.front().position.z;
-  return radius >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - radius)
-                                              : settings_.depthStep;
+  const Point& start = to.points.front().position;
+  const double layer = start.z * std::cos(settings_.coneAngle) - start.y * std::sin(settings_.coneAngle);
+  return layer >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - start.z)
+                                             : settings_.depthStep;
 }
 
 // On the cylinder unrolled.

@@ -10,7 +10,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     rotary::CylinderSpace space;
     double clearanceRadius;  // where nothing is in the way
     double stockRadius;      // of the uncut material
-    double uncutFrom;        // above cuts from this radius on all the stock may stand, else one depth step
+    double coneAngle;        // of the layers
+    double uncutFrom;        // above cuts from this layer on all the stock may stand, else one depth step
     double depthStep;
     bool allowsRamps;
   };
@@ -22,6 +23,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
                                  bool startsPass) const override;
   bool MayStayDown(const CContour& from, const CContour& to) const override;
   Contour ConvertToJob(const CContour& contour) const override;
+  CIntersectionPoint ConvertFromJob(const CIntersectionPoint::Point& position,
+                                    const CIntersectionPoint& point) const override;
   CIntersectionPoint MoveNear(const CIntersectionPoint& point,
                               const CIntersectionPoint& place) const override;
   CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
@@ -31,6 +34,9 @@ class krRotaryAdvancedLinker : public krLayerLinker {
   bool IsRampAllowed(const CContour& to) const override;
 
  private:
+  using Point = CIntersectionPoint::Point;
+
+  Point Wrap(const Point& position, double nearAngle) const;
   void ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b, CContour& result) const;
 
   Settings settings_;

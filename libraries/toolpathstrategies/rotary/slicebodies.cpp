@@ -106,6 +106,7 @@ class BodySlicer {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
     params.collCheck = CreateCheck(distance);
+    params.wantsWitnesses = false;
     params.toolRadius = config_.toolRadius;
     params.calcTol = tolerance_;
     params.partSize = box_.GetDiagonalLength();

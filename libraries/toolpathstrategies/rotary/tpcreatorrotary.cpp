@@ -169,6 +169,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
                          {.space = space,
                           .clearanceRadius = GetClearanceRadius(params_.GetLinkParams(), largestRadius),
                           .stockRadius = stockRadius,
+                          .coneAngle = config.coneAngle,
                           .uncutFrom = config.finishing ? 0 : outermostLayer,
                           .depthStep = config.depthStep,
                           .allowsRamps = !config.finishing})

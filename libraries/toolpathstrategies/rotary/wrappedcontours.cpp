@@ -93,9 +93,10 @@ class ContourWriter {
 
  private:
   double GetAngleStep() const {
-    // The chord over this angle keeps the tolerance.
-    const double step = radius_ > config_.cutTolerance ? 2 * std::acos(1 - config_.cutTolerance / radius_)
-                                                       : 10 * mathdef::kDegToRad;
+    // The chord over this angle keeps the tolerance, also where a cone is widest.
+    const double radius = cone_.GetRadiusAt(config_.coneReferencePosition);
+    const double step = radius > config_.cutTolerance ? 2 * std::acos(1 - config_.cutTolerance / radius)
+                                                      : 10 * mathdef::kDegToRad;
     return config_.maxAngleChangeEnabled ? std::min(config_.maxAngleChange, step) : step;
   }
 
@@ -122,7 +123,7 @@ class ContourWriter {
 
   // The tool stands on the cone, beside the radial direction by the offset.
   void AddPoint(CContour& contour, const Point& p, double offset) const {
-    const double inner = std::max(config_.cutTolerance, cone_.GetRadiusAt(p.y)), outer = 2 * inner;
+    const double inner = std::max(config_.cutTolerance, cone_.GetRadiusAt(p.y)), outer = inner + 1;
     const double start = std::atan2(offset, inner), end = std::atan2(offset, outer);
     const double startRadius = std::hypot(inner, offset), endRadius = std::hypot(outer, offset);
     const double fall = mathdef::FastTan(cone_.angle) * std::hypot(end - start, endRadius - startRadius);

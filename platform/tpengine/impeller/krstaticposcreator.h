@@ -18,6 +18,11 @@ class krStaticPosRetractor {
   virtual void Retract(double level, cc::krStaticPos& position) = 0;
   // Up out of surfaces that cuts leave to the whole tool.
   virtual void LiftOff(cc::krStaticPos& position) = 0;
+  // How far apart places of the tool may lie, and how far it may pass beside those between them.
+  struct Accuracy {
+    double longestStep, tolerance;
+  };
+  virtual Accuracy GetAccuracy() const = 0;
 };
 
 struct krStaticPosCreator {

@@ -134,18 +134,76 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
 }
 
 krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
-  const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
-  const Contour leadIn = BuildFreeLead(to, true, lead);
-  Contours links = BuildApproachPart(leadIn.IsSet() ? *leadIn : to, lead);
-  if (leadIn.IsSet()) links.push_back(leadIn);
-  return links;
+  const krLinkParams& links = params_.GetLinkParams();
+  const krFirstEntry& entry = links.GetFirstEntry();
+  const Contour leadIn = BuildFreeLead(to, true, entry.GetLeadController());
+  const CContour& first = leadIn.IsSet() ? *leadIn : to;
+  Contours way;
+  if (entry.GetUseHomePositionFlg()) way.push_back(BuildWay(GetWayFromHome(first.points.front())));
+  const auto approach = [&](double limit) {
+    const Contours parts = BuildApproachPart(first, entry.GetLeadController(), limit);
+    way.insert(way.end(), parts.begin(), parts.end());
+  };
+  using Type = krFirstEntry::Type;
+  if (entry.GetType() == Type::FromRapidPlane || entry.GetUseHomePositionFlg()) {
+    approach(kNoLimit);
+  } else if (entry.GetType() == Type::UseRapidDistance) {
+    approach(GetMaterialHeight(first) + links.GetRetractPlaneIncremental());
+  } else if (entry.GetType() == Type::UseFeedDistance) {
+    approach(GetMaterialHeight(first) + links.GetApproachFeedPlaneIncremental());
+  } else if (entry.GetType() != Type::Direct) {
+    throw krTpengineEx(0, L"This calculation doesn't begin at an incremental rapid plane");
+  }
+  if (leadIn.IsSet()) way.push_back(leadIn);
+  return way;
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
-  const Contour leadOut =
-      BuildFreeLead(from, false, params_.GetLinkParams().GetLastExit().GetLeadController());
-  if (leadOut.IsSet()) return {leadOut, BuildRetractPart(*leadOut)};
-  return {BuildRetractPart(from)};
+  const krLinkParams& links = params_.GetLinkParams();
+  const krLastExit& exit = links.GetLastExit();
+  const Contour leadOut = BuildFreeLead(from, false, exit.GetLeadController());
+  const CContour& last = leadOut.IsSet() ? *leadOut : from;
+  Contours way;
+  if (leadOut.IsSet()) way.push_back(leadOut);
+  using Type = krLastExit::Type;
+  if (exit.GetType() == Type::BackToRapidPlane || exit.GetUseHomePositionFlg()) {
+    way.push_back(BuildRetractPart(last));
+  } else if (exit.GetType() == Type::UseRapidDistance) {
+    way.push_back(BuildRetractPart(last, links.GetRetractPlaneIncremental()));
+  } else if (exit.GetType() == Type::UseFeedDistance) {
+    way.push_back(BuildRetractPart(last, links.GetRetractFeedPlaneIncremental()));
+  } else if (exit.GetType() != Type::Direct) {
+    throw krTpengineEx(0,
+                       L"This calculation ends at the rapid plane, a distance above the last cut or on it");
+  }
+  if (exit.GetUseHomePositionFlg()) {
+    std::vector<CIntersectionPoint> places = GetWayFromHome(last.points.back());
+    std::ranges::reverse(places);
+    way.push_back(BuildWay(places));
+  }
+  return way;
+}
+
+// Ends at clearance height above the place.
+std::vector<CIntersectionPoint> krLayerLinker::GetWayFromHome(const CIntersectionPoint& place) const {
+  const CIntersectionPoint home = ConvertFromJob(params_.GetLinkParams().GetHomePosition(), place);
+  const CIntersectionPoint end = Lift(place, GetClearanceHeight(place));
+  std::vector<CIntersectionPoint> places{home};
+  if (const double height = GetClearanceHeight(home); height > 0) places.push_back(Lift(home, height));
+  const std::vector<CIntersectionPoint> way = GetWay(places.back(), end);
+  places.insert(places.end(), way.begin(), way.end());
+  places.push_back(end);
+  return places;
+}
+
+// In rapid motion.
+krLayerLinker::Contour krLayerLinker::BuildWay(const std::vector<CIntersectionPoint>& places) const {
+  CContour way;
+  for (const CIntersectionPoint& place : places)
+    way.AddTail(MakePoint(place, params_.GetRapidFeedrate(), true));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, krTPLink::Connection);
+  return link;
 }
 
 const krLeadParams& krLayerLinker::GetLeadParams(const krLeadController& controller, bool isLeadIn) const {
@@ -163,8 +221,11 @@ CIntersectionPoint krLayerLinker::MakePoint(const CIntersectionPoint& place, dou
   return point;
 }
 
-krLayerLinker::Contour krLayerLinker::FinishLink(const CContour& contour, uint32_t type) const {
-  const Contour link = ConvertToJob(contour);
+// Along the tool's axis, which is straight in the job's coordinates only.
+krLayerLinker::Contour krLayerLinker::FinishVerticalWay(const CContour& way, uint32_t type) const {
+  const Contour link = misc::MakeAutoPointer<CContour>();
+  for (const CIntersectionPoint& point : way.points) link->AddTail(ConvertToJob(point));
+  link->isConverted = true;
   MakeContourALink(*link, type);
   return link;
 }
@@ -185,22 +246,23 @@ krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, cons
 }
 
 // Feeds out of the material, then goes up in rapid motion.
-krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from) {
+krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, double limit) {
   const CIntersectionPoint& end = from.points.back();
-  const double height = GetClearanceHeight(end);
+  const double height = std::min(GetClearanceHeight(end), limit);
   const double feedHeight = std::min(height, params_.GetLinkParams().GetRetractFeedPlaneIncremental());
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(Lift(end, feedHeight), params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(Lift(end, height), params_.GetRapidFeedrate(), true));
-  return ReportCollisions(FinishLink(way, krTPLink::Retract));
+  return ReportCollisions(FinishVerticalWay(way, krTPLink::Retract));
 }
 
 // Comes down in rapid motion to a little above the material, then feeds in, along a ramp if the job asks for
 // it.
-krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, const krLeadController& lead) {
+krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, const krLeadController& lead,
+                                                         double limit) {
   const CIntersectionPoint& start = to.points.front();
-  const double height = GetClearanceHeight(start);
+  const double height = std::min(GetClearanceHeight(start), limit);
   const double feedHeight =
       std::min(height, GetMaterialHeight(to) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
   CContour way;
@@ -210,14 +272,14 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
   if (lead.GetIsUsed() && IsRampAllowed(to)) stretch = GetRampStretch(to);
   if (stretch.size() < 2) {
     way.AddTail(MakePoint(start, params_.GetPlungeFeedRate(), false));
-    return {ReportCollisions(FinishLink(way, krTPLink::Approach))};
+    return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach))};
   }
   const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
   way.AddTail(MakePoint(Lift(start, rampHeight), params_.GetPlungeFeedRate(), false));
   const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
-  return {ReportCollisions(FinishLink(way, krTPLink::Approach)), ReportCollisions(ramp)};
+  return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach)), ReportCollisions(ramp)};
 }
 
 // The first stretch of a cut, at most as long as the tool is wide, in the job's coordinates.
@@ -298,14 +360,10 @@ krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, co
   const CIntersectionPoint first = MoveNear(to.points.front(), last);
   const CIntersectionPoint start = Lift(last, GetClearanceHeight(last)),
                            end = Lift(first, GetClearanceHeight(first));
-  CContour way;
-  const auto add = [&](const CIntersectionPoint& place) {
-    way.AddTail(MakePoint(place, params_.GetRapidFeedrate(), true));
-  };
-  add(start);
-  for (const CIntersectionPoint& place : GetWay(start, end)) add(place);
-  add(end);
-  const Contour connection = FinishLink(way, krTPLink::Connection);
+  std::vector<CIntersectionPoint> places = GetWay(start, end);
+  places.insert(places.begin(), start);
+  places.push_back(end);
+  const Contour connection = BuildWay(places);
   connection->SetAttribute<32>(true);  // hosts find the ways to an approach by it
   Contours links{BuildRetractPart(from), connection};
   for (const Contour& part : BuildApproachPart(to, lead)) links.push_back(part);

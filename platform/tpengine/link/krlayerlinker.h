@@ -39,6 +39,11 @@ class krLayerLinker {
   virtual CIntersectionPoint MoveNear(const CIntersectionPoint& point, const CIntersectionPoint&) const {
     return point;
   }
+  // A position of the job in the linker's coordinates, where the tool stands as at the point.
+  virtual CIntersectionPoint ConvertFromJob(const CIntersectionPoint::Point& position,
+                                            const CIntersectionPoint& point) const {
+    return {position, point.toolAxis};
+  }
   virtual CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const = 0;
   // From the point up to where the tool may travel freely.
   virtual double GetClearanceHeight(const CIntersectionPoint& point) const = 0;
@@ -70,6 +75,8 @@ class krLayerLinker {
   const double toolDiameter_;
 
  private:
+  static constexpr double kNoLimit = 1e308;
+
   CIntersectionPoint ConvertToJob(const CIntersectionPoint& point) const;
   const krMoveHandling& ChooseMoveHandling(double gap, Area area) const;
   Contour BuildFreeLead(const CContour& cut, bool isLeadIn, const krLeadController& controller);
@@ -79,11 +86,14 @@ class krLayerLinker {
   Contours BuildLastExit(const CContour& from);
   Contour BuildDirectLink(const CContour& from, const CContour& to) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
-  Contours BuildApproachPart(const CContour& to, const krLeadController& lead);
-  Contour BuildRetractPart(const CContour& from);
+  // From clearance height, or from the limit where that is lower.
+  Contours BuildApproachPart(const CContour& to, const krLeadController& lead, double limit = kNoLimit);
+  Contour BuildRetractPart(const CContour& from, double limit = kNoLimit);
+  std::vector<CIntersectionPoint> GetWayFromHome(const CIntersectionPoint& place) const;
+  Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
   std::vector<CIntersectionPoint> GetRampStretch(const CContour& cut) const;
   CContour BuildRamp(const std::vector<CIntersectionPoint>& stretch, double angle, double height) const;
-  Contour FinishLink(const CContour& contour, uint32_t type) const;
+  Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
   Contour ReportCollisions(const Contour& contour);
 
   krLinkCollisionUtils& collisions_;

@@ -7,7 +7,7 @@ namespace RotConfSpace {
 krCollCheck2ManifoldTriMesh::krCollCheck2ManifoldTriMesh(const misc::krAutoPointer<krLayerDefinition>& layer,
                                                          const cc::krCollOpMeshSet& meshes,
                                                          uint32_t threadCount)
-    : layer_(layer), meshes_(threadCount, meshes) {}
+    : layer_(layer), meshes_(threadCount, meshes), lastTouched_(threadCount, -1) {}
 
 cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) const {
   const cadcam::krFrame3d frame = layer_->GetFrame(u, v);
@@ -15,7 +15,7 @@ cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) con
 }
 
 bool krCollCheck2ManifoldTriMesh::Check(double u, double v) {
-  return meshes_[GetIndex()].CheckPosition(GetPosition(u, v));
+  return meshes_[GetIndex()].CheckPosition(GetPosition(u, v), lastTouched_[GetIndex()]);
 }
 
 bool krCollCheck2ManifoldTriMesh::CheckAndStoreWitness(double u, double v) {

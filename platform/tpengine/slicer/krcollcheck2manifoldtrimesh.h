@@ -39,6 +39,7 @@ class KR_EXPORT krCollCheck2ManifoldTriMesh : public krCollCheck2Manifold {
 
   misc::krAutoPointer<krLayerDefinition> layer_;
   std::vector<cc::krCollOpMeshSet> meshes_;
+  std::vector<int64_t> lastTouched_;  // by each thread
 };
 
 }  // namespace RotConfSpace

@@ -63,6 +63,7 @@ krRayEnd krManifoldRayProbe::Bisect(double v, double free, double colliding) con
     if (middle == free || middle == colliding) break;
     (params_.collCheck->Check(middle, v) ? colliding : free) = middle;
   }
+  if (!params_.wantsWitnesses) return {free, opens};
   params_.collCheck->CheckAndStoreWitness(colliding, v);
   return {free, opens, params_.collCheck->GetWitness()};
 }

@@ -17,6 +17,7 @@ struct krSlicerParams {
   // Tells where the tool collides: a check of single places, or a probe that sees whole rays.
   misc::krAutoPointer<krCollCheck2Manifold> collCheck;
   misc::krAutoPointer<krRayProbe> rayProbe;
+  bool wantsWitnesses = true;  // at the ends of rays; in the middle of a body they take long to find
 
   double toolRadius = 0;
   double calcTol = 0;

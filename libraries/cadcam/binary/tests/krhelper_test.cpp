@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstring>
 #include <functional>
 
 #include "cadcam/binary/krbihelper.h"
@@ -127,6 +129,24 @@ TEST(krBinaryGeometry, ArcsThatCouldBeBuiltCanBeRead) {
     Geometry read;
     ASSERT_NO_THROW(reader.helper >> read) << i;
     EXPECT_EQ(read->GetEndPoint(), arc->GetEndPoint());
+  }
+}
+
+// Files before version 914 have no end points. What they hold must do for an arc that can be saved again.
+TEST(krBinaryGeometry, OldArcsMustBeFinite) {
+  const krTPoint2d<double> center(20, 30);
+  std::string bytes = BytesOf([&](krBOHelper& out) { out << kr2dArc<double>(center, 50, 10, 80); });
+  bytes.resize(bytes.size() - 2 * (4 + sizeof center));
+  const auto read = [&] {
+    Reader reader(bytes, {.version = 600});
+    Geometry arc;
+    reader.helper >> arc;
+    return arc->GetStartPoint();
+  };
+  EXPECT_EQ(read(), kr2dArc<double>(center, 50, 10, 80).GetStartPoint());
+  for (const double damaged : {std::nan(""), HUGE_VAL}) {
+    std::memcpy(&bytes[8], &damaged, sizeof damaged);
+    EXPECT_EQ(CodeOf([&] { read(); }), 0u);
   }
 }
 

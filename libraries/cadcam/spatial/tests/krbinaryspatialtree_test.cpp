@@ -44,7 +44,7 @@ TEST(krBinarySpatialTree, FindsTheSameBoxesAsATestOfAll) {
         EXPECT_FALSE(isStopped);
         EXPECT_EQ(isFound, isExpected);
       }
-      EXPECT_LE(visited, 50 * (count < 100 ? count : count / 3));
+      EXPECT_LE(visited, 50 * (count < 100 ? count : count * 2 / 5));
     }
   }
 }

@@ -34,6 +34,7 @@ struct Job {
                            {.space = space,
                             .clearanceRadius = kClearance,
                             .stockRadius = kRadius + 5,
+                            .coneAngle = 0,
                             .uncutFrom = kRadius + 3,
                             .depthStep = kDepthStep,
                             .allowsRamps = true})

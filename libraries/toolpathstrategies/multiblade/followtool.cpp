@@ -1,0 +1,55 @@
+#include "toolpathstrategies/multiblade/followtool.h"
+
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using PlaceTool = std::function<cc::krStaticPos(const krToolPosition&)>;
+
+class Refiner {
+ public:
+  Refiner(const krStaticPosRetractor::Accuracy& accuracy, const PlaceTool& placeTool,
+          std::vector<krToolStop>& stops)
+      : accuracy_(accuracy), placeTool_(placeTool), stops_(stops) {}
+
+  void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
+    krToolStop middle{
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5), {}};
+    middle.tool = placeTool_(*middle.position);
+    const bool isStraight =
+        Distance(middle.tool.point, (from.tool.point + to.tool.point) / 2) <= accuracy_.tolerance;
+    const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    if (halvings == 0 || (isShort && isStraight)) return;
+    const size_t count = stops_.size();
+    AddBetween(from, middle, halvings - 1);
+    stops_.push_back(middle);
+    AddBetween(middle, to, halvings - 1);
+    if (isStraight && stops_.size() == count + 1) stops_.pop_back();  // long, but straight all the way
+  }
+
+ private:
+  krStaticPosRetractor::Accuracy accuracy_;
+  const PlaceTool& placeTool_;
+  std::vector<krToolStop>& stops_;
+};
+
+}  // namespace
+
+std::vector<krToolStop> FollowTool(const krCut& cut, const krStaticPosRetractor* retractor,
+                                   const PlaceTool& placeTool) {
+  constexpr int kMostHalvings = 8;
+  std::vector<krToolStop> stops;
+  for (const auto& position : cut) {
+    const krToolStop next{position, placeTool(*position)};
+    if (retractor && !stops.empty()) {
+      const krToolStop last = stops.back();
+      Refiner(retractor->GetAccuracy(), placeTool, stops).AddBetween(last, next, kMostHalvings);
+    }
+    stops.push_back(next);
+  }
+  return stops;
+}
+
+}  // namespace RotConfSpace
