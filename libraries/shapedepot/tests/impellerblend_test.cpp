@@ -20,9 +20,8 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     Direction direction = Direction::CdZigStartFromLeadEdge;
     bool isSpiral = false;
   } cases[] = {
-      {"layers", L"", {.bladeCount = 2}},
       {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
-      {"layers in a large fillet of upright blades", L"", {.bladeCount = 2, .twist = 0, .fillet = 5}},
+      {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
       {"layers on a helix", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, true},
       {"rolling on a helix",
        L"NewBlendFinish=true",

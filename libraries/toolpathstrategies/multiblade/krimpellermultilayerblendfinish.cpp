@@ -58,10 +58,11 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     return CreateLayer(info, isCoarse);
   };
   // All curves are those of the same blade, and start at its trailing edge.
-  krLongestCut first;
+  const Layer inCorner = CreateCornerLayer();
+  const krLongestCut first = FindLongestCut(*inCorner);
+  MeasureOneBlade(first);
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
     const krLongestCut longest = FindLongestCut(*layer, first);
-    if (!first.cut) first = longest;
     krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
                                          GetBladeContactCurve(longest, *layer->contactAndNormalFinder),
                                          GetHubContactCurve(longest, ballRadius)};
@@ -70,10 +71,6 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
     return curves;
   };
-  const Layer inCorner = CreateCornerLayer();
-  first = FindLongestCut(*inCorner);
-  MeasureOneBlade(first);
-
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
   input.filletRadius = inCorner->filletHubOffset.value_or(0);
