@@ -91,6 +91,24 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// The blades' flanks are cut after each level, a little above it, but for the outer ones of the first blade
+// and the last one.
+TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  krShapeDepot::krCollisionsReport report;
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+  impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(path.GetPassesCount(), 1);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 8);
+  const Distance distance(job);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   constexpr double kDiameter = 8, kCorner = 2;

@@ -19,7 +19,7 @@
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
-#include "platform/tpengine/params/krtpengineex.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/krprogressstep.h"
@@ -45,10 +45,21 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
   SetUpPositions();
 }
 
-// The walls are finished a little above what was roughed.
+// The walls are finished all round each channel, a little above what was roughed.
 void krImpellerLayerCreator::SetUpPreFinish() {
-  const double lift = krResearchProject::GetDoubleParam(
-      *GetParams(), L"apfshift", impellerParams_.GetAdaptiveParams().GetPreFinishLift());
+  using Direction = krImpellerCutParams::CutDirection;
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
+  SetParams(preFinishJob_.Get());
+  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerCutParams& cut = impeller.GetCutParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
+  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
+                          ? Direction::CdZigStartFromLeadEdge
+                          : Direction::CdZigStartFromTrailEdge);
+  impellerParams_ = impeller;
+  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
+                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
   info_.SetHubOffset(info_.GetHubOffset() + lift);
   info_.SetShroudOffset(info_.GetShroudOffset() + lift);
 }

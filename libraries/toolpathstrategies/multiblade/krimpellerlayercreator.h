@@ -28,6 +28,7 @@ namespace RotConfSpace {
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
 class krSideTiltReportCreator;
+class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
 
@@ -39,6 +40,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
     misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
     krOnTheFly5axData* onTheFlyData = nullptr;
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
+    misc::krAutoPointer<krTiltCache> tiltCache;
   };
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
@@ -124,6 +126,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Where the layer lies between hub and shroud, as the host counts.
   double GetRailPlace() const;
 
+  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
   krImpellerParams impellerParams_;
   krImpellerLayerInfo info_;
   Surroundings surroundings_;

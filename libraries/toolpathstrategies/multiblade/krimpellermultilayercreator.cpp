@@ -4,14 +4,11 @@
 
 #include "mathdef/krangles.h"
 #include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
-#include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
@@ -37,7 +34,8 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
     const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
     const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData)
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+    const misc::krAutoPointer<krTiltCache>& tiltCache)
     : params_(params),
       impellerParams_(Helper::GetImpellerParams(params)),
       geoSet_(geoSet),
@@ -47,6 +45,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       progress_(progress),
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      tiltCache_(tiltCache),
       ball_(*tool.GetTool()),
       describer_(params, ball_.GetExtraShroudOffset()),
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
@@ -119,27 +118,11 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
   return layer;
 }
 
-// The walls of the channels that were roughed are cut all round, the other way.
-kr5axParams krImpellerMultiLayerCreator::MakePreFinishParams() const {
-  using Cuts = krImpellerCutParams;
-  kr5axParams params = params_;
-  krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
-  Cuts& cuts = impeller.GetCutParams();
-  cuts.SetBladeFinishingMode(Cuts::BladeFinishingMode::BfmPocket);
-  cuts.SetCutDirection(cuts.GetCutDirection() == Cuts::CutDirection::CdZigStartFromTrailEdge
-                           ? Cuts::CutDirection::CdZigStartFromLeadEdge
-                           : Cuts::CutDirection::CdZigStartFromTrailEdge);
-  return params;
-}
-
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
     const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool) {
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
-  const std::optional<kr5axParams> preFinish =
-      info.isAdaptivePreFinish ? std::optional(MakePreFinishParams()) : std::nullopt;
-  params.SetParams(preFinish ? &*preFinish : &params_);
+  params.SetParams(&params_);
   params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
@@ -164,6 +147,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.progressStep = progress_.GetProgressStep();
   surroundings.onTheFlyData = &onTheFlyData_;
   surroundings.visualizer = visualizer_;
+  surroundings.tiltCache = tiltCache_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

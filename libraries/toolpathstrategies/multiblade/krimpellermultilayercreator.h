@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 #include "toolpathstrategies/multiblade/layercurves.h"
 
@@ -40,7 +41,8 @@ class krImpellerMultiLayerCreator {
   // end.
   krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
                               const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+                              const misc::krAutoPointer<krTiltCache>& tiltCache = {});
 
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
@@ -67,7 +69,6 @@ class krImpellerMultiLayerCreator {
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
                     krReferenceTool referenceTool = krReferenceTool::None);
-  kr5axParams MakePreFinishParams() const;
   Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
 
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
@@ -122,6 +123,7 @@ class krImpellerMultiLayerCreator {
   krOnTheFly5axData& onTheFlyData_;
   krMultiLayerRotConfSpaceCreator progress_;
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+  misc::krAutoPointer<krTiltCache> tiltCache_;
 
   krToolEnclosingBallExtractor ball_;
   krImpellerLayerDescriber describer_;

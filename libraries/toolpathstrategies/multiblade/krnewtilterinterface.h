@@ -4,6 +4,7 @@
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/krnewtilter.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 
 namespace RotConfSpace {
 
@@ -11,10 +12,12 @@ class krNewTilterInterface {
  public:
   using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
-  // Channels need the creator of the layer's positions, to interpolate slices.
+  // Channels need the creator of the layer's positions, to interpolate slices. With a cache, slices that were
+  // tilted in the same way before aren't tilted again.
   explicit krNewTilterInterface(const krNewTilterParams& params,
-                                const misc::krAutoPointer<krToolPositionCreator>& creator = {})
-      : tilter_(params), sliceCreator_(creator) {}
+                                const misc::krAutoPointer<krToolPositionCreator>& creator = {},
+                                const misc::krAutoPointer<krTiltCache>& cache = {})
+      : tilter_(params), sliceCreator_(creator), cache_(cache) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
@@ -41,11 +44,13 @@ class krNewTilterInterface {
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
+  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
   void RefineArea(krDirRoughingArea& area) const;
 
   krNewTilter tilter_;
   krRoughAreaSliceCreator sliceCreator_;
+  misc::krAutoPointer<krTiltCache> cache_;
 };
 
 }  // namespace RotConfSpace
