@@ -89,7 +89,8 @@ TEST(ImpellerJob, FinishesLeadingEdgesAlone) {
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(2, path.GetPassesCount());
   for (const auto& position : cutcheck::GetPositions(path)) {
-    if (!position.isLink) ASSERT_GT(position.tip.z, 45);
+    if (position.isLink) continue;
+    ASSERT_GT(position.tip.z, 45);
   }
   EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
 }
