@@ -78,7 +78,8 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetTiltParams().SetMinLeadAngle(-60);  // else the tool is lifted off the floor where it dives
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
+  impeller.GetTiltParams().SetMinLeadAngle(-60);       // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);

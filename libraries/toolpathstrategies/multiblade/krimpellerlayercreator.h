@@ -80,6 +80,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoCreateRails(krImpellerLayer& layer) const;
+  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;

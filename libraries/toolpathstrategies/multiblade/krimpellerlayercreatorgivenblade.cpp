@@ -101,8 +101,7 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
     KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
-  // Blades between sliced ones have their places for the helix from these.
-  if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.hasReferences && isExact) DoCreateRails(layer);
+  DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
   if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);

@@ -62,7 +62,7 @@ class krImpellerMultiLayerCreator {
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
   void SetSwarfCurves();
-  void SwarfBlade(const meshtools::krMeshes& blade);
+  void SwarfBlade(size_t blade);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
   cc::krCollOpMeshSet MakeSwarfCheck() const;
 
