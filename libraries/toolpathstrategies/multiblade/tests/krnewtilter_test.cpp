@@ -241,6 +241,42 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
+// The edges of a plate, seen from the ball, run between the points of which the map was made.
+TEST(NewTilter, DirectionsForEndsOfCutsAreFreeBetweenThePointsOfTheMap) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  const Point a(16, 0, 45), b(16, 0, 55), c(40, 0, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(a, b, c);
+  const auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  plate->Assign(triangles);
+  setup.AddMeshes(0, {plate}, false);
+  const krNewTilterInterface tilter(setup.params);
+
+  for (double t = 46; t <= 54; t += 0.25) {
+    const auto position = channel.MakePosition(0, t);
+    position->SetCutDir({0, 0, 1});
+    const auto region = tilter.GetCollisionRegion(*position);
+    for (const double azimuth : {-0.05, 0.05}) {
+      const krAnglePair wanted{azimuth, 90 * kDegToRad};
+      const auto direction = tilter.FindFreeDirection(*position, region, wanted);
+      ASSERT_TRUE(direction);
+      double depth = 0;
+      for (double u = 0; u <= 1; u += 0.005) {
+        for (double v = 0; v <= 1; v += 0.02) {
+          const Point way = a + (b - a) * v + (c - a - (b - a) * v) * u - position->GetSphereCenter();
+          depth = std::max(depth, test::Channel::kBallRadius - way.Cross(*direction).Length());
+        }
+      }
+      EXPECT_LT(depth, 2 * kTolerance) << "at " << t;
+      const Point nearest = DirectionFromAngles(tilter.GetFrame(), FindNearestPoint(region, wanted).point);
+      EXPECT_GT(direction->Dot(nearest), std::cos(5 * kDegToRad));
+    }
+  }
+}
+
 // Along a cylinder, where the tool stands at 90 degrees to the axis without a lead.
 TEST(NewTilter, MethodsStandInForEachOther) {
   struct Case {
