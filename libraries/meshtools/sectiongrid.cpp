@@ -61,9 +61,10 @@ class krSectionGrid::GapCloser {
     const bool keepDirection = grid_.options_.keepDirection;
     Gap nearest{addedLimit_};
     for (const uint32_t from : ends) {
-      if (keepDirection && section[from].next != kNone) continue;
+      if (keepDirection && section[from].next != kNone && !CanTurn(section, from, cutCount)) continue;
       for (const uint32_t to : ends) {
-        if (from == to || (keepDirection && section[to].previous != kNone)) continue;
+        if (from == to) continue;
+        if (keepDirection && section[to].previous != kNone && !CanTurn(section, to, cutCount)) continue;
         const double distance = SquaredDistance(section[from].point, section[to].point);
         if (distance >= nearest.distance) continue;
         if (distance >= limit_ && from < cutCount && to < cutCount) continue;
@@ -76,12 +77,35 @@ class krSectionGrid::GapCloser {
     return nearest;
   }
 
+  // A line gets its direction from the mesh: one without a point of it may run either way.
+  static bool CanTurn(const Section& section, uint32_t end, size_t cutCount) {
+    uint32_t cameFrom = kNone, at = end;
+    while (at != kNone && at >= cutCount) {
+      const uint32_t next = section[at].GetNextFrom(cameFrom);
+      cameFrom = at;
+      at = next;
+    }
+    return at == kNone;
+  }
+
+  static void Turn(Section& section, uint32_t end) {
+    uint32_t cameFrom = kNone;
+    for (uint32_t at = end; at != kNone;) {
+      const uint32_t next = section[at].GetNextFrom(cameFrom);
+      std::swap(section[at].previous, section[at].next);
+      cameFrom = at;
+      at = next;
+    }
+  }
+
   void Link(Section& section, uint32_t from, uint32_t to) const {
     const auto addNeighbour = [&](uint32_t point, uint32_t neighbour) {
       krLinkedPoint& linked = section[point];
       (linked.previous == kNone ? linked.previous : linked.next) = neighbour;
     };
     if (grid_.options_.keepDirection) {
+      if (section[from].next != kNone) Turn(section, from);
+      if (section[to].previous != kNone) Turn(section, to);
       section[from].next = to;
       section[to].previous = from;
     } else {
