@@ -59,6 +59,8 @@ class krSectionGrid::GapCloser {
     const std::vector<uint32_t>& ends = grid_.axes_[axis].ends[plane];
     const size_t cutCount = grid_.axes_[axis].cutCounts[plane];
     const bool keepDirection = grid_.options_.keepDirection;
+    // Splinters at the rim of a hole aren't closed to rings of their own.
+    const double flat = 0.1 * grid_.options_.distance;
     Gap nearest{addedLimit_};
     for (const uint32_t from : ends) {
       if (keepDirection && section[from].next != kNone && !CanTurn(section, from, cutCount)) continue;
@@ -70,7 +72,7 @@ class krSectionGrid::GapCloser {
         if (distance >= limit_ && from < cutCount && to < cutCount) continue;
         // A line without a point of the mesh lies in a hole: its ends belong to what is around.
         const auto isAdded = [&](uint32_t point) { return point >= cutCount; };
-        if (!IsStraightLine(section, from, to) && !LeadsTo(section, from, to, isAdded))
+        if (!IsStraightLine(section, from, to, flat) && !LeadsTo(section, from, to, isAdded))
           nearest = {distance, from, to};
       }
     }
