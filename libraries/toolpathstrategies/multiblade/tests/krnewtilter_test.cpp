@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/samplepoints.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 #include "toolpathstrategies/multiblade/tests/wheelloops.h"
+#include "toolpathstrategies/multiblade/tilttargets.h"
 
 namespace {
 
@@ -305,6 +306,44 @@ TEST(NewTilter, MethodsStandInForEachOther) {
       EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
     }
   }
+}
+
+TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -30 * kDegToRad;
+  setup.params.maxLeadAngle = 30 * kDegToRad;
+  setup.params.minAxisAngle = 100 * kDegToRad;
+  setup.params.maxAxisAngle = 80 * kDegToRad;
+  const auto position = channel.MakePosition(1, 50);
+  position->SetCutDir({0, 0, 1});
+  const auto polars = GetYProjection(krNewTilter(setup.params).ComputeRawMap(*position, 0));
+  ASSERT_EQ(polars.size(), 2);
+  EXPECT_NEAR(polars[0], 86 * kDegToRad, kDegToRad);
+  EXPECT_NEAR(polars[1], 94 * kDegToRad, kDegToRad);
+}
+
+// Its map shrinks when something was touched there. What is left is too narrow to be found.
+TEST(NewTilter, SamplesThatLoseTheirSideTiltFollowTheirNeighbours) {
+  const test::Channel channel;
+  const MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const krNewTilter tilter(setup.params);
+  const auto cut = channel.MakeCut([](double) { return 1; }, {40, 50, 60});
+  krPositionTiltInfos infos(false);
+  for (const auto& position : *cut) {
+    position->SetCutDir({0, 0, 1});
+    krPositionTiltInfo& info = infos[position];
+    info.hasMap = info.mapComputed = info.leadTiltGiven = true;
+    info.rawMap = tilter.ComputeRawMap(*position, 0);
+  }
+  ReduceMaps(tilter, *cut, infos);
+  krPositionTiltInfo& middle = infos[*std::next(cut->begin())];
+  ASSERT_TRUE(middle.sideTiltSet);
+  middle.rawMap = MakePointRegion(middle.target + krAnglePair(0.3, 0.01));
+  middle.sideTiltSet = false;
+  ReduceMaps(tilter, *cut, infos);
+  EXPECT_TRUE(middle.sideTiltFailed);
+  EXPECT_TRUE(middle.targetFilled);
 }
 
 TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
