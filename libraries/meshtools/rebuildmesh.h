@@ -25,8 +25,8 @@ struct krCellLoop {
 
   struct Place {
     cadcam::krTPoint3d<double> point;
-    std::array<uint32_t, 3>
-        planes;  // across x, y and z, through the point; one, or two on a line of the grid
+    // The planes across x, y and z that go through it: one, or two on a line of the grid.
+    std::array<uint32_t, 3> planes;
   };
   std::vector<Place> places;  // the first isn't repeated
   bool isClosed = false;      // or else it ends at a hole that is still open
@@ -36,7 +36,7 @@ struct krCellLoop {
 // more than 100,000 planes across an axis.
 KR_EXPORT std::vector<krCellLoop> FindCellLoops(cadcam::krTMesh<double> mesh,
                                                 const krRebuildOptions& options);
-// Closed bodies look outwards.
+// Closed bodies look outwards. A small opening may stay, above all where holes lie close together.
 KR_EXPORT cadcam::krTMesh<double> RebuildMesh(const cadcam::krTMesh<double>& mesh,
                                               const krRebuildOptions& options);
 

@@ -23,10 +23,6 @@ class krSectionGrid {
   uint32_t FindSlab(int axis, double coordinate) const;
 
  private:
-  struct Gap {
-    double distance = 0;  // squared
-    uint32_t from = krLinkedPoint::kNone, to = krLinkedPoint::kNone;
-  };
   struct Axis {
     double start = 0;
     std::vector<Section> sections;

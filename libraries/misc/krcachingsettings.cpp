@@ -1,8 +1,12 @@
 #include "misc/krcachingsettings.h"
 
+#include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <optional>
+#include <vector>
 
 #include "misc/krexception.h"
 #include "misc/krfilename.h"
@@ -63,6 +67,13 @@ class Configuration : public krWinRegOrCustomParamStorage {
 
   krstring GetFolder() { return ReadString(L"Path", defaultFolder_); }
   bool IsSet(const krstring& name) { return ReadInt(name, -1) == 1; }
+  // In bytes; 0 for none.
+  double GetSizeLimit() {
+    return IsSet(L"!InternalParam!_UseCacheCleaner") ? 1048576 * ReadDouble(L"MaxSizeInMb", 0) : 0;
+  }
+  std::chrono::seconds GetCleaningInterval() {
+    return std::chrono::seconds(ReadInt(L"CacheCleanerRunIntervalInSeconds", 300));
+  }
   bool LacksFolder() {
     return !defaultFolder_.IsEmpty() && !hasDefaultFolder_ && GetFolder() == defaultFolder_;
   }
@@ -94,6 +105,29 @@ auto Ask(Question question) -> std::optional<std::invoke_result_t<Question, Conf
   }
 }
 
+void DeleteOldFiles(const fs::path& folder, const std::string& extension, double sizeLimit) {
+  struct File {
+    fs::file_time_type time;
+    fs::path path;
+    double size;
+  };
+  std::vector<File> files;
+  double total = 0;
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+    if (entry.path().extension() != extension || !entry.is_regular_file(error)) continue;
+    const File file{entry.last_write_time(error), entry.path(), static_cast<double>(entry.file_size(error))};
+    if (error) continue;
+    files.push_back(file);
+    total += file.size;
+  }
+  std::ranges::sort(files, {}, &File::time);
+  for (const File& file : files) {
+    if (total <= sizeLimit) break;
+    if (fs::remove(file.path, error)) total -= file.size;
+  }
+}
+
 }  // namespace
 
 krstring krCachingSettings::GetCachePath() {
@@ -111,6 +145,21 @@ bool krCachingSettings::IsEnabled() {
 bool krCachingSettings::IsDebugCache() {
   return Ask([](Configuration& configuration) { return configuration.IsSet(L"!InternalParam!_DebugCache"); })
       .value_or(false);
+}
+
+void krCachingSettings::LimitSize(const krstring& extension) {
+  using Clock = std::chrono::steady_clock;
+  static std::atomic<Clock::time_point> lastTime{Clock::time_point::min()};
+  Ask([&](Configuration& configuration) {
+    const Clock::time_point now = Clock::now();
+    Clock::time_point last = lastTime;
+    const double limit = configuration.GetSizeLimit();
+    const bool isDue = last == Clock::time_point::min() || now - last >= configuration.GetCleaningInterval();
+    if (limit <= 0 || !isDue || !lastTime.compare_exchange_strong(last, now)) return false;
+    DeleteOldFiles(os::ToNativePath(configuration.GetFolder().Wide()), "." + ToNarrowString(extension),
+                   limit);
+    return true;
+  });
 }
 
 }  // namespace misc

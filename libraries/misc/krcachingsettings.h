@@ -16,6 +16,10 @@ class KR_EXPORT krCachingSettings {
   // False as well while the cache lies in the default folder and that can't be created.
   static bool IsEnabled();
   static bool IsDebugCache();
+
+  // Deletes the oldest files with this extension until they keep to the size that the configuration allows.
+  // Looks only as often as the configuration asks for.
+  static void LimitSize(const krstring& extension);
 };
 
 }  // namespace misc

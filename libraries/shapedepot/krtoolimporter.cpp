@@ -66,7 +66,9 @@ krToolImporter::Tool MakeTool(const Values& values, const krstring& type) {
 bool ReadPair(std::wistream& stream, krstring& key, krstring& value) {
   misc::krStringTokenizer words(L" ", L"\"", true);
   for (std::wstring line; std::getline(stream, line);) {
-    if (line.find_first_not_of(L' ') == line.npos) continue;
+    line.erase(0, line.find_first_not_of(L' '));
+    line.erase(line.find_last_not_of(L' ') + 1);
+    if (line.empty()) continue;
     words.Tokenize(line);
     if (words.GetTokenCount() != 2)
       Fail(L"GetNextPairOfStrings: Unknown text file format on line:" + krstring(line));

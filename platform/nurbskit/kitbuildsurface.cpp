@@ -173,7 +173,12 @@ Result<Surface> MakeSkinSurface(std::span<const Curve> given, int degree) {
     std::vector<krControlPoint> points;
     for (const Curve& section : sections) points.push_back(section.points[i]);
     Result<Curve> line = Interpolate(points, parameters, degree);
-    if (line.status != Status::Success) return {{}, Status::InvalidInput};
+    if (line.status != Status::Success) {
+      if (std::none_of(sections.begin(), sections.end(), IsRational)) return {{}, Status::InvalidInput};
+      // Between very different weights there may be some below zero.
+      std::transform(sections.begin(), sections.end(), sections.begin(), MakePolynomial);
+      return MakeSkinSurface(sections, degree);
+    }
     surface.net.insert(surface.net.end(), line.value.points.begin(), line.value.points.end());
     surface.knotsV = std::move(line.value.knots);
   }

@@ -18,7 +18,8 @@ KR_EXPORT void MakeCompatible(std::span<Curve> curves, int degree);
 KR_EXPORT Surface MakeSurfaceOfRows(std::span<const Curve> rows, int degreeV, std::vector<double> knotsV);
 
 // Passes all curves in their order: u runs along them, v from one to the next. The degree in v is lowered
-// where there are too few curves.
+// where there are too few curves. Rational curves whose weights differ too much are followed within a
+// millionth of their size.
 KR_EXPORT Result<Surface> MakeSkinSurface(std::span<const Curve> curves, int degree);
 
 // Fills four curves whose ends meet, in any direction; the first two lie opposite each other. u runs along

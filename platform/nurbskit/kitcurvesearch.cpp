@@ -49,11 +49,21 @@ void FindInnerRoots(const Coefficients& values, const Interval& interval, std::v
   FindInnerRoots(right, {middle, interval.high}, roots);
 }
 
+// Holds the curve in a span.
+cadcam::kr3dBoundingBox<double> GetHull(const Curve& curve, const Interval& span) {
+  const size_t last = curve.GetBasis().FindSpan(span.low);
+  cadcam::kr3dBoundingBox<double> hull;
+  for (size_t i = last - static_cast<size_t>(curve.degree); i <= last; ++i)
+    hull.Extend(ToPoint(curve.points[i]));
+  return hull;
+}
+
 double GetSquaredDistance(const Curve& curve, double t, const Point& point) {
   return (Evaluate(curve, t) - point).SquaredLength();
 }
 
-// Newton's steps towards the nearest point, halved until they come nearer.
+// Newton's steps towards the nearest point, halved until they come nearer. The curve has no corners inside
+// the interval.
 double Approach(const Curve& curve, const Interval& interval, double t, const Point& point) {
   double distance = GetSquaredDistance(curve, t, point);
   for (int i = 0; i < 50; ++i) {
@@ -107,30 +117,26 @@ CurveFoot FindClosestPoint(const Curve& curve, const Point& point) {
   struct Sample {
     double t, distance;
   };
+  const size_t steps = 3 * static_cast<size_t>(curve.degree);
+  const std::vector<Interval> spans = GetSpans(curve);
   std::vector<Sample> samples;
-  const int steps = 3 * curve.degree;
-  for (const Interval& span : GetSpans(curve)) {
-    for (int i = samples.empty() ? 0 : 1; i <= steps; ++i) {
-      const double t = i == steps ? span.high : span.low + span.GetLength() * i / steps;
+  Sample best{0, INFINITY};
+  for (const Interval& span : spans) {
+    for (size_t i = 0; i <= steps; ++i) {
+      const double t = i == steps ? span.high : std::lerp(span.low, span.high, double(i) / double(steps));
       samples.push_back({t, GetSquaredDistance(curve, t, point)});
+      if (samples.back().distance < best.distance) best = samples.back();
     }
   }
-  Sample best = samples.front();
-  for (size_t i = 0; i < samples.size(); ++i) {
-    const Sample& before = samples[i == 0 ? 0 : i - 1];
-    const Sample& behind = samples[std::min(i + 1, samples.size() - 1)];
-    if (samples[i].distance > before.distance || samples[i].distance > behind.distance) continue;
-    const auto search = [&](const Interval& interval) {
-      const double t = Approach(curve, interval, samples[i].t, point);
+  for (size_t span = 0; span < spans.size(); ++span) {
+    if (!(GetHull(curve, spans[span]).GetSquaredDistance(point) < best.distance)) continue;
+    const Sample* own = &samples[span * (steps + 1)];
+    for (size_t i = 0; i <= steps; ++i) {
+      const Sample &before = own[i == 0 ? 0 : i - 1], &behind = own[std::min(i + 1, steps)];
+      if (own[i].distance > before.distance || own[i].distance > behind.distance) continue;
+      const double t = Approach(curve, {before.t, behind.t}, own[i].t, point);
       const double distance = GetSquaredDistance(curve, t, point);
       if (distance < best.distance) best = {t, distance};
-    };
-    // At a knot there may be a corner, with another way down on each side.
-    if (i % static_cast<size_t>(steps) == 0) {
-      search({before.t, samples[i].t});
-      search({samples[i].t, behind.t});
-    } else {
-      search({before.t, behind.t});
     }
   }
   return {best.t, Evaluate(curve, best.t)};

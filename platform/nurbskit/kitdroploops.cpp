@@ -146,22 +146,27 @@ class LoopDropper {
   }
 
   // A loop that passes a pole may go on after any number of rounds there: as many as bring it back to its
-  // start, and round the surface if it would otherwise only go there and back.
+  // start, and one round the surface if it would otherwise have nothing on its left.
   void CloseRound(std::vector<Curve>& pieces) const {
     size_t next = 1;
     while (next < pieces.size() && !surface_.IsAtPole(GetStart(pieces[next]))) ++next;
     if (next >= pieces.size()) return;
     const Curve joined = Join(pieces).value;
     Point turn = -GetTurn(joined);
-    if (turn == Point() &&
-        std::abs(GetSignedArea(joined)) < 1e-9 * domains_[0].GetLength() * domains_[1].GetLength()) {
+    const bool comesBack = turn == Point();
+    if (comesBack && GetSignedArea(joined) < 1e-9 * domains_[0].GetLength() * domains_[1].GetLength()) {
       const Point pole = GetStart(pieces[next]), periods(surface_.GetPeriod(0), surface_.GetPeriod(1), 0);
       const bool isHigh = 2 * pole.y > domains_[1].low + domains_[1].high;
       turn = {isHigh ? -periods.x : periods.x, 0, 0};
       if (periods.x == 0)
         turn = {0, 2 * pole.x > domains_[0].low + domains_[0].high ? periods.y : -periods.y, 0};
     }
-    for (; next < pieces.size(); ++next) MoveCurve(pieces[next], turn);
+    bool isMoved = false;
+    for (; next < pieces.size(); ++next) {
+      // The other pole leads back.
+      if (surface_.IsAtPole(GetStart(pieces[next]))) isMoved = !(comesBack && isMoved);
+      if (isMoved) MoveCurve(pieces[next], turn);
+    }
   }
 
   static double GetSignedArea(const Curve& curve) {

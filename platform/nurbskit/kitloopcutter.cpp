@@ -101,6 +101,10 @@ std::vector<Curve> CutOut(const Curve& loop, const Box& box, double tolerance) {
       inside.push_back({cuts[i - 1], cuts[i]});
     }
   }
+  // Where the loop only rests on the border there is nothing.
+  const double size = std::max(box.max.x - box.min.x, box.max.y - box.min.y);
+  std::erase_if(inside,
+                [&](const Interval& piece) { return GetLength(CutPiece(loop, piece)) <= 1e-12 * size; });
   std::vector<Curve> pieces;
   for (const Interval& piece : inside) pieces.push_back(CutPiece(loop, piece));
   // The loop may start in the middle of a stretch.
@@ -118,26 +122,31 @@ struct Bridge {
 
 // Each bridge first takes the way that doesn't pass place 0. Together they then run along the parts of the
 // border inside the loop, or along all of it once too seldom.
-void CompleteRound(const Border& border, const PolyLine& outline, std::vector<Bridge>& bridges) {
+void CompleteRound(const Border& border, const PolyLine& outline, double fineness,
+                   std::vector<Bridge>& bridges) {
   std::vector<double> places{0, 4};
   for (const Bridge& bridge : bridges) places.insert(places.end(), {bridge.from, bridge.to});
   std::sort(places.begin(), places.end());
-  // A place that is far from where anything changes.
-  double place = 0, widest = 0;
+  // How often they should pass a place that doesn't lie on the loop shows how often they do elsewhere.
+  int missing = 0;
+  double widest = 0;
   for (size_t i = 1; i < places.size(); ++i) {
-    if (places[i] - places[i - 1] <= widest) continue;
-    widest = places[i] - places[i - 1];
-    place = 0.5 * (places[i] + places[i - 1]);
+    for (const double share : {0.5, 0.29, 0.83}) {
+      const double width = places[i] - places[i - 1], place = places[i - 1] + share * width;
+      if (width <= widest) break;
+      const Point point = border.GetPoint(place);
+      const cadcam::PointLocation location =
+          cadcam::GetPointLocation({point.x, point.y}, outline, 2 * fineness);
+      if (location == cadcam::PointLocation::OnBoundary) continue;
+      widest = width;
+      missing = location == cadcam::PointLocation::Inside;
+      for (const Bridge& bridge : bridges) {
+        missing -= bridge.from < place && place < bridge.to;
+        missing += bridge.to < place && place < bridge.from;
+      }
+    }
   }
-  int rounds = 0;
-  for (const Bridge& bridge : bridges) {
-    rounds += bridge.from < place && place < bridge.to;
-    rounds -= bridge.to < place && place < bridge.from;
-  }
-  const Point point = border.GetPoint(place);
-  const bool isInside =
-      cadcam::GetPointLocation({point.x, point.y}, outline, 0) != cadcam::PointLocation::Outside;
-  if (rounds >= static_cast<int>(isInside)) return;
+  if (missing <= 0) return;
   const auto longest = std::min_element(bridges.begin(), bridges.end(), [](const Bridge& a, const Bridge& b) {
     return a.to - a.from < b.to - b.from;
   });
@@ -164,20 +173,24 @@ Result<Curve> CutLoopToBox(const Curve& given, const Box& box, double tolerance)
   const Border border(box);
   std::vector<Curve> pieces = CutOut(loop, box, tolerance);
   if (pieces.empty()) {
-    const Point corner = border.GetPoint(0.5);
-    const bool isEnclosed =
-        cadcam::GetPointLocation({corner.x, corner.y}, outline, 0) == cadcam::PointLocation::Inside;
-    if (!isEnclosed) return {{}, Status::OutsideOfDomain};
-    return {border.MakeWay(0, 4)};
+    for (const double place : {0.5, 1.3, 2.7, 3.6, 0.2}) {
+      const Point point = border.GetPoint(place);
+      const cadcam::PointLocation location =
+          cadcam::GetPointLocation({point.x, point.y}, outline, 2 * fineness);
+      if (location == cadcam::PointLocation::Inside) return {border.MakeWay(0, 4)};
+      if (location == cadcam::PointLocation::Outside) break;
+    }
+    return {{}, Status::OutsideOfDomain};
   }
-  if (pieces.size() == 1 && IsClosed(pieces[0])) return {std::move(loop)};
+  const double length = loop.GetDomain().GetLength();
+  if (pieces.size() == 1 && pieces[0].GetDomain().GetLength() > (1 - 1e-9) * length) return {std::move(loop)};
 
   std::vector<Bridge> bridges;
   for (size_t i = 0; i < pieces.size(); ++i) {
     bridges.push_back(
         {border.FindPlace(GetEnd(pieces[i])), border.FindPlace(GetStart(pieces[(i + 1) % pieces.size()]))});
   }
-  CompleteRound(border, outline, bridges);
+  CompleteRound(border, outline, fineness, bridges);
   std::vector<Curve> parts;
   for (size_t i = 0; i < pieces.size(); ++i) {
     parts.push_back(std::move(pieces[i]));

@@ -23,8 +23,21 @@ class KR_EXPORT SurfaceProjector {
   Foot Approach(const Point& point, double u, double v) const;
 
  private:
+  // Where the surface may have edges along one parameter.
+  struct Creases {
+    std::vector<double> parameters;  // with the borders
+    std::vector<bool> isEdge;        // for each sample
+    // The smooth stretches that a parameter belongs to: two where there may be an edge.
+    std::vector<Interval> FindStretches(double t) const;
+  };
+  static Creases FindCreases(const std::vector<double>& knots, int degree,
+                             const std::vector<double>& samples);
+
+  Foot Descend(const Point& point, Foot foot) const;
+
   const Surface& surface_;
   std::vector<double> u_, v_;
+  Creases creasesU_, creasesV_;
   std::vector<Point> samples_;  // at all pairs
 };
 

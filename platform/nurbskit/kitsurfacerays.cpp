@@ -34,16 +34,25 @@ class HitFinder {
  public:
   HitFinder(const Surface& surface, const Ray& ray) : surface_(surface), ray_(ray) {}
 
+  void SearchPatch(const Piece& patch) {
+    patch_ = &patch;
+    Search(patch, 0);
+  }
+  std::vector<Foot> TakeHits() {
+    std::sort(hits_.begin(), hits_.end(),
+              [&](const Foot& a, const Foot& b) { return GetWay(a) < GetWay(b); });
+    return std::move(hits_);
+  }
+
+ private:
   void Search(const Piece& piece, int depth) {
     if (!MayHit(piece.net)) return;
     constexpr int kSmallPiece = 8, kSmallestPiece = 60;
     if (depth >= kSmallPiece && depth % 4 == 0) {
       const std::optional<Foot> hit =
           Approach(0.5 * (piece.u.low + piece.u.high), 0.5 * (piece.v.low + piece.v.high), piece);
-      if (hit) {
-        Add(*hit);
-        return;
-      }
+      if (hit) Add(*hit);
+      if (hit && ShowsOneSide(piece)) return;
     }
     if (depth >= kSmallestPiece) return;
     const bool alongU = depth % 2 == 0;
@@ -55,13 +64,6 @@ class HitFinder {
     for (const Piece& half : halves) Search(half, depth + 1);
   }
 
-  std::vector<Foot> TakeHits() {
-    std::sort(hits_.begin(), hits_.end(),
-              [&](const Foot& a, const Foot& b) { return GetWay(a) < GetWay(b); });
-    return std::move(hits_);
-  }
-
- private:
   double GetWay(const Foot& foot) const { return (foot.point - ray_.origin).Dot(ray_.z); }
 
   // The surface lies within its control points.
@@ -99,22 +101,41 @@ class HitFinder {
     }
   }
 
+  // The distance of a place from the ray, and how it changes.
+  struct Gap {
+    double x, y, uX, uY, vX, vY;
+    double GetDeterminant() const { return uX * vY - uY * vX; }
+  };
+  Gap GetGap(double u, double v) const {
+    SurfaceDerivatives d;
+    // There may be edges at the border of the patch.
+    EvaluateDerivatives(surface_, u, v, 1, u < patch_->u.high ? Side::Right : Side::Left,
+                        v < patch_->v.high ? Side::Right : Side::Left, d);
+    const Point place = ray_.ToLocal(d[0][0], 1);
+    return {
+        place.x, place.y, d[1][0].Dot(ray_.x), d[1][0].Dot(ray_.y), d[0][1].Dot(ray_.x), d[0][1].Dot(ray_.y)};
+  }
+
+  // Whether the ray sees the same side all over the piece: then it meets it only once.
+  bool ShowsOneSide(const Piece& piece) const {
+    int sides = 0;
+    for (const double u : {piece.u.low, piece.u.high}) {
+      for (const double v : {piece.v.low, piece.v.high}) sides += GetGap(u, v).GetDeterminant() > 0 ? 1 : -1;
+    }
+    return std::abs(sides) == 4;
+  }
+
   // Newton's steps; nothing when they leave the surroundings of the piece.
   std::optional<Foot> Approach(double u, double v, const Piece& piece) const {
     const auto isNear = [](double t, const Interval& range) {
       return t >= range.low - range.GetLength() && t <= range.high + range.GetLength();
     };
     for (int i = 0; i < 20; ++i) {
-      SurfaceDerivatives d;
-      EvaluateDerivatives(surface_, u, v, 1, Side::Right, Side::Right, d);
-      const Point gap = ray_.ToLocal(d[0][0], 1);
-      const double uX = d[1][0].Dot(ray_.x), uY = d[1][0].Dot(ray_.y), vX = d[0][1].Dot(ray_.x),
-                   vY = d[0][1].Dot(ray_.y);
-      const double determinant = uX * vY - uY * vX;
-      const double stepU = (gap.y * vX - gap.x * vY) / determinant,
-                   stepV = (gap.x * uY - gap.y * uX) / determinant;
-      const double nextU = surface_.GetDomainU().Clamp(u + stepU),
-                   nextV = surface_.GetDomainV().Clamp(v + stepV);
+      const Gap gap = GetGap(u, v);
+      const double determinant = gap.GetDeterminant();
+      const double stepU = (gap.y * gap.vX - gap.x * gap.vY) / determinant,
+                   stepV = (gap.x * gap.uY - gap.y * gap.uX) / determinant;
+      const double nextU = patch_->u.Clamp(u + stepU), nextV = patch_->v.Clamp(v + stepV);
       if (!isNear(nextU, piece.u) || !isNear(nextV, piece.v)) return {};  // also when there is no step
       const bool isDone = std::abs(nextU - u) <= 1e-13 * surface_.GetDomainU().GetLength() &&
                           std::abs(nextV - v) <= 1e-13 * surface_.GetDomainV().GetLength();
@@ -137,6 +158,7 @@ class HitFinder {
 
   const Surface& surface_;
   const Ray& ray_;
+  const Piece* patch_ = nullptr;
   std::vector<Foot> hits_;
 };
 
@@ -185,7 +207,7 @@ std::vector<Foot> SurfaceRays::FindHits(const Point& origin, const Point& direct
       const Point local = ray.ToLocal({p.x, p.y, p.z}, p.weight);
       p = {local.x, local.y, local.z, p.weight};
     }
-    finder.Search(piece, 0);
+    finder.SearchPatch(piece);
   }
   return finder.TakeHits();
 }

@@ -120,6 +120,14 @@ class Standing {
     return slope * wayOut > depth ? depth / slope : wayOut;
   }
 
+  // Mills often stand on a face: nothing of it is touched.
+  bool IsBeyondEnds(const collTri& triangle) const {
+    const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
+    const auto [low, high] =
+        std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
+    return IsBeyondEnds(low, high);
+  }
+
   bool IsTouching(const collTri& triangle) const {
     if (IsBeyondEnds(triangle)) return false;
     prof::Dreieck simplex = MakeSimplex(triangle);
@@ -147,12 +155,6 @@ class Standing {
   }
 
  private:
-  bool IsBeyondEnds(const collTri& triangle) const {
-    const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
-    const auto [low, high] =
-        std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
-    return IsBeyondEnds(low, high);
-  }
   bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
@@ -273,7 +275,7 @@ template <class Visit>
 bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& visit) {
   return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                               [&](uint32_t number, const collTri& part) {
-                                return piece.MayTouch(TriangleReach(part)) &&
+                                return !piece.IsBeyondEnds(part) && piece.MayTouch(TriangleReach(part)) &&
                                        piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
                               });
 }

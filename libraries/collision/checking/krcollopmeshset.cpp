@@ -53,6 +53,11 @@ const collTri& krCollOpMeshSet::GetTriangleByIndex(uint64_t index) const {
   throw misc::krException(0, L"GetTriangleByIndex: index out of range");
 }
 
+bool krCollOpMeshSet::WidensUpwards() const {
+  return std::all_of(entries_.begin(), entries_.end(),
+                     [](const Entry& entry) { return entry.tool->WidensUpwards(); });
+}
+
 bool krCollOpMeshSet::CheckPosition(const krStaticPos& position) const {
   return std::any_of(entries_.begin(), entries_.end(), [&](const Entry& entry) {
     return cc::CheckPosition(*entry.mesh, entry.tool->GetPrimitives(), position);

@@ -41,6 +41,8 @@ class KR_EXPORT krCollOpMeshSet {
   // A number beyond the last triangle raises a krException.
   const collTri& GetTriangleByIndex(uint64_t index) const;
   const ToolPointer& GetTool() const { return tool_; }
+  // See krCollTool.
+  bool WidensUpwards() const;
 
   bool CheckPosition(const krStaticPos& position) const;
   // The same, quicker for positions side by side: the triangle that was touched last is tried first. -1 for

@@ -28,6 +28,8 @@ class KR_EXPORT krCollTool {
   }
   // Whether the infinite extender above the tool is checked.
   bool HasExtender() const { return !GetPrimitives(Extender).empty(); }
+  // Whether it nowhere gets narrower: then it also collides after it has moved down along its axis.
+  bool WidensUpwards() const;
   double GetExtenderValue() const { return extenderValue_; }
   // Half the tool's diameter; 0 for tools that are neither revolved nor wires.
   double GetRadius() const { return radius_; }

@@ -17,12 +17,21 @@ bool IsFullCircle(const Boundaries& row) {
   return row.front() == -kPi && row.back() == kPi;
 }
 
+// Within 3e-8; maps are far coarser, and a quarter of the time that they take is spent here.
+inline double FastAcos(double cosine) {
+  const double x = std::abs(cosine);
+  const double low = 1.5707963050 + x * (-0.2145988016 + x * (0.0889789874 + x * -0.0501743046));
+  const double high = 0.0308918810 + x * (-0.0170881256 + x * (0.0066700901 + x * -0.0012624911));
+  const double angle = std::sqrt(1 - x) * (low + x * x * (x * x) * high);
+  return cosine < 0 ? kPi - angle : angle;
+}
+
 // Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
-// One end may lie beyond the circle. What is covered all round comes as [-pi, pi].
+// One end may lie beyond the circle. What is covered all round comes as [-pi, pi]. Empty rows are left out.
 template <class Visitor>
-bool VisitCap(const krSectorTable& table, size_t first, size_t end, const cadcam::krTPoint3d<double>& axis,
-              double angle, const Visitor& visit) {
-  const double across = std::hypot(axis.x, axis.y), length = std::hypot(across, axis.z);
+bool VisitCap(const krSectorTable& table, const std::vector<Boundaries>& rows, size_t first, size_t end,
+              const cadcam::krTPoint3d<double>& axis, double angle, const Visitor& visit) {
+  const double across = std::sqrt(axis.x * axis.x + axis.y * axis.y), length = axis.Length();
   const double polar = std::atan2(across, axis.z), azimuth = std::atan2(axis.y, axis.x);
   const double sine = across / length, cosine = axis.z / length, capCosine = std::cos(angle);
   const double from = std::max(0.0, (polar - angle) / table.GetStep() + 0.5);
@@ -31,11 +40,12 @@ bool VisitCap(const krSectorTable& table, size_t first, size_t end, const cadcam
   first = std::max(first, static_cast<size_t>(std::min(from, count)));
   end = std::min(end, static_cast<size_t>(std::min(to, count)));
   for (size_t i = first; i < end; ++i) {
+    if (rows[i].empty()) continue;
     const krSectorTable::krRow& row = table.GetRows()[i];
     // The cosine of half the covered azimuth; infinite for a cone about z.
     const double half = (capCosine - cosine * row.cosine) * row.inverseSine / sine;
     if (!(half < 1)) continue;
-    const double width = half > -1 ? std::acos(half) : kPi;
+    const double width = half > -1 ? FastAcos(half) : kPi;
     const bool isAllRound = width == kPi;
     if (visit(i, isAllRound ? -kPi : azimuth - width, isAllRound ? kPi : azimuth + width)) return true;
   }
@@ -62,7 +72,7 @@ krDirectionMap::krDirectionMap(const krSectorTable& table)
     : table_(&table), rows_(table.GetRows().size(), Boundaries{-kPi, kPi}), end_(rows_.size()) {}
 
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
-  VisitCap(*table_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
+  VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
     Boundaries& row = rows_[i];
     SubtractInterval(row, low, high);
     if (low < -kPi) SubtractInterval(row, low + 2 * kPi, kPi);
@@ -74,7 +84,7 @@ void krDirectionMap::SubtractCap(const Point& direction, double angle) {
 }
 
 bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) const {
-  return VisitCap(*table_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
+  return VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
     const Boundaries& row = rows_[i];
     return IsFreeBetween(row, low, high) || (low < -kPi && IsFreeBetween(row, low + 2 * kPi, kPi)) ||
            (high > kPi && IsFreeBetween(row, -kPi, high - 2 * kPi));

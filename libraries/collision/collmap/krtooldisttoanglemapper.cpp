@@ -14,6 +14,7 @@ using Point = cadcam::krTPoint2d<double>;
 
 constexpr int kArcSteps = 180, kContourSteps = 100;
 constexpr double kOnAxis = 1e-12;
+constexpr size_t kCells = 4096;
 
 void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
   if (a.x == b.x) return;
@@ -87,6 +88,16 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
     }
   }
 
+  if (table_.size() > 1) {
+    const double start = table_.front().x, length = table_.back().x - start;
+    cellsPerLength_ = kCells / length;
+    size_t key = 0;
+    for (size_t i = 0; i < kCells; ++i) {
+      // Rounding must not lead behind the key of a distance.
+      while (table_[key].x < start + (static_cast<double>(i) / kCells - 1e-9) * length) ++key;
+      cells_.push_back(key);
+    }
+  }
   largest_.emplace_back();
   for (const Point& p : table_) largest_[0].push_back(p.y);
   for (size_t width = 1; 2 * width <= table_.size(); width *= 2) {
@@ -98,9 +109,12 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
 }
 
 size_t krToolDistToAngleMapper::FindKey(double distance) const {
-  const auto key = std::lower_bound(table_.begin(), table_.end(), distance,
-                                    [](const Point& p, double x) { return p.x < x; });
-  return static_cast<size_t>(key - table_.begin());
+  if (table_.empty() || distance <= table_.front().x) return 0;
+  if (distance > table_.back().x) return table_.size();
+  const auto cell = static_cast<size_t>((distance - table_.front().x) * cellsPerLength_);
+  size_t key = cells_[std::min(cell, kCells - 1)];
+  while (table_[key].x < distance) ++key;
+  return key;
 }
 
 double krToolDistToAngleMapper::GetAngle(double distance) const {

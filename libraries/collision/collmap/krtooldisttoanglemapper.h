@@ -31,7 +31,9 @@ class KR_EXPORT krToolDistToAngleMapper {
   size_t FindKey(double distance) const;
 
   std::vector<cadcam::krTPoint2d<double>> table_;  // distance and angle
-  std::vector<std::vector<double>> largest_;       // of 2^level entries from each one on
+  std::vector<size_t> cells_;                      // where in the table to begin, by even parts of its range
+  double cellsPerLength_ = 0;
+  std::vector<std::vector<double>> largest_;  // of 2^level entries from each one on
 };
 
 }  // namespace collMap

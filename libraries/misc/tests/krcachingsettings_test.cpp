@@ -56,6 +56,26 @@ TEST_F(Caching, IsOffWhileTheDefaultFolderCannotBeMade) {
   EXPECT_TRUE(krCachingSettings::IsEnabled());
 }
 
+TEST_F(Caching, OldFilesMakeRoom) {
+  krWinRegParamStorage storage(L"KR", L"tpengine", L"Caching");
+  storage.WriteDouble(L"MaxSizeInMb", 2.5);
+  storage.WriteInt(L"CacheCleanerRunIntervalInSeconds", -1);  // each time
+  storage.WriteString(L"Path", os::FromNativePath(temporary.native()));
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (int age = 0; age < 4; ++age) {
+    for (const char* extension : {".result", ".txt"}) {
+      const auto path = temporary / (std::to_string(age) + extension);
+      std::ofstream(path) << std::string(1 << 20, ' ');
+      std::filesystem::last_write_time(path, now - std::chrono::hours(age));
+    }
+  }
+  krCachingSettings::LimitSize(L"result");
+  for (int age = 0; age < 4; ++age) {
+    EXPECT_EQ(std::filesystem::exists(temporary / (std::to_string(age) + ".result")), age < 2) << age;
+    EXPECT_TRUE(std::filesystem::exists(temporary / (std::to_string(age) + ".txt"))) << age;
+  }
+}
+
 TEST_F(Caching, IsOffWithoutSettings) {
   std::ofstream(folder / "KR") << "in the way";
   os::SetDebugOutputSink([](std::wstring_view) {});

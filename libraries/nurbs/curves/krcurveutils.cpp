@@ -59,6 +59,11 @@ bool Interpolate(const std::vector<Point>& points, short degree, misc::krAutoPoi
   return Take(kit::Interpolate(points, degree), result);
 }
 
+bool Interpolate(const std::vector<Point>& points, const std::vector<double>& parameters, short degree,
+                 misc::krAutoPointer<krCurve>& result) {
+  return Take(kit::Interpolate(points, parameters, degree), result);
+}
+
 bool InterpolateWithDerivatives(const std::vector<Point>& points, const std::vector<Point>& derivatives,
                                 misc::krAutoPointer<krCurve>& result) {
   return Take(kit::InterpolateWithDerivatives(points, kit::GetChordParameters(points), derivatives), result);

@@ -25,6 +25,9 @@ KR_EXPORT bool HasDuplicatedControlPoints(const krCurve& curve, double tolerance
 KR_EXPORT bool Interpolate(const std::vector<Point>& points, short degree,
                            misc::krAutoPointer<krCurve>& result);
 
+// The same at given parameters, which rise.
+KR_EXPORT bool Interpolate(const std::vector<Point>& points, const std::vector<double>& parameters,
+                           short degree, misc::krAutoPointer<krCurve>& result);
 // The same with cubic pieces and the curve's derivative at each point; the parameter runs from 0 to 1, in
 // proportion to the distances between the points. False also for repeated points.
 KR_EXPORT bool InterpolateWithDerivatives(const std::vector<Point>& points,

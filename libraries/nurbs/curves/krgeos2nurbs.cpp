@@ -22,7 +22,10 @@ kit::Point ToPoint(const Vector& v) {
 
 template <class CS>
 krCurve MakeCurve(kit::Result<kit::Curve> curve) {
-  if (curve.status != kit::Status::Success) throw misc::krException(2069, L"Cannot build native curve");
+  if (curve.status != kit::Status::Success) {
+    const misc::krException cause(0, L"Nlib error occurred: 0 - Nlib internal exception.");
+    throw misc::krException(2069, L"Cannot build native curve", &cause);
+  }
   return krCurve(krCurveInt(std::move(curve.value), kIsPlanar<typename CS::Vector>
                                                         ? krCurveSpace::parameterUV
                                                         : krCurveSpace::euclidean3d));

@@ -1,10 +1,8 @@
 // Analytic curves and lists of points as NURBS curves.
 #pragma once
 
-#include <type_traits>
-
-#include "cadcam/geometry/krtgeometry.h"
 #include "nurbs/curves/krcurve.h"
+#include "nurbs/curves/krtnurbscurv.h"
 
 // CS is geoDef::krTAbstractCoordSystem2d<T> or geoDef::krTAbstractCoordSystem3d<T>. What lies in a plane
 // becomes a curve in the parameter plane of a surface, the rest a curve in space. Radii that aren't positive
@@ -24,6 +22,16 @@ class KR_EXPORT krGeos2Nurbs {
   static krCurve Convert(const std::vector<Vector>& points);
   // An arc with equal weights, at most the tolerance off.
   static krCurve ConvertNonRational(const geoDef::krTArcCircle<T, CS>& arc, const T& tolerance);
+
+  // The same curves as plain data, from whatever Convert takes.
+  template <class Geometry>
+  static geoDef::krTNURBSCurv<Vector> ToNURBSCurve(const Geometry& geometry) {
+    return geoDef::krTNURBSCurv<Vector>(*Convert(geometry).GetInt().GetCurve());
+  }
+  static geoDef::krTNURBSCurv<Vector> ToNonRationalNURBSCurve(const geoDef::krTArcCircle<T, CS>& arc,
+                                                              const T& tolerance) {
+    return geoDef::krTNURBSCurv<Vector>(*ConvertNonRational(arc, tolerance).GetInt().GetCurve());
+  }
 };
 
 extern template class krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem2d<float>>;

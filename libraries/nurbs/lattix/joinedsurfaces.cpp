@@ -68,6 +68,11 @@ class BorderJoiner {
       }
     }
     BridgeGaps(partners);
+    // The tip of a cone is one point, even if the surface misses it by a hair.
+    const double samePoint = std::min(kit::kModelTolerance, 0.01 * tolerance_);
+    for (uint32_t i = 0; i < points_.size(); ++i) {
+      if (GetLength(i) <= samePoint) Unite(i, points_[i].next);
+    }
   }
 
   // The loops with all their points, and the place of each.

@@ -139,12 +139,6 @@ std::pair<double, double> CountPieces(const Direction& u, const Direction& v, do
   return {needU.count, needV.count};
 }
 
-double GetDistanceToSegment(const Point& p, const Point& a, const Point& b) {
-  const Point chord = b - a, offset = p - a;
-  const double square = chord.SquaredLength();
-  return (offset - (square > 0 ? std::clamp(offset.Dot(chord) / square, 0.0, 1.0) : 0) * chord).Length();
-}
-
 std::vector<double> GetMiddles(const std::vector<double>& lines) {
   std::vector<double> middles;
   for (size_t i = 1; i < lines.size(); ++i) middles.push_back(0.5 * (lines[i - 1] + lines[i]));
@@ -191,7 +185,9 @@ bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGr
       const double bendV = std::max(GetDistanceToSegment(alongV[i * (columns - 1) + j], a, d),
                                     GetDistanceToSegment(alongV[(i + 1) * (columns - 1) + j], b, c));
       const Point& centre = centres[i * (columns - 1) + j];
-      const double sag = std::min(GetDistanceToSegment(centre, a, c), GetDistanceToSegment(centre, b, d));
+      const auto [flatter, other] =
+          std::minmax({GetDistanceToSegment(centre, a, c), GetDistanceToSegment(centre, b, d)});
+      const double sag = settings.hasCutCells ? other : flatter;
       const double lengthU = std::max((b - a).Length(), (c - d).Length());
       const double lengthV = std::max((d - a).Length(), (c - b).Length());
       bool splitU = bendU > settings.tolerance || lengthU > maxLength;
@@ -211,6 +207,12 @@ bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGr
 }
 
 }  // namespace
+
+double GetDistanceToSegment(const Point& p, const Point& a, const Point& b) {
+  const Point chord = b - a, offset = p - a;
+  const double square = chord.SquaredLength();
+  return (offset - (square > 0 ? std::clamp(offset.Dot(chord) / square, 0.0, 1.0) : 0) * chord).Length();
+}
 
 SurfaceGrid ChooseGrid(const kit::Surface& surface, const GridSettings& wanted) {
   // Cells are looked at in a few places only; between them the surface may be a little farther away.

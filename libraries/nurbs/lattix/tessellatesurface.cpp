@@ -64,18 +64,21 @@ class Scale {
   double u_, v_;
 };
 
-// Takes away what crosses: the outline counts once, each hole takes away once.
-ParameterLoops Untangle(const ParameterLoops& loops, const Scale& scale) {
+Polylines ToPolylines(const ParameterLoops& loops, const Scale& scale) {
   Polylines polylines;
   for (const auto& loop : loops) {
     cadcam::kr2dPolyLine<double>& polyline = polylines.emplace_back();
     for (const ParameterPoint& p : loop) polyline.AddPoint(scale.Apply(p));
     polyline.AddPoint(scale.Apply(loop.front()));
   }
-  if (!cadcam::kr2dSelfIntersectionChecker::HasSelfIntersections(polylines)) return loops;
+  return polylines;
+}
+
+// What lies inside the outline and outside all holes.
+ParameterLoops Unite(const ParameterLoops& loops, const Scale& scale) {
   ParameterLoops result;
-  for (const auto& polyline :
-       cadcam::kr2dPolygonSimplify::Simplify(polylines, cadcam::kr2dPolygonSimplify::FillRule::Positive)) {
+  for (const auto& polyline : cadcam::kr2dPolygonSimplify::Simplify(
+           ToPolylines(loops, scale), cadcam::kr2dPolygonSimplify::FillRule::Positive)) {
     auto& loop = result.emplace_back();
     for (const ParameterPoint& p : polyline.GetPoints()) loop.push_back(scale.Undo(p));
     loop.pop_back();
@@ -105,7 +108,9 @@ ParameterLoops PrepareLoops(const kit::Surface& surface, const ParameterLoops& g
     if ((area > 0) != isOutline) std::reverse(loop.begin(), loop.end());
     loops.push_back(std::move(loop));
   }
-  return Untangle(loops, scale);
+  const bool areCrossing =
+      cadcam::kr2dSelfIntersectionChecker::HasSelfIntersections(ToPolylines(loops, scale));
+  return areCrossing ? Unite(loops, scale) : loops;
 }
 
 // A loop inside a single cell would leave it with a hole.
@@ -151,8 +156,8 @@ class Triangulator {
   void AddQuadrangle(const uint32_t* corners) {
     const auto getSag = [&](uint32_t a, uint32_t b) {
       const ParameterPoint middle = 0.5 * (mesh_.parameters[a] + mesh_.parameters[b]);
-      return (kit::Evaluate(surface_, middle.x, middle.y) - 0.5 * (mesh_.points[a] + mesh_.points[b]))
-          .SquaredLength();
+      return GetDistanceToSegment(kit::Evaluate(surface_, middle.x, middle.y), mesh_.points[a],
+                                  mesh_.points[b]);
     };
     const uint32_t a = corners[0], b = corners[1], c = corners[2], d = corners[3];
     if (getSag(a, c) <= getSag(b, d)) {
@@ -180,6 +185,14 @@ class Triangulator {
   SurfaceMesh& mesh_;
 };
 
+// Whether triangles look down.
+bool HasFolds(const SurfaceMesh& mesh) {
+  return std::any_of(mesh.triangles.begin(), mesh.triangles.end(), [&](const auto& t) {
+    const ParameterPoint &a = mesh.parameters[t[0]], &b = mesh.parameters[t[1]], &c = mesh.parameters[t[2]];
+    return (b - a).Cross(c - a) < -1e-9 * ((b - a).Length() * (c - a).Length());
+  });
+}
+
 }  // namespace
 
 SurfacePlan PlanTriangles(const kit::Surface& surface, const ParameterLoops& given,
@@ -193,7 +206,9 @@ SurfacePlan PlanTriangles(const kit::Surface& surface, const ParameterLoops& giv
     extent.u = {std::min(extent.u.low, other.u.low), std::max(extent.u.high, other.u.high)};
     extent.v = {std::min(extent.v.low, other.v.low), std::max(extent.v.high, other.v.high)};
   }
-  SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), settings);
+  GridSettings gridSettings = settings;
+  gridSettings.hasCutCells = !given.empty();
+  SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), gridSettings);
   AddLinesThroughLoops(loops, grid);
   return {std::move(loops), std::move(grid)};
 }
@@ -232,7 +247,13 @@ bool IsComplete(const SurfaceMesh& mesh) {
 
 SurfaceMesh TessellateSurface(const kit::Surface& surface, const ParameterLoops& loops,
                               const GridSettings& settings) {
-  SurfaceMesh mesh = MakeTriangles(surface, PlanTriangles(surface, loops, settings));
+  SurfacePlan plan = PlanTriangles(surface, loops, settings);
+  SurfaceMesh mesh = MakeTriangles(surface, plan);
+  if (IsComplete(mesh) && !HasFolds(mesh)) return mesh;
+  // Holes may lie in other holes or outside the outline.
+  plan.loops = Unite(plan.loops, Scale(surface));
+  if (plan.loops.empty()) throw PX_SPACE::krPyxMesherAdaptersException(9508);
+  mesh = MakeTriangles(surface, plan);
   if (!IsComplete(mesh)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
   return mesh;
 }

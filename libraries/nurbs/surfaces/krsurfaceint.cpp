@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/krpointlocation.h"
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
@@ -78,13 +77,14 @@ double GetArea(const kit::Curve& loop) {
 }
 
 // Leaves the surface and its loops in a file of the working folder. Whether that works doesn't matter.
-void DumpForInspection(const krSurfaceInt& surface) {
+void DumpForInspection(const krSurfaceInt& surface) try {
   kit::exchange::CadModel model;
   model.faces.push_back({surface.GetNativeSurface(), {}});
   for (size_t i = 0; i < surface.GetTrimLoopCount(); ++i) {
     model.curves.emplace_back().emplace_back().curve = *surface.GetTrimLoopCurve(i).GetCurve();
   }
   kit::exchange::WriteIges("N_mytesptc_exception.igs", model);
+} catch (...) {
 }
 
 kit::Interval Intersect(const kit::Interval& a, const kit::Interval& b) {
@@ -261,12 +261,10 @@ void krSurfaceInt::PolygonizeTrimLoops(double tolerance) {
   loops_ = std::move(loops);
 }
 
-bool krSurfaceInt::IsPointInside(double u, double v) const {
+bool krSurfaceInt::IsPointInside(double u, double v, double tolerance) const {
   if (!isTrimmed_) return u >= GetMinU() && u <= GetMaxU() && v >= GetMinV() && v <= GetMaxV();
   for (const krTrimLoopInt& loop : loops_) {
-    cadcam::kr2dPolyLine<double> polygon;
-    polygon.GetPoints() = loop.GetPolygon();
-    const cadcam::PointLocation location = cadcam::GetPointLocation({u, v}, polygon, 1e-12);
+    const cadcam::PointLocation location = loop.GetPointLocation({u, v}, tolerance);
     if (location == cadcam::PointLocation::OnBoundary) return true;
     if ((location == cadcam::PointLocation::Inside) != (&loop == &loops_.front())) return false;
   }

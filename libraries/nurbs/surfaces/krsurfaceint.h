@@ -80,8 +80,9 @@ class KR_EXPORT krSurfaceInt {
   // Gives every loop a polygon within the tolerance; see krTrimLoopInt. A surface with a loop that can't be
   // followed is left in the working folder as N_mytesptc_exception.igs.
   void PolygonizeTrimLoops(double tolerance);
-  // Whether the parameters belong to the trimmed surface; its border does. Loops without a polygon raise.
-  bool IsPointInside(double u, double v) const;
+  // Whether the parameters belong to the trimmed surface; its border does, as wide as the tolerance. Loops
+  // without a polygon raise.
+  bool IsPointInside(double u, double v, double tolerance = 1e-12) const;
 
   // The other side of the surface is the outer one.
   bool IsReversed() const { return isReversed_; }

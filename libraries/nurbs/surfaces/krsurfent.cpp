@@ -127,7 +127,10 @@ kit::ParameterPoint krSurfEnt::ProjectPoint(const Point& point, double distance)
 bool krSurfEnt::IntersectRay(const Point& origin, const Point& direction, bool bothWays,
                              kit::ParameterPoint& parameters) const {
   for (const kit::Foot& hit : projector_->GetRays().FindHits(origin, direction)) {
-    if (!IsInside({hit.u, hit.v})) continue;
+    // Polygons leave the border by up to the tolerance: rays don't slip through between two surfaces.
+    const std::vector<Point> ways = EvaluateDerivatives(1, hit.u, hit.v);
+    const double scale = std::max(ways[1].Length(), ways[2].Length());
+    if (!surface_.IsPointInside(hit.u, hit.v, scale > 0 ? tolerance_ / scale : 0)) continue;
     parameters = {hit.u, hit.v};
     return true;
   }
@@ -163,7 +166,9 @@ void krSurfEnt::Tessellate(measures::krUnitsFactory::Units units) {
   const krTessellator::Mesh mesh =
       tessellator.GetTessellationFromSurf(krSurface(surface_), tolerance_, units);
   const krTessellator::SurfaceTessellationReport& report = tessellator.GetLastReport();
-  if (report.GetErrorCode() != krTessellator::NoError) throw misc::krException(0, report.GetErrorMessage());
+  if (report.GetErrorCode() == krTessellator::AttachedMesh) {
+    throw misc::krException(0, report.GetErrorMessage());
+  }
   surface_.SetMesh(mesh);
   meshes_.emplace_back(tolerance_, mesh);
 }

@@ -63,8 +63,9 @@ class KR_EXPORT krSurfEnt {
   // The nearest place of the whole surface within the distance; (0, 0) when there is none.
   kit::ParameterPoint ProjectPoint(const Point& point, double distance) const;
 
-  // The first place of the trimmed surface that the ray meets; if there is none, and both ways count, the
-  // first one behind its origin. False, with the parameters as they were, when it misses.
+  // The first place of the trimmed surface that the ray meets, its border included within the entity's
+  // tolerance; if there is none, and both ways count, the first one behind its origin. False, with the
+  // parameters as they were, when it misses.
   bool IntersectRay(const Point& origin, const Point& direction, bool bothWays,
                     kit::ParameterPoint& parameters) const;
   // Where a line between two places of the parameter plane crosses or touches the trim loops, each place

@@ -37,11 +37,14 @@ std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::Surface
     const Point normal = kit::GetNormal(surface.GetNativeSurface(), p.x, p.y).value;
     normals[places[i]] += surface.IsReversed() ? -normal : normal;
   }
-  constexpr double kNoDirection = 1e-6;
+  std::vector<bool> isMissing;
+  for (Point& normal : normals) {
+    isMissing.push_back(normal.Length() < 1e-6);
+    if (isMissing.back()) normal = {};
+  }
   for (const auto& triangle : mesh.GetTriangles()) {
     for (const uint32_t vertex : triangle.vertices) {
-      if (normals[vertex].Length() < kNoDirection)
-        normals[vertex] += kNoDirection * triangle.normal.Normalized();
+      if (isMissing[vertex]) normals[vertex] += triangle.normal.Normalized();
     }
   }
   for (Point& normal : normals) {
@@ -93,7 +96,9 @@ lattix::SurfaceMesh TessellateOtherwise(const krSurfaceInt& surface, double tole
   const kit::Surface& native = surface.GetNativeSurface();
   kit::Result<kit::exchange::FaceMesh> face =
       kit::exchange::MeshFace(native, GetLoops(surface, tolerance), tolerance);
-  if (face.status != kit::Status::Success) throw PX_SPACE::krPyxMesherAdaptersException(9503);
+  if (face.status != kit::Status::Success) {
+    throw misc::krException(0, L"krShapeDepot::SetMesh - Could not call N_tessur succcessfuly!");
+  }
   lattix::SurfaceMesh mesh{std::move(face.value.parameters), {}, std::move(face.value.triangles), {}};
   for (const kit::ParameterPoint& p : mesh.parameters) mesh.points.push_back(kit::Evaluate(native, p.x, p.y));
   return mesh;

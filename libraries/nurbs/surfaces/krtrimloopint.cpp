@@ -42,14 +42,18 @@ krTrimLoopInt::Polygon krTrimLoopInt::ComputePolygon(const kit::Surface& surface
 
 void krTrimLoopInt::EnsurePolygon(const kit::Surface& surface, double tolerance) {
   if (polygon_ && std::abs(tolerance - polygon_->tolerance) < 1e-5) return;
-  Kept kept{ComputePolygon(surface, tolerance), tolerance, false, {}};
+  cadcam::kr2dPolyLine<double> polyline;
+  Polygon& points = polyline.GetPoints();
+  points = ComputePolygon(surface, tolerance);
   double area = 0;
-  for (size_t i = 1; i < kept.points.size(); ++i) {
-    area += (kept.points[i - 1] - kept.points[0]).Cross(kept.points[i] - kept.points[0]);
-    kept.box.Extend(kept.points[i]);
+  cadcam::kr2dBoundingBox<double> box;
+  for (size_t i = 1; i < points.size(); ++i) {
+    area += (points[i - 1] - points[0]).Cross(points[i] - points[0]);
+    box.Extend(points[i]);
   }
-  kept.isClockwise = area < 0;
-  polygon_ = misc::MakeAutoPointer<const Kept>(std::move(kept));
+  cadcam::krPointLocator locator(polyline);
+  polygon_ = misc::MakeAutoPointer<const Kept>(
+      Kept{std::move(points), tolerance, area < 0, box, std::move(locator)});
 }
 
 void krTrimLoopInt::TrimToSurfaceBounds(const kit::Surface& surface, double tolerance) {

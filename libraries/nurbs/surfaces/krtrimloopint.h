@@ -1,6 +1,7 @@
 // One closed border of a trimmed surface: a curve in the surface's parameter plane.
 #pragma once
 
+#include "cadcam/contours/krpointlocation.h"
 #include "nurbs/curves/krcurveint.h"
 #include "platform/nurbskit/kitcurveonsurface.h"
 
@@ -32,6 +33,9 @@ class KR_EXPORT krTrimLoopInt {
   // Without a polygon these raise "No permanent polygon computed for this trim loop".
   const Polygon& GetPolygon() const { return GetKept().points; }
   bool IsPolygonClockwise() const { return GetKept().isClockwise; }
+  cadcam::PointLocation GetPointLocation(const kit::ParameterPoint& p, double tolerance) const {
+    return GetKept().locator.GetPointLocation(p, tolerance);
+  }
   double GetMinU() const { return GetKept().box.min.x; }
   double GetMaxU() const { return GetKept().box.max.x; }
   double GetMinV() const { return GetKept().box.min.y; }
@@ -40,9 +44,10 @@ class KR_EXPORT krTrimLoopInt {
  private:
   struct Kept {
     Polygon points;
-    double tolerance = 0;
-    bool isClockwise = false;
+    double tolerance;
+    bool isClockwise;
     cadcam::kr2dBoundingBox<double> box;
+    cadcam::krPointLocator locator;
   };
   const Kept& GetKept() const;
 

@@ -7,6 +7,7 @@
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/krrotaryslicenotoolcalculator.h"
 #include "meshtools/profilecontour.h"
+#include "meshtools/refinemeshaboutaxis.h"
 #include "misc/kropenmpparams.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
@@ -31,17 +32,31 @@ RotConfSpace::krProfile GetProfile(const krMeshSlicerBase::Meshes& floor, const 
                                              {.seenFromLeft = !isReversed, .reverse = isReversed});
 }
 
-// Without the triangles that lie wholly higher above the layer.
-Mesh ClipAbove(const Mesh& walls, const Space& space, const Contour& layer, double height) {
-  auto clipped = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*walls);
-  const auto& points = std::as_const(*walls).GetPoints();
-  clipped->ChangeTriangles([&](auto& triangles) {
-    std::erase_if(triangles, [&](const auto& triangle) {
-      return std::all_of(std::begin(triangle.vertices), std::end(triangle.vertices),
-                         [&](uint32_t i) { return layer->GetSignedDistance(space, points[i]) > height; });
-    });
-  });
-  return clipped;
+// The part of the walls that isn't higher above the layer.
+Mesh ClipAbove(const Mesh& walls, const Space& space, const Contour& layer, double height, double tolerance) {
+  // Long edges would bend on their way round the axis.
+  const auto refined =
+      meshtools::RefineMeshAboutAxis(*walls, space.GetRotationAxis(), space.GetOrigin(), tolerance);
+  std::vector<Point> points = refined.GetPoints();
+  std::vector<double> above;
+  for (const Point& point : points) above.push_back(layer->GetSignedDistance(space, point) - height);
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (const auto& triangle : refined.GetTriangles()) {
+    std::vector<uint32_t> kept;
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t from = triangle.vertices[i], to = triangle.vertices[(i + 1) % 3];
+      if (above[from] <= 0) kept.push_back(from);
+      if ((above[from] <= 0) == (above[to] <= 0)) continue;
+      const double part = above[from] / (above[from] - above[to]);
+      kept.push_back(static_cast<uint32_t>(points.size()));
+      points.push_back(points[from] + (points[to] - points[from]) * part);
+    }
+    for (size_t i = 2; i < kept.size(); ++i)
+      triangles.emplace_back(kept[0], kept[i - 1], kept[i],
+                             cadcam::GetFaceNormal(points[kept[0]], points[kept[i - 1]], points[kept[i]]));
+  }
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(points), std::move(triangles),
+                                                        walls->GetUnits());
 }
 
 // Where a free ray stands beside one that collides all along: there the outline runs round the axis. The
@@ -107,7 +122,7 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
   slices.clear();
   Mesh walls = JoinWalls();
   if (!walls || !contour || contour->GetElements().size() < 2) return false;
-  if (upperClip_ > 0) walls = ClipAbove(walls, space, contour, upperClip_);
+  if (upperClip_ > 0) walls = ClipAbove(walls, space, contour, upperClip_, tolerance_);
   if (std::as_const(*walls).GetTriangles().empty()) return false;
   if (!tool_) {
     slices = SliceWithoutTool(walls, space, contour);

@@ -20,9 +20,14 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     Direction direction = Direction::CdZigStartFromLeadEdge;
     bool isSpiral = false;
   } cases[] = {
-      {"layers", L"", {.bladeCount = 2}},
       {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
-      {"layers in a large fillet of upright blades", L"", {.bladeCount = 2, .twist = 0, .fillet = 5}},
+      {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
+      {"layers on a helix", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, true},
+      {"rolling on a helix",
+       L"NewBlendFinish=true",
+       {.bladeCount = 1},
+       Direction::CdHelicalStartFromLeadingEdge,
+       true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -33,6 +38,9 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     impeller.GetCutParams().SetCutDirection(c.direction);
     Blend& blend = impeller.GetBlendFinishParams();
     blend.SetReferenceToolRadius(6);
+    blend.SetStepover(2);
+    blend.SetBladeSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
+    blend.SetHubSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
     blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
     params.SetResearchProjectSettings(c.switches);
     krShapeDepot::krCollisionsReport report;

@@ -1,7 +1,9 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
 
-#include <gtest/gtest.h>
+#include "misc/krwinregparamstorage.h"
+#include "misc/tests/settingsfixture.h"
+#include "platform/os/paths.h"
 
 namespace {
 
@@ -46,8 +48,14 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
 // Layer by layer without a break.
 TEST(ImpellerJob, FinishesABladeAlongAHelix) {
   using SubPattern = krImpellerPatternParams::SubPattern;
-  for (const SubPattern from : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
-    SCOPED_TRACE(static_cast<int>(from));
+  const std::pair<SubPattern, const wchar_t*> cases[] = {
+      {SubPattern::IspOffsetFromHub, L""},
+      {SubPattern::IspOffsetFromHub, L"TiltLater=true"},
+      {SubPattern::IspOffsetFromShroud, L""},
+      {SubPattern::IspBlendBetwHubAndShroud, L"ContactBasedSlicing=true"},
+  };
+  for (const auto& [from, switches] : cases) {
+    SCOPED_TRACE(std::to_string(static_cast<int>(from)) + misc::ToNarrowString(switches));
     Job job(Wheel{.bladeCount = 1});
     kr5axParams& params = job.GetMachParam();
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
@@ -55,7 +63,7 @@ TEST(ImpellerJob, FinishesABladeAlongAHelix) {
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(3);
     impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
-    params.SetResearchProjectSettings(L"");
+    params.SetResearchProjectSettings(switches);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(1, path.GetPassesCount());
@@ -63,6 +71,77 @@ TEST(ImpellerJob, FinishesABladeAlongAHelix) {
     EXPECT_LT(onCuts, params.GetCutTolerance());
     EXPECT_LT(onLinks, params.GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+  }
+}
+
+void LimitLayers(Job& job, int count) {
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(count);
+}
+
+TEST(ImpellerJob, FinishesLeadingEdgesAlone) {
+  Job job;
+  LimitLayers(job, 2);
+  job.GetMachParam().SetResearchProjectSettings(
+      L"SideEntry=true\nCoverMinVMinU=1\nCoverMinVMaxU=2\nCoverMaxVMinU=1\nCoverMaxVMaxU=2");
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(2, path.GetPassesCount());
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    if (position.isLink) continue;
+    ASSERT_GT(position.tip.z, 45);
+  }
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+}
+
+TEST(ImpellerJob, TellsWhereTheToolTouches) {
+  Job job;
+  LimitLayers(job, 1);
+  job.GetMachParam().SetResearchProjectSettings(L"ContactInfo=1");
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  const Distance distance(job);
+  double worst = 0;
+  int contacts = 0;
+  for (const auto& pass : path.GetChildren()) {
+    for (const auto& slice : pass->GetChildren()) {
+      for (const auto& section : slice->GetChildren()) {
+        if (section->GetKind() == cadcam::krTPSectionKind::Link) continue;
+        for (const auto& move : *section) {
+          const Point contact = dynamic_cast<const cadcam::kr5axMove&>(*move).GetContactPoint();
+          worst = std::max(worst, distance(contact));
+          ++contacts;
+        }
+      }
+    }
+  }
+  EXPECT_GT(contacts, 100);
+  EXPECT_LT(worst, 0.02);
+}
+
+struct CachedImpellerJob : misc::Settings {};
+
+TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {
+  misc::krWinRegParamStorage storage(L"KR", L"tpengine", L"Caching");
+  storage.WriteInt(L"Enabled", 1);
+  storage.WriteString(L"Path", os::FromNativePath(folder.native()));
+  std::vector<cutcheck::Position> first;
+  for (const int action : {1, 2}) {
+    Job job;
+    LimitLayers(job, 2);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    EXPECT_EQ(job.GetCachingInfo().size(), 10);
+    for (const krCachedOperationInfo& info : job.GetCachingInfo())
+      EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
+    if (action == 1) first = positions;
+    ASSERT_EQ(positions.size(), first.size());
+    for (size_t i = 0; i < positions.size(); ++i) {
+      EXPECT_EQ(positions[i].tip, first[i].tip);
+      EXPECT_EQ(positions[i].axis, first[i].axis);
+    }
   }
 }
 

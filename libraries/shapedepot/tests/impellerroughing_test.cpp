@@ -1,6 +1,7 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -77,7 +78,8 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetTiltParams().SetMinLeadAngle(-60);  // else the tool is lifted off the floor where it dives
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
+  impeller.GetTiltParams().SetMinLeadAngle(-60);       // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);
@@ -89,12 +91,32 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// The blades' flanks are cut after each level, a little above it, but for the outer ones of the first blade
+// and the last one.
+TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  krShapeDepot::krCollisionsReport report;
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+  impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  ASSERT_EQ(path.GetPassesCount(), 1);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 8);
+  const Distance distance(job);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   constexpr double kDiameter = 8, kCorner = 2;
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  impeller.GetCutParams().SetNoCutsPerSection(4);
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
       cadcam::krTypedRevolvedTool::Dimensions{
           .units = kMetric,

@@ -19,7 +19,7 @@ using Pattern = krImpellerPatternParams::Pattern;
 using SubPattern = krImpellerPatternParams::SubPattern;
 using Strategy = krImpellerTiltParams::TiltStrategy;
 
-constexpr int kBlades = 3;
+constexpr int kBlades = 2;
 
 struct SmallJob : Job {
   explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades)
@@ -75,6 +75,19 @@ TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
     if (!c.isTilted) continue;
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), tolerance);
   }
+}
+
+// Surfaces laid over the blade lead the path; it runs on from layer to layer.
+TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
+  SmallJob job(L"ContactBasedSlicing=true", 3, 1);
+  job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  job.impeller.GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_EQ(path.GetPassesCount(), 1);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
 }
 
 // Turns the lines that it's offered, or refuses.

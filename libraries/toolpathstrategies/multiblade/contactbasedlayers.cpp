@@ -32,13 +32,15 @@ void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
   const int count = progression_.layerCount;
   SetLayerCount(count, 5);
   for (int i = 0; i < count; ++i) {
-    cadcam::kr3dPolyLine<double> path;
+    std::vector<krToolPosition::Point> path;
     const double height = static_cast<double>(i) / count;
     for (const auto& point : spline->CalcToolCenterPath(0, height, meshtools::krBladeSpline::MorphedOffset))
-      path.AddPoint(point.center);
+      path.push_back(point.center);
+    if (path.size() > 2 && cadcam::Distance(path.front(), path.back()) < 1e-9) path.back() = path.front();
     krImpellerLayerInfo info = describer_.DescribeBlendBetweenLayer(i, count);
-    info.givenBlade = MakeBladeAlongCurve(path, krSliceType::AllAroundCounterClockwise);
-    layers.insert(layers.begin(), CreateLayer(info));
+    info.givenBlade =
+        MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise);
+    InsertLayer(CreateLayer(info), describer_.DescribeBlendBetweenTransition(i, count), layers);
   }
 }
 

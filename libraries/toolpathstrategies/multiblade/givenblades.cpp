@@ -41,6 +41,7 @@ std::shared_ptr<krBlade> MakeBladeAlongCurve(const cadcam::kr3dPolyLine<double>&
     cut->push_back(std::make_shared<krToolPosition>());
     cut->back()->SetSphereCenter(point);
   }
+  cut->SetClosed(cut->size() > 2 && cut->front()->GetSphereCenter() == cut->back()->GetSphereCenter());
   const auto slice = std::make_shared<krSlice>();
   slice->SetType(type);
   slice->push_back(cut);

@@ -90,15 +90,20 @@ std::optional<krImpellerAdaptive::Corner> krImpellerAdaptive::FindCorner(const W
   // Towards the right wall the centre's angle is as small as the wall makes it, towards the left one as
   // large.
   const double sign = &wall == &right_ ? 1 : -1;
-  const auto getCenter = [&](const Point& a, const Point& b, double t) {
-    const double h = t - centerT, width = std::sqrt(std::max(0.0, radius * radius - h * h));
-    const double angle = b.x > a.x ? a.y + (b.y - a.y) * (t - a.x) / (b.x - a.x) : a.y;
-    return sign * angle - width / profile_->FindT(t).x;
+  const auto getWidth = [&](double t) {
+    const double h = t - centerT;
+    return std::sqrt(std::max(0.0, radius * radius - h * h));
   };
   std::optional<Corner> corner;
   const auto offer = [&](double center, double t) {
     if (!corner || center < corner->center) corner = {center, t};
   };
+  struct Piece {  // of the wall, beside the arc
+    double from, to;
+    double angle, slope;  // at its start, and per t
+    double lowest;        // no centre lies below
+  };
+  std::vector<Piece> pieces;
   const double low = centerT - radius, high = centerT + radius;
   auto next = std::lower_bound(wall.points.begin(), wall.points.end(), low,
                                [](const Point& point, double value) { return point.x < value; });
@@ -106,11 +111,23 @@ std::optional<krImpellerAdaptive::Corner> krImpellerAdaptive::FindCorner(const W
   for (; next != wall.points.end() && std::prev(next)->x <= high; ++next) {
     const Point &a = *std::prev(next), &b = *next;
     const double from = std::max(a.x, low), to = std::min(b.x, high);
-    const auto center = [&](double t) { return getCenter(a, b, t); };
-    offer(center(from), from);
-    offer(center(to), to);
-    if (!(to > from)) continue;
-    const double t = FindLowest(center, from, to);
+    const double slope = b.x > a.x ? sign * (b.y - a.y) / (b.x - a.x) : 0;
+    const double angle = sign * a.y + slope * (from - a.x), endAngle = angle + slope * (to - from);
+    const double r = profile_->FindT(from).x, endR = profile_->FindT(to).x;
+    offer(angle - getWidth(from) / r, from);
+    offer(endAngle - getWidth(to) / endR, to);
+    // Between two places the radius bends less than this.
+    const double leastR = 0.99 * std::min(r, endR);
+    if (to > from)
+      pieces.push_back({from, to, angle, slope,
+                        std::min(angle, endAngle) - getWidth(std::clamp(centerT, from, to)) / leastR});
+  }
+  for (const Piece& piece : pieces) {
+    if (piece.lowest >= corner->center) continue;
+    const auto center = [&](double t) {
+      return piece.angle + piece.slope * (t - piece.from) - getWidth(t) / profile_->FindT(t).x;
+    };
+    const double t = FindLowest(center, piece.from, piece.to);
     offer(center(t), t);
   }
   if (corner) corner->center *= sign;

@@ -19,7 +19,7 @@
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtoolaxiscontrolparams.h"
-#include "platform/tpengine/params/krtpengineex.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/krprogressstep.h"
@@ -48,14 +48,18 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
 // The walls are finished all round each channel, a little above what was roughed.
 void krImpellerLayerCreator::SetUpPreFinish() {
   using Direction = krImpellerCutParams::CutDirection;
-  krImpellerCutParams& cut = impellerParams_.GetCutParams();
-  impellerParams_.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
+  SetParams(preFinishJob_.Get());
+  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerCutParams& cut = impeller.GetCutParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
   cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
   cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
                           ? Direction::CdZigStartFromLeadEdge
                           : Direction::CdZigStartFromTrailEdge);
-  const double lift = krResearchProject::GetDoubleParam(
-      *GetParams(), L"apfshift", impellerParams_.GetAdaptiveParams().GetPreFinishLift());
+  impellerParams_ = impeller;
+  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
+                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
   info_.SetHubOffset(info_.GetHubOffset() + lift);
   info_.SetShroudOffset(info_.GetShroudOffset() + lift);
 }
@@ -172,17 +176,9 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
                                                                  : fraction);
 }
 
-void krImpellerLayerCreator::RequireSupportedJob() const {
-  const auto refuse = [](bool isNeeded, const wchar_t* what) {
-    if (isNeeded) throw krTpengineEx(0, misc::krstring(what) + L" aren't supported yet");
-  };
-  refuse(info_.isAdaptivePreFinish, L"Finishing walls after adaptive impeller paths");
-}
-
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *GetParams();
   const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
-  if (!isSlicedOnly && !NeedsRaysOnly()) RequireSupportedJob();
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);

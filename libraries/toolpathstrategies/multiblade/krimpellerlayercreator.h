@@ -28,6 +28,7 @@ namespace RotConfSpace {
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
 class krSideTiltReportCreator;
+class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
 
@@ -39,6 +40,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
     misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
     krOnTheFly5axData* onTheFlyData = nullptr;
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
+    misc::krAutoPointer<krTiltCache> tiltCache;
   };
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
@@ -73,11 +75,12 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
   void DoProjectCuts(krBlade& blade) const;
-  void DoTurnOntoBlades(krBlade& blade) const;
+  void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoCreateRails(krImpellerLayer& layer) const;
+  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
   void DoSetTiltInfo(krImpellerLayer& layer) const;
@@ -96,9 +99,6 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
-
-  // What these jobs need isn't there yet.
-  void RequireSupportedJob() const;
 
   // The ball with all that it may touch beside the hub.
   cc::krCollOpMeshSet MakeBall() const;
@@ -126,6 +126,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Where the layer lies between hub and shroud, as the host counts.
   double GetRailPlace() const;
 
+  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
   krImpellerParams impellerParams_;
   krImpellerLayerInfo info_;
   Surroundings surroundings_;

@@ -46,8 +46,6 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   for (const auto& slice : blade) {
     for (const auto& cut : *slice) {
       for (const auto& position : *cut) {
-        // A transition ends where the cuts before and behind it do.
-        if (info_.hasReferences && (position == cut->front() || position == cut->back())) continue;
         const krToolPosition::Point up = position->GetHubDir();
         const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
         const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
@@ -59,19 +57,26 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   }
 }
 
-// Balls keep their heights. The ends of the cut stand where the cuts before and behind it end.
-void krImpellerLayerCreator::DoTurnOntoBlades(krBlade& blade) const {
+// The ends stay where the cuts before and behind a transition end. Up a blade the balls between them turn
+// until they touch it, elsewhere only out of collisions.
+void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
   for (const auto& cut : *blade.front()) {
-    for (auto position = std::next(cut->begin()); std::next(position) != cut->end(); ++position) {
-      const krBallOnContourCollisionChecker::Ball ball{(*position)->GetR(), (*position)->GetH()};
-      const double angle = (*position)->GetAngleAroundPart();
+    for (auto at = std::next(cut->begin()); std::next(at) != cut->end(); ++at) {
+      krToolPosition& position = **at;
+      if (!info_.turnsOntoBlades) {
+        position.SetLayerDistance(std::max(0.0, position.GetLayerDistance()));
+        positionCreator_->UpdateSphereCenter(position, false, true, true);
+      }
+      const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
+      const double angle = position.GetAngleAroundPart();
+      if (!info_.turnsOntoBlades && !bladeChecker_->Check(ball, angle)) continue;
       const auto up = bladeChecker_->FindCollisionStatusChange(ball, angle, true);
       const auto down = bladeChecker_->FindCollisionStatusChange(ball, angle, false);
       const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
       if (nearest.triangle == krBallOnContourCollisionChecker::NoTriangle) continue;
-      *position = positionCreator_->CreateToolPositionDetached(**position, (*position)->GetT(), nearest.angle,
-                                                               nearest.triangle, false);
-      (*position)->SetOnSurface(true);
+      *at = positionCreator_->CreateToolPositionDetached(position, position.GetT(), nearest.angle,
+                                                         nearest.triangle, false);
+      (*at)->SetOnSurface(true);
     }
   }
 }
@@ -84,10 +89,11 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
   layer.GetBlades().push_back(blade);
   krTValuesFinder(positionCreator_).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  if (info_.turnsOntoBlades) {
-    DoTurnOntoBlades(*blade);
-  } else if (!krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false) &&
-             !krImpellerParamsHelper::IsContactBasedSlicing(*GetParams())) {
+  const bool isRolled = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false);
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
+  if (!isRolled && info_.hasReferences) {
+    DoPlaceTransition(*blade);
+  } else if (!isExact) {
     DoProjectCuts(*blade);
     krTValuesFinder(positionCreator_).Do(layer);
   }
@@ -95,6 +101,7 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
     KeepCompleteSlice(layer, *blade->front());
   SetChord(*blade);
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
   if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);

@@ -1,5 +1,6 @@
 // The steps of a layer that have to do with tilt rails: what a host gives along the blades, and the ways of
 // tools that cut with their side.
+#include <algorithm>
 #include <vector>
 
 #include "mathdef/krangles.h"
@@ -46,6 +47,40 @@ double GetMeanDistance(const krBlade& blade, const cadcam::kr3dDistCalcPolyLineO
   return count > 0 ? sum / count : 1e308;
 }
 
+// Counter-clockwise, cuts round a blade run along its right flank to the leading edge.
+void SetFlanks(krBlade& blade) {
+  const auto isBelow = [](const auto& a, const auto& b) { return a->GetT() < b->GetT(); };
+  for (const auto& slice : blade) {
+    if (!slice->IsAllAround()) continue;
+    for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
+      const auto [lowest, highest] = std::minmax_element(cut->begin(), cut->end(), isBelow);
+      // Which part of the cut rises depends on where it starts.
+      const bool startsFalling = std::find(cut->begin(), lowest, *highest) == lowest;
+      bool isRising = !startsFalling;
+      for (auto position = cut->begin(); position != cut->end(); ++position) {
+        if (position == lowest) isRising = true;
+        if (position == highest) isRising = false;
+        (*position)->flank = isRising == slice->IsCounterClockwise() ? krFlank::Right : krFlank::Left;
+      }
+    }
+  }
+}
+
+// Where positions have none yet.
+void SetBladePositions(krBlade& blade) {
+  const krTiltLinesData& rail = *blade.GetTiltRail();
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        if (position->GetBladePosition() >= 0) continue;
+        const auto& tToU = position->flank == krFlank::Left ? rail.tuLeft : rail.tuRight;
+        position->SetBladePosition(std::clamp(rail.uToK.Evaluate(tToU.Evaluate(position->GetT())), 0.0, 4.0));
+      }
+    }
+  }
+}
+
 }  // namespace
 
 bool krImpellerLayerCreator::TiltsByLines() const {
@@ -73,12 +108,42 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
   options.blendValue = GetRailPlace();
   options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
-  if (isHelical)
+  // A given blade may know already where helical paths leave it.
+  if (isHelical && !(info_.givenBlade && info_.givenBlade->startReference != krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
   options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
   DoEraseCutsBehindMaterial(layer);
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
+}
+
+void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+  layer.GetBlades().Filter();
+  const bool needsHelix =
+      helicalMode_ == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*GetParams());
+  if (!info_.hasReferences && (needsHelix || TiltsByLines())) {
+    for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
+    DoCreateRails(layer);
+    for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
+    return;
+  }
+  if (!TiltsByLines()) return;
+  // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
+  // numbers.
+  constexpr double kStep = 1e-12;
+  const auto rail = misc::MakeAutoPointer<krTiltLinesData>();
+  rail->uToK = krPiecewiseQuadraticMap({{-0.25, 4, 0}, {1.75, 0, 0}, {1.75 + kStep, 4, 0}, {3.75, 0, 0}});
+  rail->kToU = krPiecewiseQuadraticMap({{-0.5, 2, 0}, {3.5, 0, 0}, {3.5 + kStep, 2, 0}, {7.5, 0, 0}});
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& position : *blade->front()->front()) {
+      const double u = rail->kToU.Evaluate(position->GetBladePosition()), t = position->GetT();
+      const bool isLeft = u < 1;
+      position->flank = isLeft ? krFlank::Left : krFlank::Right;
+      (isLeft ? rail->tuLeft : rail->tuRight).Insert(t, u);
+      (isLeft ? rail->utLeft : rail->utRight).Insert(u, t);
+    }
+    blade->SetTiltRail(rail);
+  }
 }
 
 void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
@@ -126,12 +191,13 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
-  } else if (Helper::IsSwarfTilt(*GetParams())) {
-    creator.SetSwarfTiltMode();
-    creator.CreateTiltLines(layer.GetBlades());
-  } else {
+  } else if (impellerParams_.GetTiltParams().GetTiltStrategy() ==
+             krImpellerTiltParams::TiltStrategy::TsTiltLines) {
     creator.SetSideTiltMode(MakeSideTiltReportCreator(),
                             impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+    creator.CreateTiltLines(layer.GetBlades());
+  } else {
+    creator.SetSwarfTiltMode();
     creator.CreateTiltLines(layer.GetBlades());
   }
 }

@@ -163,7 +163,8 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
   if (helicalMode_ != krHelicalMode::None && info_.hasReferences) SetEndDirections(info_, layer);
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_);
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_,
+                                                             surroundings_.tiltCache);
   if ((!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) || info_.railMode == 2)
     layer.tilter->Do(layer);
 }

@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
 #include "meshtools/krvirtualcontour.h"
 #include "platform/tpengine/params/kr5axparams.h"
@@ -25,6 +26,31 @@ bool IsCorner(const krBlendCut& cut) {
 
 }  // namespace
 
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
+  krImpellerLayerInfo info;
+  info.SetFindUntiltedCutsOnly(true);
+  return CreateLayer(info, true);
+}
+
+void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
+  if (!longest.cut || geo_->separateBlades.size() < 2) return;
+  const auto getDistance = [&](const meshtools::krMeshes& blade) {
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (const auto& mesh : blade) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
+    return distTool::krDistToolMeshPoint(meshes).GetDistance(longest.cut->front()->GetSphereCenter());
+  };
+  const auto& blades = geo_->separateBlades;
+  const auto nearest = std::ranges::min_element(blades, {}, getDistance);
+  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
+  one->SetBladeSurfaces(*nearest);
+  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, *nearest));
+  measuredBlade_ = one;
+  // Where surfaces of a blade were taken for blades of their own, the cut isn't the same any more.
+  const krLongestCut again = FindLongestCut(*CreateCornerLayer());
+  if (!again.cut || std::abs(again.cut->GetLength() / longest.cut->GetLength() - 1) > 0.01)
+    measuredBlade_ = {};
+}
+
 void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto probe = [&](double offset, bool isCoarse) {
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
@@ -32,24 +58,22 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     return CreateLayer(info, isCoarse);
   };
   // All curves are those of the same blade, and start at its trailing edge.
-  krLongestCut first;
+  const Layer inCorner = CreateCornerLayer();
+  const krLongestCut first = FindLongestCut(*inCorner);
+  MeasureOneBlade(first);
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
     const krLongestCut longest = FindLongestCut(*layer, first);
-    if (!first.cut) first = longest;
     krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
-                                         GetBladeContactCurve(longest, *contactAndNormalFinder_),
+                                         GetBladeContactCurve(longest, *layer->contactAndNormalFinder),
                                          GetHubContactCurve(longest, ballRadius)};
     if (!longest.cut || !longest.cut->IsClosed()) return curves;
     for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
       StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
     return curves;
   };
-  krImpellerLayerInfo onHub;
-  onHub.SetFindUntiltedCutsOnly(true);
-
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
-  input.filletRadius = CreateLayer(onHub, true)->filletHubOffset.value_or(0);
+  input.filletRadius = inCorner->filletHubOffset.value_or(0);
   input.impellerSize = geo_->GetImpellerSize();
   input.cutTolerance = params_.GetCutTolerance();
   input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
@@ -130,12 +154,13 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
 
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   krNewBlendFinishCreator::Input input;
-  krLongestCut first;
+  const krLongestCut first = FindLongestCut(*CreateCornerLayer());
+  MeasureOneBlade(first);
   std::map<double, krLongestCut> cuts;  // by their offset, which is asked for again when it's found
   const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
-    const krLongestCut longest = FindLongestCut(*CreateLayer(info, true, tool), first);
-    if (!first.cut) first = longest;
-    return longest;
+    const Layer layer = CreateLayer(info, true, tool);
+    input.finder = layer->contactAndNormalFinder;
+    return FindLongestCut(*layer, first);
   };
   const auto getReferenceCut = [&](krReferenceTool tool) {
     return getCut(describer_.DescribeReferenceToolLayer(tool), tool);
@@ -150,15 +175,18 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.referenceOnHub =
       GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
                          krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
-  input.referenceOnBlade =
-      GetBladeContactCurve(getReferenceCut(krReferenceTool::OnBlade), *contactAndNormalFinder_);
-  input.finder = contactAndNormalFinder_;
+  const krLongestCut onBlade = getReferenceCut(krReferenceTool::OnBlade);
+  input.referenceOnBlade = GetBladeContactCurve(onBlade, *input.finder);
   input.space = cylCoordSpace_;
   input.hubContour = geo_->GetFloorContour();
   input.toolRadius = tool_.GetDiameter() / 2;
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
   input.ballRadius = input.toolRadius + bladeOffset;
-  input.hub = MakeHub(*CreateLayer(describer_.DescribeBlendLayer(0), true), -bladeOffset);
+  input.getHub = [&](double offset) {
+    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
+    info.SetFindFirstIntersectionOnly(true);
+    return MakeHub(*CreateLayer(info, true), -bladeOffset);
+  };
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 

@@ -25,18 +25,8 @@ using Helper = krImpellerParamsHelper;
 // Layers that are only measured may be off by this many times the cut tolerance.
 constexpr double kCoarse = 10;
 
-[[noreturn]] void RaiseUnsupported(const wchar_t* what) {
-  throw misc::krException(0, misc::krstring(what) + L" of impellers is not supported yet");
-}
-
 bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
   return krResearchProject::GetBoolParam(params, name, false);
-}
-
-// Ways of machining that end in an error so far.
-void CheckSupport(const kr5axParams& params) {
-  if (Helper::IsContactBasedSlicing(params) && Helper::IsHelical(params))
-    RaiseUnsupported(L"Contact-based slicing on a helix");
 }
 
 }  // namespace
@@ -44,7 +34,8 @@ void CheckSupport(const kr5axParams& params) {
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
     const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
     const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData)
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+    const misc::krAutoPointer<krTiltCache>& tiltCache)
     : params_(params),
       impellerParams_(Helper::GetImpellerParams(params)),
       geoSet_(geoSet),
@@ -54,16 +45,19 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       progress_(progress),
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      tiltCache_(tiltCache),
       ball_(*tool.GetTool()),
       describer_(params, ball_.GetExtraShroudOffset()),
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
       pointDistributionData_(
           misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {
-  if (ball_.GetRadius() == 0) throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
+  // Barrels are wider than the ball that stands for their tip, and nothing keeps them off the blades yet.
+  const bool isBarrel = ball_.centerHeight.has_value();
+  if (ball_.GetRadius() == 0 || isBarrel)
+    throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
 }
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
-  CheckSupport(params_);
   Setup();
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   if (Helper::IsOutputSwarfPass(params_)) {
@@ -132,7 +126,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
   params.SetParams(&params_);
-  params.SetGeo(geo_);
+  params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
   params.SetVr(rotator_);
@@ -156,6 +150,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.progressStep = progress_.GetProgressStep();
   surroundings.onTheFlyData = &onTheFlyData_;
   surroundings.visualizer = visualizer_;
+  surroundings.tiltCache = tiltCache_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

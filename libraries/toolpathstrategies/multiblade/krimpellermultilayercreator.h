@@ -14,7 +14,9 @@
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
+#include "toolpathstrategies/multiblade/layercurves.h"
 
 namespace cc {
 class krCollOpMeshSet;
@@ -39,7 +41,8 @@ class krImpellerMultiLayerCreator {
   // end.
   krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
                               const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
-                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData);
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+                              const misc::krAutoPointer<krTiltCache>& tiltCache = {});
 
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
@@ -59,7 +62,7 @@ class krImpellerMultiLayerCreator {
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
   void SetSwarfCurves();
-  void SwarfBlade(const meshtools::krMeshes& blade);
+  void SwarfBlade(size_t blade);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
   cc::krCollOpMeshSet MakeSwarfCheck() const;
 
@@ -103,6 +106,11 @@ class krImpellerMultiLayerCreator {
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);
+  // Where the ball touches hub and blades, to be measured.
+  Layer CreateCornerLayer();
+  // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on
+  // coarse layers have no other.
+  void MeasureOneBlade(const krLongestCut& longest);
   meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
@@ -115,12 +123,14 @@ class krImpellerMultiLayerCreator {
   krOnTheFly5axData& onTheFlyData_;
   krMultiLayerRotConfSpaceCreator progress_;
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+  misc::krAutoPointer<krTiltCache> tiltCache_;
 
   krToolEnclosingBallExtractor ball_;
   krImpellerLayerDescriber describer_;
 
   // From the set-up.
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;

@@ -77,11 +77,12 @@ void krImpellerMultiLayerCreator::CheckParams() const {
 krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   const bool hasFlatTip = ball_.cornerOffset > 0, hasFillets = !geo_->fillets.empty();
   krImpellerAnalysisOptions options;
-  options.splitBlades = Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_);
+  options.splitBlades =
+      Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
-  // The tool's side is kept off fillets, so for it they stay with the blades.
-  options.detectFillets = hasFlatTip && !hasFillets && !Helper::IsSwarfTilt(params_);
+  // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
+  // are led on from there to the hub can close a channel.
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
 
   krImpellerAnalysisInput input;
@@ -105,9 +106,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
     throw misc::krException(30801, L"Only single blades supported for helical milling.");
   cylCoordSpace_ = analysis.GetCylCoordSpace();
   rotator_ = analysis.GetRotator();
-  // Flat tips meet fillets otherwise than blades.
-  if ((ball_.cornerOffset > 0 || analysis.IsHubFromSecondAttempt()) && geo_->fillets.empty() &&
-      !analysis.GetFillets().empty()) {
+  if (geo_->fillets.empty() && !analysis.GetFillets().empty()) {
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
     geo_->fillets = analysis.GetFillets();
   }

@@ -34,19 +34,33 @@ bool IsCounterClockwise(const std::vector<cadcam::krTPoint3d<double>>& rail,
   return area < 0;
 }
 
+// Rails along both ends of a blade have four ends, or two where they go round it; none of them may touch.
+bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
+               const std::vector<cadcam::krTPoint3d<double>>& upper) {
+  if (lower.size() < 2 || upper.size() < 2) return false;
+  const auto isApart = [](const auto& a, const auto& b) { return cadcam::Distance(a, b) > 1e-12; };
+  return isApart(lower.front(), upper.front()) && isApart(lower.front(), upper.back()) &&
+         isApart(lower.back(), upper.front()) && isApart(lower.back(), upper.back());
+}
+
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  for (const meshtools::krMeshes& blade : geo_->separateBlades) SwarfBlade(blade);
+  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) SwarfBlade(i);
 }
 
-void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
+void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
-      blade, *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour, *geo_->trailContour,
-      {.spike = 0.001 * size, .join = 0.005 * size});
-  if (rails.lower.GetPoints().size() < 2 || rails.upper.GetPoints().size() < 2) {
+      geo_->separateBlades[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
+      *geo_->trailContour, {.spike = 0.001 * size, .join = 0.005 * size});
+  const std::string name = "SwarfCurves/" + std::to_string(blade);
+  visualizer_->ShowPolyline(rails.upper, name + "/upper", krMultibladeDebugVisualizer::ProcessedGeometry,
+                            false);
+  visualizer_->ShowPolyline(rails.lower, name + "/lower", krMultibladeDebugVisualizer::ProcessedGeometry,
+                            false);
+  if (!AreUsable(rails.lower.GetPoints(), rails.upper.GetPoints())) {
     throw misc::krException(
         0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
   }
@@ -76,12 +90,12 @@ void krImpellerMultiLayerCreator::SwarfBlade(const meshtools::krMeshes& blade) {
           Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
     }
     const krBullNoseDropper dropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
-                                    ball_.cornerRadius, params_.GetCutTolerance());
+                                    ball_.cornerRadius, params_.GetCutTolerance() / 2);
 
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
-    for (const krSwarfToolPosition& position :
+    for (const krSwarfPathPoint& position :
          swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !check.CheckPosition(position.tool);

@@ -52,16 +52,6 @@ std::vector<Point> FindEdgePoints(PolyLine centers, const Point& reference, bool
   return points;
 }
 
-// The path starts and ends at its point nearest to the given one.
-Path StartAt(const Point& point, const Path& path) {
-  const auto nearest = std::min_element(path.begin(), path.end() - 1, [&](const auto& a, const auto& b) {
-    return cadcam::Distance(a.center, point) < cadcam::Distance(b.center, point);
-  });
-  Path result(nearest, path.end() - 1);
-  result.insert(result.end(), path.begin(), nearest + 1);
-  return result;
-}
-
 std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& edgePoints,
                                    bool isCounterClockwise) {
   const auto cut = std::make_shared<krCut>();
@@ -106,6 +96,7 @@ std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine 
     const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
     partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
   }
+  partners.back() = partners.front();  // also the way up is the same
   return partners;
 }
 
@@ -161,8 +152,8 @@ PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(double offset) const {
   return curve;
 }
 
-void krNewBlendFinishCreator::ProjectOnHub(PolyLine& curve) const {
-  const distTool::krDistToolMeshPoint hub({{0, input_.hub.Get()}});
+void krNewBlendFinishCreator::ProjectOnHub(const cadcam::krTMesh<double>& mesh, PolyLine& curve) const {
+  const distTool::krDistToolMeshPoint hub({{0, &mesh}});
   PolyLine projected;
   for (const Point& point : curve.GetPoints()) {
     const auto nearest = hub.FindClosest(point);
@@ -176,9 +167,10 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const Params& blend = Helper::GetBlendFinishParams(params_);
   PolyLine onBlade =
       CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnBlade, blend.GetBladeOverlap(), true));
-  PolyLine onHub =
-      CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnHub, blend.GetHubOverlap(), false));
-  ProjectOnHub(onHub);
+  const double hubOffset = FindOffsetForOverlap(input_.referenceOnHub, blend.GetHubOverlap(), false);
+  PolyLine onHub = CreateBoundaryCurve(hubOffset);
+  const meshtools::krMeshPointer hub = input_.getHub(hubOffset);
+  ProjectOnHub(*hub, onHub);
 
   const Point reference = onHub.GetPoints().front();
   const int edge = Helper::GetStartPoint(params_);
@@ -186,23 +178,20 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
   if (!isCounterClockwise) std::ranges::reverse(partners);
   meshtools::krMeshes surfaces = input_.surfaces;
-  surfaces.push_back(input_.hub);
+  surfaces.push_back(hub);
   const krGeodesicInterface geodesics(surfaces, input_.ballRadius);
-  const krGeodesicInterface::Paths found =
-      geodesics.CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), !IsSteepLast(params_));
+  const krGeodesicInterface::Paths found = geodesics.CalculateGeodesicPathsByMorph(
+      partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(), !IsSteepLast(params_));
 
   std::vector<std::vector<Point>> edgePoints;
   for (const Path& path : found.paths)
     edgePoints.push_back(FindEdgePoints(GetCenters(path), reference, isCounterClockwise));
+  // All paths begin on the way between the edges of both curves, so that the tool goes straight on to the
+  // next.
   std::vector<std::shared_ptr<krBlade>> blades;
   const size_t round = found.paths.front().size();
   for (size_t i = 0; i < found.paths.size(); ++i) {
-    if (!Helper::IsHelical(params_)) {
-      blades.push_back(
-          MakeBlade(StartAt(edgePoints[i][edge], found.paths[i]), edgePoints[i], isCounterClockwise));
-      continue;
-    }
-    if (i > 0) {
+    if (Helper::IsHelical(params_) && i > 0) {
       // One round of the helix, whose edges lie midway.
       const auto first = found.helicalPath.begin() + (i - 1) * round;
       std::vector<Point> points;

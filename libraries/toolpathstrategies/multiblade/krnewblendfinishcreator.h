@@ -27,7 +27,8 @@ class krNewBlendFinishCreator {
     misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
     misc::krAutoPointer<krContour> hubContour;
     meshtools::krMeshes surfaces;  // of the blades
-    meshtools::krMeshPointer hub;  // runs on under the whole way round the blade
+    // Runs on under the whole way round the blade at this offset.
+    std::function<meshtools::krMeshPointer(double offset)> getHub;
     double toolRadius = 0;
     double ballRadius = 0;  // how far the centre keeps from the surfaces
   };
@@ -44,7 +45,7 @@ class krNewBlendFinishCreator {
  private:
   double FindOffsetForOverlap(const PolyLine& reference, double overlap, bool isOnBlade) const;
   PolyLine CreateBoundaryCurve(double offset) const;
-  void ProjectOnHub(PolyLine& curve) const;
+  void ProjectOnHub(const cadcam::krTMesh<double>& mesh, PolyLine& curve) const;
 
   const kr5axParams& params_;
   Input input_;

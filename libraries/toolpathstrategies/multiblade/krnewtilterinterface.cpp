@@ -29,6 +29,33 @@ void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& ti
                       [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
 }
 
+// All that layers of one job may differ in.
+misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
+  const krNewTilterParams& params = tilter.GetParams();
+  misc::krSha1 key;
+  const double numbers[] = {params.minLeadAngle,
+                            params.maxLeadAngle,
+                            params.maxSideTiltAngle,
+                            params.minAxisAngle,
+                            params.maxAxisAngle,
+                            params.calcTolerance,
+                            params.impellerSize,
+                            params.sideTiltSmoothDistance,
+                            params.swellDistance,
+                            params.staticPosCreator ? params.staticPosCreator->toolCenterToTipDist : 0,
+                            run.clearance};
+  key.Calc(numbers, sizeof numbers);
+  const uint32_t choices[] = {params.tiltMethods,       static_cast<uint32_t>(params.smoothing),
+                              params.keepCutEnds,       params.swarfTilt,
+                              params.closedCutsAllowed, params.checkPositionsOnly,
+                              run.checkFirst,           run.keepMarks};
+  key.Calc(choices, sizeof choices);
+  const std::string checker =
+      params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
+  key.Calc(checker.data(), checker.size());
+  return key;
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -109,6 +136,12 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
 }
 
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
+  if (!cache_) return TiltAnew(slice, run);
+  return cache_->Run(MakeCacheKey(tilter_, run), slice,
+                     [&](krSlice& tilted) { return TiltAnew(tilted, run); });
+}
+
+bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);

@@ -2,8 +2,9 @@
 #pragma once
 
 #include "platform/tpengine/impeller/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/krnewtilter.h"
+#include "toolpathstrategies/multiblade/krcutchecker.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
+#include "toolpathstrategies/multiblade/krtiltcache.h"
 
 namespace RotConfSpace {
 
@@ -11,10 +12,12 @@ class krNewTilterInterface {
  public:
   using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
-  // Channels need the creator of the layer's positions, to interpolate slices.
+  // Channels need the creator of the layer's positions, to interpolate slices. With a cache, slices that were
+  // tilted in the same way before aren't tilted again.
   explicit krNewTilterInterface(const krNewTilterParams& params,
-                                const misc::krAutoPointer<krToolPositionCreator>& creator = {})
-      : tilter_(params), sliceCreator_(creator) {}
+                                const misc::krAutoPointer<krToolPositionCreator>& creator = {},
+                                const misc::krAutoPointer<krTiltCache>& cache = {})
+      : tilter_(params), sliceCreator_(creator), cache_(cache) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
@@ -33,6 +36,13 @@ class krNewTilterInterface {
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
     return tilter_.ComputeRawMap(position, 0);
   }
+  // The one of a region that comes nearest to the wanted angles. Maps are made of points: what the tool
+  // touches between them is left out too. Nothing if no direction is free.
+  std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
+                                                         const collMap::krSweepPolySet& region,
+                                                         const krAnglePair& wanted) const {
+    return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
+  }
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
 
   void SetProgress(const Progress& progress);
@@ -41,11 +51,13 @@ class krNewTilterInterface {
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
+  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
   void RefineArea(krDirRoughingArea& area) const;
 
   krNewTilter tilter_;
   krRoughAreaSliceCreator sliceCreator_;
+  misc::krAutoPointer<krTiltCache> cache_;
 };
 
 }  // namespace RotConfSpace

@@ -4,13 +4,14 @@
 #include <vector>
 
 #include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
 
 namespace RotConfSpace {
 namespace {
 
 // The tool leans by up to 60 degrees. Gaps narrower than a step may be missed.
-constexpr int kHighestTilt = 60;
-constexpr double kStep = mathdef::kDegToRad, kAccuracy = 0.01 * kStep;
+constexpr double kStep = 2 * mathdef::kDegToRad, kAccuracy = 0.01 * mathdef::kDegToRad;
+constexpr int kSteps = 30;  // to each side
 
 // The last free tilt on the way from a free to a colliding one.
 template <class IsFree>
@@ -59,11 +60,11 @@ void krSideTiltReportCreator::CreateReport(krToolPosition& position) const {
     return !checks_.tool->CheckPosition(CreateToolTipFrame(*staticPosCreator_, tilted));
   };
   bool wasFree = false;
-  for (int i = -kHighestTilt; i <= kHighestTilt; ++i) {
+  for (int i = -kSteps; i <= kSteps; ++i) {
     const double tilt = i * kStep;
     const bool isNowFree = isFree(tilt);
     if (isNowFree && !wasFree) {
-      const double low = i == -kHighestTilt ? tilt : FindBoundary(tilt, tilt - kStep, isFree);
+      const double low = i == -kSteps ? tilt : FindBoundary(tilt, tilt - kStep, isFree);
       report->emplace_back(low, tilt);
     } else if (wasFree) {
       report->back().second = isNowFree ? tilt : FindBoundary(tilt - kStep, tilt, isFree);
@@ -73,7 +74,9 @@ void krSideTiltReportCreator::CreateReport(krToolPosition& position) const {
 }
 
 void krSideTiltReportCreator::CreateCutReports(krCut& cut) const {
-  for (const auto& position : cut) CreateReport(*position);
+  const std::vector<std::shared_ptr<krToolPosition>> positions(cut.begin(), cut.end());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()),
+                      [&](int32_t i) { CreateReport(*positions[i]); });
   if (cut.size() < 2) return;
   std::vector<krSideTiltReport*> reports;
   for (const auto& position : cut) reports.push_back(position->GetSideTiltReport().Get());

@@ -65,7 +65,7 @@ krSixParameterCoverage::Range krSixParameterCoverage::GetRange(double v) const {
 
 bool krSixParameterCoverage::IsInside(double u, double v) const {
   const auto [low, high] = GetRange(v);
-  for (const double shift : {-kRound, 0.0, kRound}) {
+  for (const double shift : {-kRound, 0.0, kRound, 2 * kRound}) {
     if (low + shift <= u && u <= high + shift) return true;
   }
   return false;

@@ -30,7 +30,7 @@ class krSixParameterCoverage {
                          std::vector<double>& heights) const;
 
   double minV_, maxV_;
-  Range atMinV_, atMaxV_;  // of u, from -4 to 4
+  Range atMinV_, atMaxV_;  // of u, from -8 to 4
 };
 
 }  // namespace RotConfSpace

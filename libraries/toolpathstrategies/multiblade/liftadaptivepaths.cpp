@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
+#include "toolpathstrategies/multiblade/followtool.h"
 
 namespace RotConfSpace {
 namespace {
@@ -92,10 +93,28 @@ class Lifter {
   std::vector<Sample> samples_;  // the last two of the cut before
 };
 
+// A flat tip needs more positions than the ball for which the path was made.
+void AddStops(const krStaticPosCreator& tipSource, krCut& cut) {
+  const auto stops = FollowTool(cut, tipSource.retractor.Get(), [&](const krToolPosition& position) {
+    return tipSource.CreateStaticPos(0, position);
+  });
+  if (stops.size() == cut.size()) return;
+  cut.clear();
+  for (const krToolStop& stop : stops) {
+    stop.position->SetReservoir({});
+    cut.push_back(stop.position);
+  }
+}
+
 }  // namespace
 
 void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
                        const krAdaptiveLift& lift, krBlade& channel) {
+  if (tipSource.retractor) {
+    for (const auto& slice : channel) {
+      for (const auto& cut : *slice) AddStops(tipSource, *cut);
+    }
+  }
   channel.SetHeights();
   Lifter lifter(creator, tipSource, lift);
   for (const auto& slice : channel) {

@@ -71,10 +71,12 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   RotConfSpace::krImpellerMultiLayerCreator layerCreator(
       params_, arguments_.geoSet, tool_,
       progress->CreateChild(L"RotConfSpace::krImpellerMultiLayerCreator::Create", 0, 0, 0.8),
-      arguments_.onTheFlyDataHandler, arguments_.onTheFlyData);
+      arguments_.onTheFlyDataHandler, arguments_.onTheFlyData,
+      RotConfSpace::krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
   const auto space = layerCreator.Create();
   axis_ = layerCreator.GetCylCoordSpace();
   if (!space) return;
+  contactFinder_ = space->GetContactAndNormalFinder();
 
   RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
   cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
@@ -92,9 +94,9 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const auto progress =
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
   const auto meshes = RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
-  krLinkCollisionUtils collisions(arguments_.tool, params_.GetCutTolerance());
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
   // Cuts touch the surfaces.
-  collisions.AddMeshes(meshes, -2.5 * params_.GetCutTolerance());
+  collisions.AddMeshes(meshes, -params_.GetCutTolerance());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight =
@@ -104,8 +106,11 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {
-  if (krResearchProject::GetIntParam(params_, L"ContactInfo", 0) >= 2)
+  const int wanted = krResearchProject::GetIntParam(params_, L"ContactInfo", 0);
+  if (wanted >= 2)
     contacts_.AttachContacts(*arguments_.toolPath);
+  else if (wanted == 1 && contactFinder_)
+    contactFinder_->AttachContactPointsAndNormals(*arguments_.toolPath);
 }
 
 bool TPCreatorFactoryMultiblade::IsApplicable(const kr5axParams& params) const {

@@ -3,6 +3,7 @@
 
 #include "mathdef/krtcylcoordspace.h"
 #include "platform/tpengine/cuts/tpcreator.h"
+#include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/krtpcontactinfostash.h"
 
 class TPCreatorMultiblade : public TPCreator {
@@ -17,6 +18,7 @@ class TPCreatorMultiblade : public TPCreator {
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
   krTPContactInfoStash contacts_;
+  misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
 };
 
 class TPCreatorFactoryMultiblade : public TPCreatorFactoryInterface {

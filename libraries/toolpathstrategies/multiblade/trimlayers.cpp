@@ -32,13 +32,22 @@ void KeepCoveredCuts(const krSixParameterCoverage& coverage, krSlice& slice) {
       continue;
     }
     for (size_t i = 0; i + 1 < heights.size(); i += 2) {
-      auto piece = std::make_shared<krCut>(false, false);
+      auto piece = std::make_shared<krCut>(cut->isStartComplete, cut->isEndComplete);
       const auto copy = cut->Clone();
       const auto first = copy->AddInterpolatedPointByHeight(heights[i]);
       const auto last = copy->AddInterpolatedPointByHeight(heights[i + 1]);
       piece->assign(first, std::next(last));
       piece->back()->SetReservoir({});
-      covered.push_back(piece);
+      // One piece runs round the end of a closed cut, which repeats its start.
+      const bool closesCut = i > 0 && i + 2 >= heights.size() && cut->IsClosed() && heights.front() <= 0 &&
+                             heights.back() >= cut->GetLength();
+      if (closesCut) {
+        krCut& start = **std::prev(covered.end(), static_cast<std::ptrdiff_t>(i / 2));
+        piece->pop_back();
+        start.splice(start.begin(), *piece);
+      } else {
+        covered.push_back(piece);
+      }
     }
   }
   slice.assign(covered.begin(), covered.end());

@@ -32,17 +32,12 @@ Loops GetEndsOfRings(const std::list<krRay>& rays) {
   return lines;
 }
 
-// Where the outline turns back on a ray it may go a long way round: no segment spans more than a third of a
-// turn then.
+// The outline may go a long way round to its next position: no segment spans more than a third of a turn
+// then.
 void AppendWay(const krPosition& from, const krPosition& to, std::vector<Point>& points) {
-  const double start = from.u, v = to.GetV();
-  if (from.ray == to.ray && from.opens != to.opens) {
-    const bool goesRight = from.opens != (from.opens ? from.turnsAcrossGapAbove : from.turnsAcrossGapBelow);
-    const double way = goesRight ? mathdef::PositiveModulo(to.u - start, kTurn)
-                                 : -mathdef::PositiveModulo(start - to.u, kTurn);
-    if (std::abs(way) > mathdef::kPi / 2) {
-      for (int k = 1; k < 3; ++k) points.emplace_back(mathdef::PositiveModulo(start + way * k / 3, kTurn), v);
-    }
+  const double way = RotConfSpace::GetWayToNext(from, kTurn), v = to.GetV();
+  if (std::abs(way) > mathdef::kPi / 2) {
+    for (int k = 1; k < 3; ++k) points.emplace_back(mathdef::PositiveModulo(from.u + way * k / 3, kTurn), v);
   }
   points.emplace_back(to.u, v);
 }

@@ -9,6 +9,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldcontainer.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "platform/tpengine/slicer/krrayprobe.h"
 #include "platform/tpengine/slicer/krslicer.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
@@ -31,6 +32,31 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   return parts;
 }
 
+// Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
+// elsewhere, and near the outlines.
+class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
+ public:
+  DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& outer, bool isPart)
+      : krManifoldRayProbe(params),
+        outer_(outer),
+        isPart_(isPart),
+        margin_(5 * params.calcTol),
+        range_(GetLoopsYRange(outer.GetLoops())) {}
+
+  bool Collides(double u, double v) override {
+    const Point point(u * outer_.GetRadius(), v);
+    const bool isKnown = range_.first < v && v < range_.second && outer_.IsInside(point) != isPart_ &&
+                         !outer_.IsNearLoop(point, margin_);
+    return isKnown || krManifoldRayProbe::Collides(u, v);
+  }
+
+ private:
+  const SlicerResult& outer_;
+  const bool isPart_;  // its loops hold what is free
+  const double margin_;
+  const krRotaryConfig::Range range_;
+};
+
 // The part or its stock, ready to be asked at any of the layers.
 class BodySlicer {
  public:
@@ -48,27 +74,27 @@ class BodySlicer {
     const auto selected = rotary::SelectTrianglesOutsideCone(mesh, space_, GetCone(innermost - offset_));
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
-    const auto refined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
+    refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
                    .radius = outermost - offset_ + 0.4 * config.toolRadius,
                    .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
                    .maximumDeviation = config.cutTolerance}));
-    box_ = std::as_const(*refined).GetBoundingBox();
-    const double diagonal = box_.GetDiagonalLength();
-    body_.emplace(config.tool->GetTool(),
-                  GetCheckedParts(config, isPart, 2 * config.tool->GetOverallLength() + diagonal));
-    body_->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{refined}),
-                   cc::krCollOpToolParams::FromOffset(offset_), tolerance_);
+    box_ = std::as_const(*refined_).GetBoundingBox();
+    body_ = CreateBody(refined_, progress);
   }
 
-  // Nothing where the tool doesn't meet the body.
-  std::optional<SlicerResult> Slice(double distance, const Progress& progress) const {
+  // Nothing where the tool doesn't meet the body. A slice from farther out saves time.
+  std::optional<SlicerResult> Slice(double distance, const SlicerResult* outer,
+                                    const Progress& progress) const {
     const double radius = GetCone(distance).GetRadiusAt(config_.coneReferencePosition);
     Loops loops;
-    if (body_) {
+    if (const auto body = GetBodyOutside(distance, progress)) {
       std::list<RotConfSpace::krRay> rays;
-      if (RotConfSpace::krSlicer(GetParams(distance)).CreateRays(rays, progress)) {
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body);
+      if (outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards())
+        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
+      if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
     }
@@ -82,6 +108,27 @@ class BodySlicer {
     return {config_.coneAngle, distance / mathdef::FastCos(config_.coneAngle)};
   }
 
+  cc::krCollOpMeshSet CreateBody(const misc::krAutoPointer<cadcam::krTMesh<double>>& mesh,
+                                 const Progress& progress) const {
+    cc::krCollOpMeshSet body(
+        config_.tool->GetTool(),
+        GetCheckedParts(config_, isPart_, 2 * config_.tool->GetOverallLength() + box_.GetDiagonalLength()));
+    body.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{mesh}),
+                 cc::krCollOpToolParams::FromOffset(offset_), tolerance_);
+    return body;
+  }
+
+  // Tools never reach into the layer. Leaving out what lies there pays if it is most of the body: mills stand
+  // close to it on flat lands.
+  std::optional<cc::krCollOpMeshSet> GetBodyOutside(double distance, const Progress& progress) const {
+    if (!body_) return std::nullopt;
+    const auto outside = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        rotary::SelectTrianglesOutsideCone(*refined_, space_, GetCone(distance - offset_)));
+    const size_t count = outside->GetNumberOfTriangles();
+    if (count == 0) return std::nullopt;
+    return 2 * count < refined_->GetNumberOfTriangles() ? CreateBody(outside, progress) : body_;
+  }
+
   misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance,
                                                                    double lateralOffset) const {
     // A little above the layer: on a face that lies in it, rounding would decide whether the tool touches.
@@ -89,10 +136,11 @@ class BodySlicer {
         box_, space_, GetCone(distance + config_.cutTolerance / 2), lateralOffset, config_.cutTolerance);
   }
 
-  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance) const {
+  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,
+                                                                      const cc::krCollOpMeshSet& body) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
-          CreateLayer(distance, lateralOffset), *body_, krOpenMPParams::GetWorkerCount());
+          CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
@@ -102,10 +150,10 @@ class BodySlicer {
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
-  RotConfSpace::krSlicerParams GetParams(double distance) const {
+  RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
-    params.collCheck = CreateCheck(distance);
+    params.collCheck = CreateCheck(distance, body);
     params.wantsWitnesses = false;
     params.toolRadius = config_.toolRadius;
     params.calcTol = tolerance_;
@@ -133,8 +181,18 @@ class BodySlicer {
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
   cadcam::kr3dBoundingBox<double> box_;
+  misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
 };
+
+const StockAndPartSlices* FindNextOuter(const std::vector<StockAndPartSlices>& slices, double distance) {
+  const StockAndPartSlices* next = nullptr;
+  for (const StockAndPartSlices& slice : slices) {
+    if (slice.layer.distance >= distance && (!next || slice.layer.distance < next->layer.distance))
+      next = &slice;
+  }
+  return next;
+}
 
 }  // namespace
 
@@ -157,10 +215,15 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   std::optional<BodySlicer> stock;
   if (config.useStock) stock.emplace(prepare(false));
   for (const ConeNormalDistance& layer : layers) {
-    SlicerResult partSlice = *part.Slice(layer.distance, startStep(L"Process Radial Layer"));
-    slices.push_back({std::move(partSlice),
-                      stock ? stock->Slice(layer.distance, startStep(L"Process Radial Layer")) : std::nullopt,
-                      layer});
+    const StockAndPartSlices* outer = FindNextOuter(slices, layer.distance);
+    SlicerResult partSlice =
+        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startStep(L"Part Slicing"));
+    std::optional<SlicerResult> stockSlice;
+    if (stock) {
+      stockSlice = stock->Slice(layer.distance, outer && outer->stock ? &*outer->stock : nullptr,
+                                startStep(L"Stock Slicking"));
+    }
+    slices.push_back({std::move(partSlice), std::move(stockSlice), layer});
   }
   return slices;
 }

@@ -118,4 +118,12 @@ bool SlicerResult::IsInside(const Point& point) const {
   return Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
 }
 
+bool SlicerResult::IsNearLoop(const Point& point, double margin) const {
+  const double x = mathdef::PositiveModulo(point.x / radius_, kTurn), width = margin / radius_;
+  if (x < width || x > kTurn - width) return true;
+  const Box box({x - width, point.y - margin}, {x + width, point.y + margin});
+  return Geometry::ForEachInBox(tree_, box,
+                                [&](const Segment& s) { return kr2dBoundingBoxesOverlap(s.GetBox(), box); });
+}
+
 }  // namespace kr::Rotary

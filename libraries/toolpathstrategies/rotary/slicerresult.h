@@ -29,6 +29,8 @@ class SlicerResult {
 
   // Whether a point in length space lies inside the loops or on one of them; never without loops.
   bool IsInside(const Point& point) const;
+  // Whether a loop or the seam may be as near to the point as the margin.
+  bool IsNearLoop(const Point& point, double margin) const;
 
  private:
   Loops loops_, unwrappedLoops_;

@@ -115,11 +115,13 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
   return std::move(loop.value);
 }
 
-ModelFace ConvertFace(const TopoDS_Face& face) {
+ModelFace ConvertFace(const TopoDS_Face& given) {
+  // Then the surface is on the left of its outline.
+  const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
   const ConvertedSurface surface = ConvertSurface(face);
   ModelFace result;
   result.surface = surface.surface;
-  result.isReversed = face.Orientation() == TopAbs_REVERSED;
+  result.isReversed = given.Orientation() == TopAbs_REVERSED;
   std::vector<TopoDS_Wire> wires;  // the outline first
   const TopoDS_Wire outline = BRepTools::OuterWire(face);
   for (TopExp_Explorer found(face, TopAbs_WIRE); found.More(); found.Next()) {

@@ -90,6 +90,19 @@ TEST(KitBuildSurface, SkinPassesItsSections) {
   EXPECT_EQ(MakeSkinSurface(std::span(sections).first(2), 3).value.degreeV, 1);
 }
 
+TEST(KitBuildSurface, SkinOfVeryDifferentWeights) {
+  std::vector<Curve> sections;
+  for (const double weight : {5.0, 0.2, 5.0}) {
+    const double y = 4.0 * static_cast<double>(sections.size());
+    sections.push_back(
+        {2, {{0, y, 0, 1}, ToControlPoint({5, y, 5}, weight), {10, y, 0, 1}}, {0, 0, 0, 1, 1, 1}});
+  }
+  const Result<Surface> skin = MakeSkinSurface(sections, 2);
+  ASSERT_EQ(skin.status, Status::Success);
+  EXPECT_LT((Evaluate(skin.value, 0.3, 0) - Evaluate(sections[0], 0.3)).Length(), 1e-5);
+  EXPECT_LT((Evaluate(skin.value, 0.8, 1) - Evaluate(sections[2], 0.8)).Length(), 1e-5);
+}
+
 TEST(KitBuildSurface, RevolvedSurfaceKeepsDistanceAndHeight) {
   const Surface surface =
       MakeRevolvedSurface({1, 0, 0}, {0, 0, 1}, MakeLine({4, 0, 0}, {6, 0, 8}), 0, 90).value;

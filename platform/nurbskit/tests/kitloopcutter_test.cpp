@@ -86,6 +86,11 @@ TEST(KitLoopCutter, KeepsWhatLoopAndBoxHaveInCommon) {
                     {-1, 0.8, 0},
                     {-1, -0.5, 0}}),
        0.22},
+      {"from corner to corner, with a tip on the border",
+       MakePolygon({{1, 1, 0}, {1, -1, 0}, {3, -1, 0}, {2, 0, 0}, {1, 1, 0}}), 0.5},
+      {"round the box, touching its side",
+       MakePolygon({{2.5, -0.5, 0}, {2.5, 1.5, 0}, {-1, 1.5, 0}, {-1, -0.5, 0}, {1, 0, 0}, {2.5, -0.5, 0}}),
+       2},
       {"along a side", MakePolygon({{0.5, 0, 0}, {1.5, 0, 0}, {1.5, 0.5, 0}, {0.5, 0.5, 0}, {0.5, 0, 0}}),
        0.5},
   };
@@ -103,6 +108,11 @@ TEST(KitLoopCutter, KeepsWhatLoopAndBoxHaveInCommon) {
     }
   }
   EXPECT_EQ(CutLoopToBox(circle(5, 5, 1), kBox, 0).status, Status::OutsideOfDomain);
+  // Rests on a corner from outside.
+  EXPECT_EQ(
+      CutLoopToBox(MakePolygon({{2, 0, 0}, {2, 0, 0}, {1.5, -0.5, 0}, {2.5, -0.5, 0}, {2, 0, 0}}), kBox, 1e-9)
+          .status,
+      Status::OutsideOfDomain);
   EXPECT_EQ(CutLoopToBox(circle(1, 0.5, 3), kBox, 0).value.points.front(), ToControlPoint({0, 0, 0}));
   EXPECT_EQ(CutLoopToBox(circle(5, 5, 1), {{0, 0}, {0, 1}}, 0).status, Status::InvalidInput);
 }

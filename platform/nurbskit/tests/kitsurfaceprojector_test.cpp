@@ -22,8 +22,16 @@ Surface MakeHills() {
   return surface;
 }
 
-TEST(KitSurfaceProjector, FindsTheNearestPlace) {
-  const Surface surface = MakeHills();
+class KitSurfaceProjector : public testing::TestWithParam<int> {};
+
+INSTANTIATE_TEST_SUITE_P(Degree, KitSurfaceProjector, testing::Values(1, 3));
+
+TEST_P(KitSurfaceProjector, FindsTheNearestPlace) {
+  Surface surface = MakeHills();
+  if (GetParam() == 1) {  // facets
+    surface.degreeU = surface.degreeV = 1;
+    surface.knotsU = surface.knotsV = {0, 0, 1, 1.5, 2, 3, 3.5, 4, 5, 5};
+  }
   const SurfaceProjector projector(surface);
   std::vector<double> fine;
   for (int i = 0; i <= 400; ++i) fine.push_back(i / 80.0);
@@ -43,7 +51,7 @@ TEST(KitSurfaceProjector, FindsTheNearestPlace) {
   EXPECT_LE(missed, 1);
 }
 
-TEST(KitSurfaceProjector, PointsOfTheSurfaceAreTheirOwnFeet) {
+TEST(KitSurfaceProjectors, PointsOfTheSurfaceAreTheirOwnFeet) {
   const Surface surface = MakeHills();
   const SurfaceProjector projector(surface);
   for (double u : {0.0, 0.3, 2.5, 4.9}) {
@@ -57,7 +65,7 @@ TEST(KitSurfaceProjector, PointsOfTheSurfaceAreTheirOwnFeet) {
   EXPECT_TRUE(projector.FindFeet({50, 50, 100}, 30).empty());
 }
 
-TEST(KitSurfaceProjector, FindsBothSidesOfAnEdge) {
+TEST(KitSurfaceProjectors, FindsBothSidesOfAnEdge) {
   // A roof over x from 0 to 10, with its ridge at x = 7, closer to samples than anything of the slopes.
   const Surface roof{1,
                      1,

@@ -52,6 +52,20 @@ TEST(KitSurfaceRays, FindEveryPassThroughARing) {
   EXPECT_GT(hits, 100);
 }
 
+// Two hits close to each other.
+TEST(KitSurfaceRays, GrazingRaysMeetTheSurfaceTwice) {
+  const Surface ring = MakeRing();
+  const SurfaceRays rays(ring);
+  for (const double depth : {1.0, 0.1, 1e-2, 1e-3, 1e-4}) {
+    for (const double angle : {0.3, 1.1, 2.9}) {
+      const Point outwards(std::cos(angle), std::sin(angle), 0), along(-outwards.y, outwards.x, 0);
+      const std::vector<Foot> hits = rays.FindHits((40 - depth) * outwards - 50 * along, along);
+      ASSERT_EQ(hits.size(), 2) << depth << " " << angle;
+      EXPECT_NEAR((hits[1].point - hits[0].point).Length(), 2 * std::sqrt(depth * (80 - depth)), 1e-6);
+    }
+  }
+}
+
 TEST(KitSurfaceRays, SeamsAndPolesCountOnce) {
   const Surface sphere =
       MakeRevolvedSurface({}, {0, 0, 1}, MakeEllipticArc({{}, {1, 0, 0}, {0, 0, 1}}, 10, 10, -90, 90).value,

@@ -1,5 +1,7 @@
 #include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 
+#include <algorithm>
+
 #include "cadcam/spatial/closestpointontriangle.h"
 
 namespace RotConfSpace {
@@ -36,7 +38,9 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(
 
 krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Point& center) const {
   cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
-  const krContourElement onHub = hub_->FindT(hub_->GetTAtPoint(p.radius, p.height));
+  // The hub ends where its profile does.
+  const krContourElement onHub =
+      hub_->FindT(std::clamp(hub_->GetTAtPoint(p.radius, p.height), 0.0, hub_->GetLength()));
   const Point hubPoint = space_->ToCartesian({onHub.x, onHub.y, p.angle});
   const uint64_t triangle = blades_->FindNearestTriangle(center);
   if (triangle == krBallOnContourCollisionChecker::NoTriangle) return hubPoint;

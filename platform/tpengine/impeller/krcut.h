@@ -29,6 +29,11 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   std::shared_ptr<krCut> Clone() const;
   // A copy that runs the other way.
   std::shared_ptr<krCut> Reverse() const;
+  // Hands over all values but the positions, to write or to read them.
+  template <class Cut, class Archive>
+  static void Exchange(Cut& c, Archive& archive) {
+    archive(c.isStartComplete, c.isEndComplete, c.isClosed_, c.height_);
+  }
 
   // Gives all positions their heights: the way between the balls' centres, from 0 to the cut's length.
   void SetHeights();

@@ -86,17 +86,21 @@ PathPoint krGeodesicInterface::MakePathPoint(const Point& center) const {
 
 // Each step takes the first free direction, coming from the material, so that the ball keeps touching it.
 // Into corners steps are short.
-Path krGeodesicInterface::Roll(const Point& from, const Point& to) const {
+Path krGeodesicInterface::Roll(const Partners& partners) const {
+  const Point &from = partners.onFloor, &to = partners.onWall, way = to - from;
   Path path = {MakePathPoint(from)};
   const double longest = kLongestStep * ballRadius_, shortest = kShortestStep * ballRadius_;
-  const Point away = path.front().direction.Normalized();
-  Point forward = to - from;
-  forward -= away * forward.Dot(away);
-  if (cadcam::Distance(from, to) <= longest || forward.Length() <= kTouch * ballRadius_) {
+  if (way.Length() <= longest) {
     path.push_back(MakePathPoint(to));
     return path;
   }
+  // The wall may lean so far that the partner stands above the ball, or behind it.
+  const Point across = partners.along - way * (partners.along.Dot(way) / way.SquaredLength());
+  Point forward = path.front().direction.Cross(across);
+  if (forward.Length() <= kTouch * partners.along.Length() * ballRadius_)
+    throw misc::krException(0, L"The ball has no way across its curve");
   forward.Normalize();
+  const Point away = across.Cross(forward).Normalized();
   const auto go = [&](const Point& center, double angle, double step) {
     return center + (forward * std::sin(angle) - away * std::cos(angle)) * step;
   };
@@ -110,14 +114,20 @@ Path krGeodesicInterface::Roll(const Point& from, const Point& to) const {
     }
     return angle;
   };
+  // Mostly the ball goes nearly straight on.
+  const auto findNextAngle = [&](const Point& center, double angle, double step) {
+    const double close = angle - kLongestTurn;
+    const bool isColliding = GetGap(go(center, close, step)) < -kTouch * ballRadius_;
+    return findFreeAngle(center, isColliding ? close : angle - mathdef::kPi / 2, step);
+  };
   const double limit = 4 * (cadcam::Distance(from, to) + mathdef::kPi * ballRadius_) / longest + 100;
   double angle = mathdef::kPi / 2;
   for (Point center = from; cadcam::Distance(center, to) > longest;) {
     if (path.size() > limit) throw misc::krException(0, L"The ball doesn't arrive at the other curve");
-    double step = longest, next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+    double step = longest, next = findNextAngle(center, angle, step);
     while (std::abs(next - angle) > kLongestTurn && step > shortest) {
       step /= 2;
-      next = findFreeAngle(center, angle - mathdef::kPi / 2, step);
+      next = findNextAngle(center, angle, step);
     }
     angle = next;
     center = go(center, angle, step);
@@ -143,35 +153,81 @@ std::vector<krGeodesicInterface::Partners> krGeodesicInterface::PairByLength(con
   double last = -1;
   for (const double share : shares) {
     if (share - last < 1e-9) continue;
-    partners.push_back(
-        {getPoint(onFloor.GetPoints(), floorShares, share), getPoint(onWall.GetPoints(), wallShares, share)});
+    partners.push_back({getPoint(onFloor.GetPoints(), floorShares, share),
+                        getPoint(onWall.GetPoints(), wallShares, share),
+                        {}});
     last = share;
+  }
+  for (size_t i = 0; i < partners.size(); ++i) {
+    partners[i].along =
+        partners[std::min(i + 1, partners.size() - 1)].onFloor - partners[i > 0 ? i - 1 : i].onFloor;
   }
   return partners;
 }
 
-krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
-    const std::vector<Partners>& partners, double stepover, bool startsOnWall) const {
-  std::vector<Section> sections(partners.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(partners.size()), [&](int32_t i) {
-    sections[i] = Section(Roll(partners[i].onFloor, partners[i].onWall));
-  });
-  std::vector<Point> starts;
-  for (const Partners& pair : partners) starts.push_back(pair.onFloor);
-  const std::vector<double> shares = GetShares(starts);
+// Moves a ball that stands near the surfaces until it touches them.
+Point krGeodesicInterface::MoveToSurface(Point center) const {
+  for (int i = 0; i < 5; ++i) {
+    const Point direction = MakePathPoint(center).direction;
+    const double distance = direction.Length();
+    if (std::abs(distance - ballRadius_) <= kTouch * ballRadius_ || distance == 0) break;
+    center += direction * (ballRadius_ / distance - 1);
+  }
+  return center;
+}
 
-  double width = 0;
-  for (const Section& section : sections) width = std::max(width, section.GetLength());
-  const int count = std::max(1, static_cast<int>(std::ceil(width / stepover - 1e-9)));
-  const auto getPoint = [&](size_t section, double way) {
-    return sections[section].Get((startsOnWall ? count - way : way) / count);
+krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
+    const std::vector<Partners>& partners, double stepover, double tolerance, bool startsOnWall) const {
+  struct Way {
+    Partners partners;
+    Section section = {};
+    bool isNew = true, isFarFromNext = false;
   };
+  std::vector<Way> ways;
+  for (const Partners& pair : partners) ways.push_back({pair});
+  int count = 0;
+  const auto getPoint = [&](const Way& way, double place) {
+    return way.section.Get((startsOnWall ? count - place : place) / count);
+  };
+  constexpr int kRefinements = 5;
+  for (int pass = 0; pass < kRefinements; ++pass) {
+    misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
+      if (ways[i].isNew) ways[i].section = Section(Roll(ways[i].partners));
+    });
+    double width = 0;
+    for (const Way& way : ways) width = std::max(width, way.section.GetLength());
+    count = std::max(1, static_cast<int>(std::ceil(width / stepover - 1e-9)));
+
+    // Halfway to the next section the ball has to be free too.
+    misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()) - 1, [&](int32_t i) {
+      ways[i].isFarFromNext = false;
+      for (int k = 0; k <= count && !ways[i].isFarFromNext; ++k) {
+        const Point middle = (getPoint(ways[i], k).center + getPoint(ways[i + 1], k).center) / 2;
+        ways[i].isFarFromNext = GetGap(middle) < -tolerance;
+      }
+    });
+    std::vector<Way> refined;
+    for (size_t i = 0; i < ways.size(); ++i) {
+      ways[i].isNew = false;
+      refined.push_back(ways[i]);
+      if (!ways[i].isFarFromNext || i + 1 == ways.size()) continue;
+      const Partners &a = ways[i].partners, &b = ways[i + 1].partners;
+      refined.push_back(
+          {{MoveToSurface((a.onFloor + b.onFloor) / 2), MoveToSurface((a.onWall + b.onWall) / 2),
+            a.along.Normalized() + b.along.Normalized()}});
+    }
+    if (refined.size() == ways.size() || pass + 1 == kRefinements) break;
+    ways = std::move(refined);
+  }
+  std::vector<Point> starts;
+  for (const Way& way : ways) starts.push_back(way.partners.onFloor);
+  const std::vector<double> shares = GetShares(starts);
   Paths result;
   for (int k = 0; k <= count; ++k) {
     Path& path = result.paths.emplace_back();
-    for (size_t i = 0; i < sections.size(); ++i) {
-      path.push_back(getPoint(i, k));
-      if (k < count) result.helicalPath.push_back(getPoint(i, k + shares[i]));
+    for (size_t i = 0; i < ways.size(); ++i) {
+      path.push_back(getPoint(ways[i], k));
+      if (k < count) result.helicalPath.push_back(getPoint(ways[i], k + shares[i]));
     }
   }
   return result;

@@ -62,7 +62,7 @@ class krImpellerLayerInfo {
   // A blade that was made elsewhere; without one the layer is sliced.
   std::shared_ptr<krBlade> givenBlade;
   bool projectsOnHubOnly = false;  // the given blade keeps its distance from the real blades
-  bool turnsOntoBlades = false;    // balls of the given blade turn round the part until they touch a real one
+  bool turnsOntoBlades = false;    // a transition keeps to the blade on its way up or down
 
   // A layer that leads from one layer to the next begins and ends where these do.
   struct Reference {

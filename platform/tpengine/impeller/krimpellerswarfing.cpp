@@ -76,7 +76,7 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
     const RailPoints &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
     const Point up = pairs[i].upper - pairs[i].lower;
     ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
-    outside += (pairs[i].lower - middle).Dot(ways[i].lower) / up.Length();
+    outside += (pairs[i].lower - middle).Dot(ways[i].lower);
   }
   for (size_t i = 0; i < pairs.size(); ++i) {
     pairs[i].lower += ways[i].lower.Normalized() * std::copysign(distance, outside);
@@ -95,17 +95,24 @@ Point krImpellerSwarfing::MoveOff(const Point& point) const {
   return nearest.closest + (point - nearest.closest).Normalized() * (params_.radius + params_.bladeOffset);
 }
 
-krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfToolPosition& position) const {
+krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
   Gouge deepest;
   const double length = std::max(0.0, position.reach - params_.centerHeight);
-  const int steps = 1 + static_cast<int>(2 * length / params_.radius);
-  for (int i = 0; i <= steps; ++i) {
-    const double height = length * i / steps;
+  double deepestHeight = 0;
+  const auto tryHeight = [&](double height) {
     const Point place = position.tool.point + position.tool.axis * (params_.centerHeight + height);
     const auto nearest = surfaces_.FindClosest(place);
     const double needed = params_.radius + params_.bladeOffset + height * std::sin(params_.taperAngle);
-    if (needed - nearest.distance <= deepest.depth || nearest.distance == 0) continue;
+    if (needed - nearest.distance <= deepest.depth || nearest.distance == 0) return;
     deepest = {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
+    deepestHeight = height;
+  };
+  const int steps = 1 + static_cast<int>(2 * length / params_.radius);
+  for (int i = 0; i <= steps; ++i) tryHeight(length * i / steps);
+  for (double step = length / steps / 2; step > params_.radius / 50; step /= 2) {
+    const double middle = deepestHeight;
+    tryHeight(std::max(0.0, middle - step));
+    tryHeight(std::min(length, middle + step));
   }
   return deepest;
 }
@@ -138,11 +145,13 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  krSwarfToolPosition middle = from.position;
+  krSwarfPathPoint middle = from.position;
   middle.tool.point = (from.position.tool.point + to.position.tool.point) / 2;
   middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
   middle.reach = (from.position.reach + to.position.reach) / 2;
-  const bool isFree = FindDeepestGouge(middle).depth <= params_.tolerance;
+  cc::krStaticPos onHub = middle.tool;
+  const bool isFree = FindDeepestGouge(middle).depth <= params_.tolerance && dropper.Drop(onHub) &&
+                      (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.tolerance / 2;
   if (!isFree && depth < kMostHalvings) {
     if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);

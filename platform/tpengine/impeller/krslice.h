@@ -53,6 +53,12 @@ class krSlice : public std::list<std::shared_ptr<krCut>> {
   std::shared_ptr<krSlice> Clone() const;
   // A copy that runs the other way.
   std::shared_ptr<krSlice> Reverse() const;
+  // Hands over all values but the cuts and the helical slice, to write or to read them.
+  template <class Slice, class Archive>
+  static void Exchange(Slice& s, Archive& archive) {
+    archive(s.type_, s.isIncomplete_, s.isNonCutting_, s.isSlotting_, s.startExtension_.distance,
+            s.startExtension_.isRadial, s.endExtension_.distance, s.endExtension_.isRadial, s.untrimmedTs_);
+  }
   // Takes out cuts without positions.
   void Filter();
   // Of all cuts.

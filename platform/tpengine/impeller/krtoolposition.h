@@ -28,6 +28,15 @@ class krToolPosition {
 
   // Also copies the reservoir, so that nothing of the copy is shared but the side tilt report.
   std::shared_ptr<krToolPosition> Clone() const;
+  // Hands over all values, to write or to read them; not the side tilt report.
+  template <class Position, class Archive>
+  static void Exchange(Position& p, Archive& archive) {
+    archive(p.flank, p.isTemporary, p.isMarked, p.isColliding, p.keepsDirection, p.isEndMarker, p.v,
+            p.referencePoint, p.referenceNormal, p.sphereCenter_, p.toolDir_, p.hubDir_, p.cutDir_,
+            p.tiltAround_, p.t_, p.angleAroundPart_, p.layerDistance_, p.r_, p.h_, p.height_,
+            p.bladePosition_, p.leadTilt_, p.sideTilt_, p.sphereTriangle_, p.reservoir_, p.isTiltLeft_,
+            p.isOnSurface_, p.isExtended_, p.isNonCutting_);
+  }
 
   // The same place as numbers on the layer, around the axis and in space. Who changes one of them updates the
   // others: krToolPositionCreator::UpdateSphereCenter.

@@ -35,7 +35,7 @@ class KR_EXPORT krManifoldRayProbe : public krRayProbe {
   std::vector<krRayEnd> FindEnds(double v, double from, double to, const std::vector<double>& hints) override;
 
  private:
-  krRayEnd Bisect(double v, double free, double colliding) const;
+  krRayEnd Bisect(double v, double free, double colliding);
 
   const krSlicerParams& params_;
 };

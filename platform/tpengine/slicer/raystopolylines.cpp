@@ -3,6 +3,8 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "mathdef/krangles.h"
+
 namespace RotConfSpace {
 
 std::vector<std::vector<const krPosition*>> TraceOutlines(const std::list<krRay>& rays) {
@@ -25,10 +27,17 @@ double GetWayToNext(const krPosition& position, double period) {
   const krPosition& next = position.GetNext();
   const double way = next.u - position.u;
   if (period == 0) return way;
-  if (next.ray != position.ray) return way - period * std::round(way / period);
-  const bool turnsAcrossGap = position.opens ? position.turnsAcrossGapAbove : position.turnsAcrossGapBelow;
-  const double upwards = way - period * std::floor(way / period);
-  return position.opens != turnsAcrossGap ? upwards : upwards - period;
+  const auto goUpwards = [&](double to) { return mathdef::PositiveModulo(to - position.u, period); };
+  const double upwards = goUpwards(next.u);
+  bool goesUpwards;
+  if (next.ray == position.ray) {
+    const bool turnsAcrossGap = position.opens ? position.turnsAcrossGapAbove : position.turnsAcrossGapBelow;
+    goesUpwards = position.opens != turnsAcrossGap;
+  } else {
+    // The outline may go more than half way round between two rays, but never past another end.
+    goesUpwards = upwards <= goUpwards(position.GetChainedPosition(true).u);
+  }
+  return goesUpwards ? upwards : upwards - period;
 }
 
 std::vector<cadcam::kr2dPolyLine<double>> RaysToPolylines(const std::list<krRay>& rays) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "misc/tests/getexception.h"
 #include "nurbs/curves/krgeos2nurbs.h"
 #include "platform/nurbskit/kitfit.h"
 
@@ -63,6 +64,25 @@ TEST(Geos2Nurbs, PlanarCurvesLieInAParameterPlane) {
   EXPECT_NEAR(circle.Length(), 2 * kPi, 1e-6);
 }
 
+TEST(Geos2Nurbs, PlainDataHoldTheSameCurve) {
+  using Vector = mathdef::krTVector2<float>;
+  using System = geoDef::krTAbstractCoordSystem2d<float>;
+  const geoDef::krTArcCircle<float, System> arc(geoDef::krTArcCircleBase<float>(2, 0, 1),
+                                                geoDef::krTiCoordSystem2d<float>(Vector(5, 0), Vector(1, 0)));
+  const geoDef::krTNURBSCurv<Vector> data = Convert2d<float>::ToNURBSCurve(arc);
+  ASSERT_EQ(data.GetPoints().size(), 3);
+  EXPECT_EQ(data.GetKnots(), (std::vector<float>{0, 0, 0, 1, 1, 1}));
+  // Where the tangents meet, times its weight.
+  EXPECT_NEAR(data.GetWeights()[1], std::cos(0.5), 1e-6);
+  EXPECT_NEAR(data.GetPoints()[1].x, 7 * std::cos(0.5), 1e-5);
+  EXPECT_NEAR(kit::GetLength(data.GetCurve()), 2, 1e-5);
+
+  using Data = geoDef::krTNURBSCurv<Vector>;
+  EXPECT_EQ(misc::GetExceptionCode([] { Data({}, {}, {}); }), 2009);
+  EXPECT_EQ(misc::GetExceptionCode([] { Data({}, {{0, 0}}, {}); }), 2010);
+  EXPECT_EQ(misc::GetExceptionCode([] { Data({}, {{0, 0}}, {0}); }), 2068);
+}
+
 TEST(CurveUtils, PlaneCutsACircleInThree) {
   using System = geoDef::krTAbstractCoordSystem3d<double>;
   const geoDef::krTijCoordSystem3d<double> system({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
@@ -94,6 +114,8 @@ TEST(CurveUtils, Interpolation) {
   double t;
   krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t);
   EXPECT_LT((closest - points[1]).Length(), 1e-7);
+  ASSERT_TRUE(krCurveUtils::Interpolate(points, {0, 3, 4}, 2, curve));
+  EXPECT_LT((GetPoint(*curve, 3) - points[1]).Length(), 1e-12);
   EXPECT_FALSE(krCurveUtils::HasDuplicatedControlPoints(*curve, 1e-6));
   EXPECT_TRUE(krCurveUtils::HasDuplicatedControlPoints(
       krCurve({{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {1, 1, 1}, 1, {0, 0, 1, 2, 2}), 1e-6));

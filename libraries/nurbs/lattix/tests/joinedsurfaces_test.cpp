@@ -86,7 +86,7 @@ TEST(JoinedSurfaces, SolidsAreClosed) {
   const std::vector<TrimmedSurface> can = {{MakeTube({20, 20, 0}, 15, 10, 20), {}},
                                            {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 173)}},
                                            {MakeFlat(z, x, y), {MakeCircle(0.5, 0.5, 0.25, 111)}}};
-  const std::vector<TrimmedSurface> cone = {{MakeTube({20, 20, 0}, 15, 0, 20), {}},
+  const std::vector<TrimmedSurface> cone = {{MakeTube({20, 20, 0}, 15, 1e-8, 20), {}},
                                             {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 91)}}};
   // A block with a hole from top to bottom; one side is made of two pieces.
   const std::vector<TrimmedSurface> block = {

@@ -147,6 +147,23 @@ TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
   }
 }
 
+TEST(MeshSlicerByRotationAxis, LeavesOutWhatIsHigherThanTheClip) {
+  // A pyramid with its tip towards the axis, half as high as it is long.
+  const std::vector<Point> points = {{25, 0, 0}, {65, -10, -20}, {65, 10, -20}, {65, 10, 20}, {65, -10, 20}};
+  const std::vector<cadcam::krTTriangle<double>> triangles = {{0, 2, 1}, {0, 3, 2}, {0, 4, 3},
+                                                              {0, 1, 4}, {1, 2, 3}, {1, 3, 4}};
+  const auto wall = misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+  for (const double clip : {2.0, 6.0}) {
+    Slices slices;
+    krMeshSlicingUtilIf::SliceMeshByRotationAxis(misc::MakeAutoPointer<cadcam::krEndMill>(), clip, {wall},
+                                                 {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10, slices);
+    ASSERT_EQ(slices.size(), 1u);
+    double highest = 0;
+    for (const auto& [point, axis] : slices[0]) highest = std::max(highest, point.z);
+    EXPECT_NEAR(highest, (30 + clip - 25) / 2 + 5, 0.05);
+  }
+}
+
 TEST(MeshSlicerByRotationAxis, TellsWhetherTheFloorTurnsAboutTheAxis) {
   krMeshSlicingUtilIf::Profile profile;
   EXPECT_TRUE(krMeshSlicingUtilIf::CheckFloorIsRotational({MakeFloor()}, {}, {0, 0, 1}, profile));

@@ -113,4 +113,16 @@ TEST(TrimLayers, SideEntryKeepsWhatLiesInTheRegion) {
   EXPECT_THROW(krSixParameterCoverage(Params(L"CoverMaxVMaxU=4.5")), misc::krException);
 }
 
+TEST(TrimLayers, SideEntryJoinsWhatRunsRoundTheEndOfACut) {
+  Layers layers = MakeLayers(2, 8);
+  krSlice& slice = *layers.front()->GetBlades().front()->front();
+  slice.front()->SetClosed(true);
+  TrimLayers(krLayerCoverageSettings(Params(L"SideEntry=1\nCoverMinVMinU=2.5\nCoverMinVMaxU=3.5\n"
+                                            L"CoverMaxVMinU=2.5\nCoverMaxVMaxU=3.5")),
+             layers);
+  ASSERT_EQ(slice.size(), 1);
+  EXPECT_NEAR(slice.front()->front()->GetSphereCenter().x, 6.5, 1e-9);
+  EXPECT_NEAR(slice.front()->back()->GetSphereCenter().x, 3.5, 1e-9);
+}
+
 }  // namespace

@@ -21,14 +21,14 @@ Point At(double radius, double angle, double height) {
   return {radius * std::cos(angle), radius * std::sin(angle), height};
 }
 
-Geodesics::Meshes MakeColumn() {
+Geodesics::Meshes MakeColumn(double topRadius = kColumnRadius) {
   constexpr int kAround = 360;
   const auto grid = [](double r0, double z0, double r1, double z1) {
     return meshtools::test::MakeGrid(2, kAround, true, [=](uint32_t i, uint32_t j) {
       return At(i ? r1 : r0, 2 * mathdef::kPi * j / kAround, i ? z1 : z0);
     });
   };
-  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, kColumnRadius, 40)};
+  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, topRadius, 40)};
 }
 
 Geodesics::PolyLine MakeRing(double radius, double height, int count) {
@@ -47,7 +47,7 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   const double up = 12, width = 15 - (kColumnRadius + kBallRadius) + up - kBallRadius;
   const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
       Geodesics::PairByLength(MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90)),
-      1.5);
+      1.5, 0.01);
   ASSERT_EQ(paths.size(), std::ceil(width / 1.5) + 1);
   for (size_t k = 0; k < paths.size(); ++k) {
     for (const auto& [center, direction] : paths[k]) {
@@ -66,10 +66,26 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   EXPECT_NEAR(last, width, 0.1);
 }
 
+// The column leans out so far that the partner stands above the ball's start, or farther out.
+TEST(krGeodesicInterface, RollsUnderAnOverhang) {
+  const Geodesics geodesics(MakeColumn(kColumnRadius + 40), kBallRadius);
+  const double toWall = kBallRadius * std::sqrt(2);
+  for (const double up : {9.0, 12.0, 15.0}) {
+    const Point to = At(kColumnRadius + up + toWall, 0, up), from = At(22, 0, kBallRadius);
+    const auto path = geodesics.Roll({from, to, {0, 1, 0}});
+    double innermost = 100;
+    for (const auto& point : path) {
+      innermost = std::min(innermost, point.center.x);
+      EXPECT_NEAR(point.direction.Length(), kBallRadius, 0.02);
+    }
+    EXPECT_NEAR(innermost, kColumnRadius + kBallRadius + toWall, 0.02);
+  }
+}
+
 TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
   const Geodesics geodesics(MakeColumn(), kBallRadius);
   // The partner floats in the air.
-  EXPECT_THROW(geodesics.Roll(At(15, 0, kBallRadius), At(25, 0, 20)), misc::krException);
+  EXPECT_THROW(geodesics.Roll({At(15, 0, kBallRadius), At(25, 0, 20), {0, 1, 0}}), misc::krException);
   EXPECT_THROW(Geodesics::PairByLength(MakeRing(15, kBallRadius, 9), {}), misc::krException);
 }
 

@@ -163,6 +163,36 @@ TEST(krCartesianLinker, RefusesLinksThatItCannotBuild) {
   EXPECT_THROW(job.Link(), krTpengineEx);
 }
 
+TEST(krCartesianLinker, BeginsAndEndsWhereTheJobWantsIt) {
+  using Entry = krFirstEntry::Type;
+  using Exit = krLastExit::Type;
+  const struct {
+    Entry entry;
+    Exit exit;
+    bool usesHome;
+    double start, end;  // heights of both ends of the way
+  } cases[] = {
+      {Entry::FromRapidPlane, Exit::BackToRapidPlane, false, kPlane, kPlane},
+      {Entry::UseRapidDistance, Exit::UseRapidDistance, false, kMaterial + 10, 10},
+      {Entry::UseFeedDistance, Exit::UseFeedDistance, false, kMaterial + 5, 5},
+      {Entry::Direct, Exit::Direct, false, 0, 0},
+      {Entry::Direct, Exit::Direct, true, 90, 90},
+  };
+  for (const auto& c : cases) {
+    Job job;
+    krLinkParams& links = job.params.GetLinkParams();
+    links.SetHomePosition({10, 20, 90});
+    links.GetFirstEntry().SetType(c.entry);
+    links.GetFirstEntry().SetUseHomePositionFlg(c.usesHome);
+    links.GetLastExit().SetType(c.exit);
+    links.GetLastExit().SetUseHomePositionFlg(c.usesHome);
+    job.AddCut({30, 0, 0}, {40, 0, 0});
+    const auto path = job.Link();
+    EXPECT_DOUBLE_EQ(c.start, path.front()->points.front().position.z);
+    EXPECT_DOUBLE_EQ(c.end, path.back()->points.back().position.z);
+  }
+}
+
 TEST(krCartesianLinker, LeadsInAndOutOnArcs) {
   Job job;
   krLeadParams arc(measures::krUnitsFactory::Metric);

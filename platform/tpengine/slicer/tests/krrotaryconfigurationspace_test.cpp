@@ -4,6 +4,10 @@
 
 #include <vector>
 
+#include "mathdef/krangles.h"
+#include "platform/tpengine/slicer/linkrays.h"
+#include "platform/tpengine/slicer/raystopolylines.h"
+
 namespace {
 
 using namespace RotConfSpace;
@@ -41,6 +45,21 @@ TEST(krRotaryConfigurationSpace, OutlineRunsClockwiseRoundAFork) {
   EXPECT_EQ(e.GetV(), 1);
   EXPECT_EQ(&d.GetChainedPosition(true), &a);
   EXPECT_EQ(&a.GetChainedPosition(false), &d);
+}
+
+// Above an area that lies more than half way round stands a narrow one.
+TEST(krRotaryConfigurationSpace, OutlinesGoTheLongWayRound) {
+  krRay lower(0), upper(1);
+  krPosition& start = lower.AddPosition(1, true);
+  krPosition& end = lower.AddPosition(5, false);
+  krPosition& left = upper.AddPosition(1.1, true);
+  krPosition& right = upper.AddPosition(1.2, false);
+  LinkRays(lower, upper);
+  const auto getWay = [](const krPosition& position) { return GetWayToNext(position, 2 * mathdef::kPi); };
+  EXPECT_NEAR(getWay(start), 0.1, 1e-12);
+  EXPECT_NEAR(getWay(left), 0.1, 1e-12);
+  EXPECT_NEAR(getWay(right), 3.8, 1e-12);
+  EXPECT_NEAR(getWay(end), -4, 1e-12);
 }
 
 }  // namespace
