@@ -95,7 +95,7 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
-    for (const krSwarfToolPosition& position :
+    for (const krSwarfPathPoint& position :
          swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !check.CheckPosition(position.tool);

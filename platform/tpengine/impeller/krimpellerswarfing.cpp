@@ -95,7 +95,7 @@ Point krImpellerSwarfing::MoveOff(const Point& point) const {
   return nearest.closest + (point - nearest.closest).Normalized() * (params_.radius + params_.bladeOffset);
 }
 
-krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfToolPosition& position) const {
+krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
   Gouge deepest;
   const double length = std::max(0.0, position.reach - params_.centerHeight);
   double deepestHeight = 0;
@@ -145,7 +145,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  krSwarfToolPosition middle = from.position;
+  krSwarfPathPoint middle = from.position;
   middle.tool.point = (from.position.tool.point + to.position.tool.point) / 2;
   middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
   middle.reach = (from.position.reach + to.position.reach) / 2;

@@ -16,7 +16,7 @@ struct krSwarfParams {
   double tolerance = 0;    // how deep it may cut, beside what it leaves
 };
 
-struct krSwarfToolPosition {
+struct krSwarfPathPoint {
   cc::krStaticPos tool;
   // How far the blade's top lies above the tip; negative where the tool passes over the blade.
   double reach = 0;
@@ -26,7 +26,7 @@ struct krSwarfToolPosition {
 class krImpellerSwarfing {
  public:
   using Point = cc::krStaticPos::Point;
-  using Section = std::vector<krSwarfToolPosition>;
+  using Section = std::vector<krSwarfPathPoint>;
 
   krImpellerSwarfing(const krSwarfParams& params, const meshtools::krMeshes& driveSurfaces);
 
@@ -39,7 +39,7 @@ class krImpellerSwarfing {
   // Two points of the tool's axis, beside the rails.
   struct Place {
     Point lower, upper;
-    krSwarfToolPosition position;
+    krSwarfPathPoint position;
   };
   struct Gouge {
     double depth = -1e308;
@@ -49,7 +49,7 @@ class krImpellerSwarfing {
 
   std::optional<Place> PlaceTool(const Point& lower, const Point& upper,
                                  const krBullNoseDropper& dropper) const;
-  Gouge FindDeepestGouge(const krSwarfToolPosition& position) const;
+  Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   Point MoveOff(const Point& point) const;
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
