@@ -110,13 +110,15 @@ void EndJoiner::Join() {
 
 }  // namespace
 
-bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end) {
+bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end,
+                    double tolerance) {
   const auto& origin = points[start].point;
   const auto chord = points[end].point - origin;
   if (chord.Length() == 0) return false;
   const auto direction = chord / chord.Length();
-  return LeadsTo(points, start, end,
-                 [&](uint32_t i) { return (points[i].point - origin).Cross(direction).Length() <= 1e-3; });
+  return LeadsTo(points, start, end, [&](uint32_t i) {
+    return (points[i].point - origin).Cross(direction).Length() <= tolerance;
+  });
 }
 
 void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection) {

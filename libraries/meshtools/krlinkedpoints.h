@@ -32,8 +32,9 @@ bool LeadsTo(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t 
   return false;
 }
 
-// Whether a line leads from one end to the other and stays within 0.001 of the straight way.
-bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end);
+// Whether a line leads from one end to the other and stays beside the straight way.
+bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end,
+                    double tolerance = 0.001);
 
 // Joins the nearest ends first, as long as they are nearer than the tolerance. The two ends of a straight
 // line stay apart. With keepDirection only a point without next is joined to one without previous.

@@ -36,7 +36,7 @@ struct krCellLoop {
 // more than 100,000 planes across an axis.
 KR_EXPORT std::vector<krCellLoop> FindCellLoops(cadcam::krTMesh<double> mesh,
                                                 const krRebuildOptions& options);
-// Closed bodies look outwards.
+// Closed bodies look outwards. A small opening may stay, above all where holes lie close together.
 KR_EXPORT cadcam::krTMesh<double> RebuildMesh(const cadcam::krTMesh<double>& mesh,
                                               const krRebuildOptions& options);
 

@@ -59,21 +59,45 @@ class krSectionGrid::GapCloser {
     const std::vector<uint32_t>& ends = grid_.axes_[axis].ends[plane];
     const size_t cutCount = grid_.axes_[axis].cutCounts[plane];
     const bool keepDirection = grid_.options_.keepDirection;
+    // Splinters at the rim of a hole aren't closed to rings of their own.
+    const double flat = 0.1 * grid_.options_.distance;
     Gap nearest{addedLimit_};
     for (const uint32_t from : ends) {
-      if (keepDirection && section[from].next != kNone) continue;
+      if (keepDirection && section[from].next != kNone && !CanTurn(section, from, cutCount)) continue;
       for (const uint32_t to : ends) {
-        if (from == to || (keepDirection && section[to].previous != kNone)) continue;
+        if (from == to) continue;
+        if (keepDirection && section[to].previous != kNone && !CanTurn(section, to, cutCount)) continue;
         const double distance = SquaredDistance(section[from].point, section[to].point);
         if (distance >= nearest.distance) continue;
         if (distance >= limit_ && from < cutCount && to < cutCount) continue;
         // A line without a point of the mesh lies in a hole: its ends belong to what is around.
         const auto isAdded = [&](uint32_t point) { return point >= cutCount; };
-        if (!IsStraightLine(section, from, to) && !LeadsTo(section, from, to, isAdded))
+        if (!IsStraightLine(section, from, to, flat) && !LeadsTo(section, from, to, isAdded))
           nearest = {distance, from, to};
       }
     }
     return nearest;
+  }
+
+  // A line gets its direction from the mesh: one without a point of it may run either way.
+  static bool CanTurn(const Section& section, uint32_t end, size_t cutCount) {
+    uint32_t cameFrom = kNone, at = end;
+    while (at != kNone && at >= cutCount) {
+      const uint32_t next = section[at].GetNextFrom(cameFrom);
+      cameFrom = at;
+      at = next;
+    }
+    return at == kNone;
+  }
+
+  static void Turn(Section& section, uint32_t end) {
+    uint32_t cameFrom = kNone;
+    for (uint32_t at = end; at != kNone;) {
+      const uint32_t next = section[at].GetNextFrom(cameFrom);
+      std::swap(section[at].previous, section[at].next);
+      cameFrom = at;
+      at = next;
+    }
   }
 
   void Link(Section& section, uint32_t from, uint32_t to) const {
@@ -82,6 +106,8 @@ class krSectionGrid::GapCloser {
       (linked.previous == kNone ? linked.previous : linked.next) = neighbour;
     };
     if (grid_.options_.keepDirection) {
+      if (section[from].next != kNone) Turn(section, from);
+      if (section[to].previous != kNone) Turn(section, to);
       section[from].next = to;
       section[to].previous = from;
     } else {

@@ -1,6 +1,7 @@
 #include "collision/primitives/converttool.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/tools/krmeshsoliddefinition.h"
@@ -70,20 +71,45 @@ void AddHolderAndArbor(const cadcam::krToolWithHolder& tool, krCollToolParts& pa
   AddSolid(arbor, tool.GetShoulderLength(), parts.cutting.tolerance, parts.arbor);
 }
 
-// A narrower shank right on the flutes leaves the rim of their upper face free.
-void MarkStep(const cadcam::krTypedRevolvedTool& tool, krTypedToolPieces& pieces) {
-  const auto& shank = tool.GetShoulderDefinitionExtender();
-  if (shank.GetShoulderBaseLength() > tool.GetFluteLength() + 1e-6) return;
-  krCollPiece* highest = nullptr;
-  for (krPrimitiveVector* list : {&pieces.tip, &pieces.cutting}) {
-    for (krCollPiece& piece : list->GetPieces()) {
-      if (!highest || piece.GetTop() > highest->GetTop()) highest = &piece;
+bool Covers(const krCollPiece& piece, double radius, double z) {
+  const double height = z - piece.z;
+  if (height < 0 || height > piece.GetHeight() || piece.As<krCollMesh>()) return false;
+  const auto arc = piece.GetArc();
+  return radius <=
+         (arc ? std::min(arc->GetRadiusAt(z - piece.GetFrameHeight()), piece.GetMaxRadius())
+              : std::lerp(piece.GetBottomRadius(), piece.GetTopRadius(), height / piece.GetHeight()));
+}
+
+// Finds the steps in the outline of a tool, from the tip to the shank.
+void MarkFreeRims(krCollToolParts& parts) {
+  std::vector<krCollPiece*> pieces;
+  double end = 0;
+  for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder, &parts.arbor, &parts.holder}) {
+    for (krPrimitiveVector& list : part->vectors) {
+      for (krCollPiece& piece : list.GetPieces()) {
+        pieces.push_back(&piece);
+        end = std::max(end, piece.GetTop());
+      }
     }
   }
-  if (!highest || highest->GetArc()) return;
-  const bool touches = highest->origin == krCollOrigin::Side || highest->origin == krCollOrigin::Shaft;
-  if (touches && highest->GetTopRadius() > shank.GetShoulderDiameter() / 2 + 1e-6) {
-    highest->origin = krCollOrigin::Step;
+  constexpr double kBeyond = 1e-6;
+  const double smallestStep = parts.cutting.tolerance.GetValue() / 10;
+  const auto isFree = [&](double radius, double z) {
+    return z > 0 && z < end && std::none_of(pieces.begin(), pieces.end(), [&](const krCollPiece* piece) {
+             return Covers(*piece, radius - smallestStep, z);
+           });
+  };
+  for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder}) {
+    for (krPrimitiveVector& list : part->vectors) {
+      for (krCollPiece& piece : list.GetPieces()) {
+        // Balls, tori and lenses have no rims; free faces of cylinders and cones grow already.
+        const bool isSide = piece.origin == krCollOrigin::Side || piece.origin == krCollOrigin::Shaft;
+        const bool isBarrel = piece.As<krCollBarrel>() || piece.As<krCollBarrelAdvanced>();
+        if (piece.GetArc() ? !piece.cut && !isBarrel : !isSide) continue;
+        piece.hasFreeBottomRim = isFree(piece.GetBottomRadius(), piece.z - kBeyond);
+        piece.hasFreeTopRim = isFree(piece.GetTopRadius(), piece.GetTop() + kBeyond);
+      }
+    }
   }
 }
 
@@ -94,10 +120,10 @@ void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
                            krPrimitiveVector(parts.tip.tolerance),
                            krPrimitiveVector(parts.cutting.tolerance)};
   AddPieces(tool, pieces);
-  MarkStep(tool, pieces);
   AddList(pieces.shoulder, parts.shoulder);
   AddList(pieces.tip, parts.tip);
   AddList(pieces.cutting, parts.cutting);
+  MarkFreeRims(parts);
 }
 
 void Convert(const cadcam::krGenericRevolvedTool& tool, krCollToolParts& parts) {

@@ -84,7 +84,6 @@ struct krCollBore {
 enum class krCollOrigin {
   AllSides,
   Side,         // both faces touch
-  Step,         // the same, but the upper neighbour is narrower: the rim around it grows round
   RoundEnds,    // free faces whose rims grow round
   RoundBottom,  // the same below only
   RoundTop,     // the same above only
@@ -98,6 +97,8 @@ struct KR_EXPORT krCollPiece {
   krCollOrigin origin = krCollOrigin::AllSides;
   std::optional<krCollCut> cut = {};    // only where the side is an arc, and not of lenses
   std::optional<krCollBore> bore = {};  // only of cylinders and cones
+  // Where the neighbour is narrower the rim around it is free: it grows round.
+  bool hasFreeBottomRim = false, hasFreeTopRim = false;
 
   // Null if the shape is another one.
   template <class Shape>

@@ -55,11 +55,7 @@ class ConeOffsetter {
   void Offset(const SplitOffsets& offsets, const krOffsetRules& rules) {
     if (rules.isRough || piece_.origin == krCollOrigin::AllSides)
       return GrowAllSides(offsets.lower, offsets.upper);
-    if (piece_.origin == kSide || piece_.origin == krCollOrigin::Step) {
-      GrowSide(offsets.lower, offsets.upper);
-      if (piece_.origin == krCollOrigin::Step) AddRim(top_, offsets.upper, piece_.z + height_, result_);
-      return;
-    }
+    if (piece_.origin == kSide) return GrowSide(offsets.lower, offsets.upper);
     if (!offsets.IsEven()) {
       throw misc::krException(0, L"Lower and Upper offset are supported only for rough offset!");
     }
@@ -337,6 +333,8 @@ void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const
     grown.AddInteriorCone(bottom, top, depth);
   }
   for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
+  if (piece.hasFreeBottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
+  if (piece.hasFreeTopRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
 }
 
 // Of a cut ball or torus the same as one arc. Pieces that can't be moved across or along the axis raise.

@@ -76,6 +76,7 @@ void krPrimitiveVector::ReplaceTruncatedByPlain() {
       krCollPiece full = piece;
       full.z = piece.GetFrameHeight();
       full.cut.reset();
+      full.hasFreeBottomRim = full.hasFreeTopRim = false;
       const double tolerance = tolerance_.GetValue();
       const auto side = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(GetContour(full), tolerance);
       const auto isInside = [&](const Point& point) {

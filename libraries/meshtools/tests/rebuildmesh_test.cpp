@@ -57,6 +57,21 @@ TEST(RebuildMesh, ClosesHoles) {
   EXPECT_THROW(RebuildMesh(torus, {.distance = 1e-6}), misc::krException);
 }
 
+// Wherever the planes meet the hole.
+TEST(RebuildMesh, ClosesHolesAllAround) {
+  const Mesh torus = cadcam::test::MakeTorus(180, 80, kRadius, kTubeRadius);
+  for (int i = 0; i < 20; ++i) {
+    const double around = i, across = 2.3 * i, radius = kRadius + kTubeRadius * std::cos(across);
+    const Point middle(radius * std::cos(around), radius * std::sin(around), kTubeRadius * std::sin(across));
+    const Mesh mesh = CutHole(torus, middle - Point(1, 1, 1), middle + Point(1, 1, 1));
+    for (const bool keepDirection : {true, false}) {
+      const Mesh rebuilt =
+          RebuildMesh(mesh, {.distance = 0.7, .gapTolerance = 4, .keepDirection = keepDirection});
+      EXPECT_TRUE(cadcam::test::Measure(rebuilt).closed) << i << ' ' << keepDirection;
+    }
+  }
+}
+
 TEST(RebuildMesh, LoopsStayInTheirBoxes) {
   const Mesh torus = cadcam::test::MakeTorus(180, 80, kRadius, kTubeRadius);
   size_t open = 0;

@@ -24,19 +24,20 @@ struct Candidate {
   krSurfArray surfaces;
 };
 
-// The knots inside the range, with its ends; at least five places.
+// The knots inside the range, with its ends, and places between them: the corners of a regular polygon alone
+// would lie on a circle. At least five.
 std::vector<double> GetPlaces(std::vector<double> knots, double low, double high) {
   std::erase_if(knots, [&](double knot) { return knot <= low || knot >= high; });
   knots.insert(knots.begin(), low);
   knots.push_back(high);
   knots.erase(std::unique(knots.begin(), knots.end()), knots.end());
-  while (knots.size() < 5) {
+  do {
     std::vector<double> finer;
     for (size_t i = 0; i + 1 < knots.size(); ++i)
       finer.insert(finer.end(), {knots[i], 0.5 * (knots[i] + knots[i + 1])});
     finer.push_back(knots.back());
     knots = std::move(finer);
-  }
+  } while (knots.size() < 5);
   return knots;
 }
 

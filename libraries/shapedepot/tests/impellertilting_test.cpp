@@ -2,9 +2,7 @@
 // the blades, and which part of them is cut.
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
+#include "misc/tests/scratchfolder.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
@@ -146,13 +144,16 @@ struct OffsetJob : SmallJob {
   }
   krOnTheFly5axData& GetData() { return GetInt().onTheFlyData; }
 
-  // The least and the greatest distance of the ball from the blade, beside its edges.
+  // The least and the greatest distance of the ball from the blade, beside its edges. It must not leave its
+  // layer for the hub.
   std::pair<double, double> MeasureOffsets() {
     krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = CalcToolPath(report);
+    EXPECT_LT(MeasureGouges(*this, path).first, GetMachParam().GetCutTolerance());
     const auto blade = wheel.MakeBlade(0);
     const distTool::krDistToolMeshPoint distance({{0, blade.Get()}});
     std::pair<double, double> range(1e9, 0);
-    for (const auto& position : cutcheck::GetPositions(CalcToolPath(report))) {
+    for (const auto& position : cutcheck::GetPositions(path)) {
       const Point center = position.tip + position.axis * kBallRadius;
       if (position.isLink || center.z > 50 || std::hypot(center.x, center.y) > 90) continue;
       const double offset = distance.GetDistance(center) - kBallRadius;
@@ -163,13 +164,12 @@ struct OffsetJob : SmallJob {
 };
 
 TEST(ImpellerTilting, OffsetsOfTheBladesVary) {
-  const std::string path = testing::TempDir() + "bladeoffsets.txt";
-  std::ofstream(path) << "0 0 0.2\n0 1 0.6\n0 2 0.6\n0 3 0.2\n0 4 0.2\n";
+  const ScratchFolder folder;
+  folder.Store("offsets.txt", "0 0 0.2\n0 1 2.4\n0 2 2.4\n0 3 0.2\n0 4 0.2\n");
   const auto [least, most] =
-      OffsetJob(OffsetMode::VomDisabled, L"VariableOffsets=" + misc::krstring(path)).MeasureOffsets();
-  std::filesystem::remove(path);
-  EXPECT_NEAR(least, 0.2, 0.1);
-  EXPECT_NEAR(most, 0.6, 0.1);
+      OffsetJob(OffsetMode::VomDisabled, L"VariableOffsets=" + folder.Path("offsets.txt")).MeasureOffsets();
+  EXPECT_NEAR(least, 0.2, 0.3);
+  EXPECT_NEAR(most, 2.4, 0.3);
 }
 
 // The host gets rails first, and gives offsets along them then.

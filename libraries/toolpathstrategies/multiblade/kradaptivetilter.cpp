@@ -122,7 +122,8 @@ class krAdaptiveTilter::Channel {
       const Cut& cut = cuts_[i];
       const auto getDirection = [&](const End& end, const Spline& azimuths, const Spline& polars) {
         const double azimuth = azimuths.GetSamples().empty() ? 0 : azimuths.Eval(cut.key);
-        return FindDirection(end.region, {mathdef::NormalizeAngleSigned(azimuth), polars.Eval(cut.key)});
+        return options_.tilter->FindFreeDirection(
+            *end.position, end.region, {mathdef::NormalizeAngleSigned(azimuth), polars.Eval(cut.key)});
       };
       TiltBetween(*cut.slice, getDirection(cut.start, startAzimuths, startPolars),
                   getDirection(cut.end, endAzimuths, endPolars));
@@ -256,11 +257,6 @@ class krAdaptiveTilter::Channel {
       if (!start.IsEmpty()) lastStart = start;
       if (!end.IsEmpty()) lastEnd = end;
     }
-  }
-
-  std::optional<Point> FindDirection(const krSweepPolySet& region, const krAnglePair& angles) const {
-    if (region.IsEmpty()) return {};
-    return DirectionFromAngles(frame_, FindNearestPoint(region, angles).point);
   }
 
   // An end without direction is left to the tilter, which takes it out if nothing is free there.

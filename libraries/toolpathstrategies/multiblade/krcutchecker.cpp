@@ -14,6 +14,8 @@ namespace {
 constexpr double kLongestMove = 0.05, kOnTheSpot = 0.01;
 constexpr double kSharpTurn = 10 * mathdef::kDegToRad;
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
+// Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
+constexpr int kMostTurns = 50;
 
 }  // namespace
 
@@ -71,6 +73,20 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
   }
   info.rawMap = Intersect(info.rawMap, map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2));
   info.sideTiltSet = false;
+}
+
+std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToolPosition& position,
+                                                                     const collMap::krSweepPolySet& region,
+                                                                     const krAnglePair& wanted) {
+  krToolPosition turned = position;
+  krPositionTiltInfo info(position, false);
+  info.rawMap = region;
+  for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
+    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
+    if (!meshes_.CheckPositionParts(GetFrame(turned))) return turned.GetToolDir();
+    RemoveTouchedDirections(turned, info);
+  }
+  return {};
 }
 
 bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos, bool isLastResort) {

@@ -1,6 +1,8 @@
 // Checks tilted cuts against the meshes of the part, and tells what to do about collisions.
 #pragma once
 
+#include <optional>
+
 #include "toolpathstrategies/multiblade/krnewtilter.h"
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
 
@@ -26,6 +28,11 @@ class krCutChecker {
   // Between neighbouring samples another one is inserted. Where all is free, but the tool turns on the spot,
   // the cut is marked to be split.
   bool CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos) const;
+
+  // See krNewTilterInterface.
+  std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
+                                                         const collMap::krSweepPolySet& region,
+                                                         const krAnglePair& wanted);
 
  private:
   cc::krStaticPos GetFrame(const krToolPosition& position) const {

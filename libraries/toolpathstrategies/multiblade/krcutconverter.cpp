@@ -44,7 +44,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     if (offset != 0 && position->referenceNormal) {
       place.offset = position->referenceNormal->Normalized() * offset;
     } else if (offset != 0 && options.contacts) {
-      place.offset = options.contacts->GetWayOffBlade(*position) * offset;
+      place.offset = options.contacts->GetWayOffBlade(*position, offset);
     }
     AddPosition(tool, place, contour);
     if (position->isEndMarker) contour.points.back().marker = true;

@@ -191,12 +191,13 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
-  } else if (Helper::IsSwarfTilt(*GetParams())) {
-    creator.SetSwarfTiltMode();
-    creator.CreateTiltLines(layer.GetBlades());
-  } else {
+  } else if (impellerParams_.GetTiltParams().GetTiltStrategy() ==
+             krImpellerTiltParams::TiltStrategy::TsTiltLines) {
     creator.SetSideTiltMode(MakeSideTiltReportCreator(),
                             impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+    creator.CreateTiltLines(layer.GetBlades());
+  } else {
+    creator.SetSwarfTiltMode();
     creator.CreateTiltLines(layer.GetBlades());
   }
 }

@@ -389,6 +389,8 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   creator.AddPoints(map, position.GetSphereCenter(), clearance);
 
   const krSweepPolySet region = map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2);
+  // Limits in the wrong order leave the narrow band between them, which is in the map already.
+  if (params_.minAxisAngle > params_.maxAxisAngle) return region;
   if (params_.minAxisAngle <= 0 && params_.maxAxisAngle >= kPi) return region;
   krSweepPolySet band;
   band.AddCrossSection(-kPi, {params_.minAxisAngle, params_.maxAxisAngle + 1e-12});

@@ -19,7 +19,7 @@ enum krTiltMethods : uint32_t {
   kTiltWindowBand = 1,       // each position near its own best direction
 };
 
-// How the path between these directions is rounded off. Others leave the directions as they are.
+// How the path between these directions is rounded off.
 enum class krTiltSmoothing { None = 0, Spline = 1, Monotone = 2, Corridors = 3 };
 
 // Lengths are in the units of the part, angles in radians.

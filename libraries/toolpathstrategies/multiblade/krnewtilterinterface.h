@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/tpengine/impeller/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/krnewtilter.h"
+#include "toolpathstrategies/multiblade/krcutchecker.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/krtiltcache.h"
 
@@ -35,6 +35,13 @@ class krNewTilterInterface {
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
     return tilter_.ComputeRawMap(position, 0);
+  }
+  // The one of a region that comes nearest to the wanted angles. Maps are made of points: what the tool
+  // touches between them is left out too. Nothing if no direction is free.
+  std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
+                                                         const collMap::krSweepPolySet& region,
+                                                         const krAnglePair& wanted) const {
+    return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
   }
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
 

@@ -223,6 +223,7 @@ void ReduceByLeadTilt(const krNewTilter& tilter, const std::vector<Stop>& stops)
     }
     stop.info->sideTiltSet = side.has_value();
     stop.info->sideTiltFailed = !side;
+    stop.info->hasTarget = false;  // an earlier one may have turned out to collide
     if (side) stop.SetTarget(tilts.GetAngles(*side));
   }
 }

@@ -60,6 +60,7 @@ class ContourWriter {
       : config_(config),
         radius_(distance),
         cone_{config.coneAngle, distance / mathdef::FastCos(config.coneAngle)},
+        widestRadius_(std::max(config.cutTolerance, cone_.GetRadiusAt(config.coneReferencePosition))),
         rampPlaces_(rampPlaces),
         target_(target),
         step_(GetAngleStep()) {}
@@ -72,9 +73,9 @@ class ContourWriter {
   void AddCut(const Points& points) {
     if (points.empty()) return;
     CContour& contour = StartContour();
-    const double limit = config_.finishing ? 0 : std::atan2(config_.offAxisOffset, radius_);
+    const double limit = config_.finishing ? 0 : std::atan2(config_.offAxisOffset, widestRadius_);
     for (const OffAxisPoint& p : ApplyOffAxisOffset(Subdivide(points), std::abs(limit))) {
-      AddPoint(contour, {p.x, p.y}, radius_ * std::tan(p.angle));
+      AddPoint(contour, {p.x, p.y}, widestRadius_ * std::tan(p.angle));
     }
     contour.points.front().marker = std::ranges::any_of(rampPlaces_, [&](const Point3d& place) {
       return kr::Rotary::Geometry::WrappedDistanceSquared({place.x, place.y}, points.front(), 0,
@@ -93,8 +94,12 @@ class ContourWriter {
 
  private:
   double GetAngleStep() const {
-    // The chord over this angle keeps the tolerance, also where a cone is widest.
-    const double radius = cone_.GetRadiusAt(config_.coneReferencePosition);
+    // The chord over this angle keeps the tolerance, also where a cone is widest. On cones the mill leans:
+    // its side touches the part as far out as the outermost layer, and sways there between positions.
+    const double distance = cone_.angle == 0 ? radius_ : std::max(radius_, config_.endRadius);
+    const double radius =
+        kr::Rotary::ConeLayerDefinition::Cone{cone_.angle, distance / mathdef::FastCos(cone_.angle)}
+            .GetRadiusAt(config_.coneReferencePosition);
     const double step = radius > config_.cutTolerance ? 2 * std::acos(1 - config_.cutTolerance / radius)
                                                       : 10 * mathdef::kDegToRad;
     return config_.maxAngleChangeEnabled ? std::min(config_.maxAngleChange, step) : step;
@@ -105,7 +110,7 @@ class ContourWriter {
     for (size_t i = 1; i < points.size(); ++i) {
       const Point &a = points[i - 1], way = points[i] - a;
       const double lengths =
-          config_.distanceEnabled ? std::hypot(way.x * radius_, way.y) / config_.distance : 1;
+          config_.distanceEnabled ? std::hypot(way.x * widestRadius_, way.y) / config_.distance : 1;
       const auto count = static_cast<int>(std::ceil(std::max({1.0, lengths, std::abs(way.x) / step_})));
       for (int k = 1; k < count; ++k) result.push_back(a + way * (static_cast<double>(k) / count));
       result.push_back(points[i]);
@@ -135,6 +140,7 @@ class ContourWriter {
   const krRotaryConfig& config_;
   const double radius_;
   const kr::Rotary::ConeLayerDefinition::Cone cone_;
+  const double widestRadius_;  // the distance of a cone is negative where its tip lies beyond the base point
   const std::vector<Point3d>& rampPlaces_;
   slice& target_;
   const double step_;

@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
 
@@ -24,8 +25,8 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetBladeContactPoint(
                                           position.GetSphereCenter());
 }
 
-krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(
-    const krToolPosition& position) const {
+krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,
+                                                                         double offset) const {
   const Point& center = position.GetSphereCenter();
   const uint64_t triangle = blades_->FindNearestTriangle(center);
   if (triangle == krBallOnContourCollisionChecker::NoTriangle) return {};
@@ -33,7 +34,14 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(
       (center - cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center)).Normalized();
   const Point along = away - position.GetHubDir() * away.Dot(position.GetHubDir());
   // Above a blade no way along the layer leads off.
-  return along.SquaredLength() > 0.1 ? along / along.SquaredLength() : away;
+  if (along.SquaredLength() <= 0.1) return away * offset;
+  const Point way = along / along.SquaredLength() * offset;
+  // Layers bend like the hub, which a straight way would leave or cut into.
+  const auto getHeight = [&](const Point& point) {
+    return std::abs(hub_->GetSignedDistance(*space_, point));
+  };
+  const double rise = (getHeight(center + way) + getHeight(center - way)) / 2 - getHeight(center);
+  return way - position.GetHubDir() * rise;
 }
 
 krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Point& center) const {

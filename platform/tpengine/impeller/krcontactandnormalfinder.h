@@ -21,8 +21,9 @@ class krContactAndNormalFinder {
 
   // The nearest point of the position's own triangle. A position without one raises.
   Point GetBladeContactPoint(const krToolPosition& position) const;
-  // Along the layer away from the nearest blade, so long that the ball's distance from it grows by 1.
-  Point GetWayOffBlade(const krToolPosition& position) const;
+  // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
+  // offset.
+  Point GetWayOffBlade(const krToolPosition& position, double offset) const;
   // Gives all cutting moves the nearest point of blades and hub, with the direction from there to the ball.
   void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
 

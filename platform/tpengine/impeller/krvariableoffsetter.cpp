@@ -10,6 +10,20 @@
 #include "platform/tpengine/params/krtpengineex.h"
 
 namespace RotConfSpace {
+namespace {
+
+// Behind the last place round the blade comes the first one again.
+void CloseTables(std::map<double, mathdef::krLinearSpline<double, double>>& tables) {
+  constexpr double kRound = 4;
+  for (auto& [place, table] : tables) {
+    const auto first = table.GetElements().front(), last = table.GetElements().back();
+    if (last.parameter - first.parameter >= kRound) continue;
+    table.Insert(first.parameter + kRound, first.value);
+    table.Insert(last.parameter - kRound, last.value);
+  }
+}
+
+}  // namespace
 
 double krVariableOffsetter::GetOffset(double bladePosition, double v) const {
   if (tables.empty()) return 0;
@@ -31,6 +45,7 @@ void krVariableOffsetterFactory::CopyOffsetValues(const std::vector<krImpellerOf
     for (const auto& [bladePosition, offset] : table.GetOffsets())
       offsetter.tables[table.GetV()].Insert(bladePosition, offset);
   }
+  CloseTables(offsetter.tables);
 }
 
 void krVariableOffsetterFactory::ParseFile(const misc::krFileName& file, krVariableOffsetter& offsetter) {
@@ -51,6 +66,7 @@ void krVariableOffsetterFactory::ParseFile(const misc::krFileName& file, krVaria
     }
     tables[place].Insert(bladePosition, offset);
   }
+  CloseTables(tables);
   offsetter.tables.swap(tables);
 }
 

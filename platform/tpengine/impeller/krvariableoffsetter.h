@@ -19,7 +19,7 @@ struct krVariableOffsetter {
   double GetOffset(double bladePosition, double v) const;
 };
 
-// Fills an offsetter, in place of what it holds.
+// Fills an offsetter, in place of what it holds. Behind the last place round the blade the first one follows.
 struct krVariableOffsetterFactory {
   static void CopyOffsetValues(const std::vector<krImpellerOffsetValues>& values,
                                krVariableOffsetter& offsetter);

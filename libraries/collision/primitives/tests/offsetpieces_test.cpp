@@ -218,6 +218,19 @@ TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   EXPECT_GT(GetOutline({OffsetPart(cone.shoulder, {3, 1, 1}, {})}).GetRadius(22), 6.5);
 }
 
+// Where a narrower shank or arbor follows the rim around it is free.
+TEST(OffsetPieces, StepsGrowRound) {
+  auto dimensions = MakeDimensions();
+  dimensions.shoulder = cadcam::krShoulderDefinitionExtender(6, 25, kMetric);
+  const krCollToolParts reamer = Convert(cadcam::krReamer(dimensions, 0.1));
+  EXPECT_NEAR(GetOutline({OffsetPart(reamer.cutting, {1, 1, 1}, {})}).GetRadius(20.6), 5.8, 1e-9);
+
+  dimensions.shoulder = cadcam::krShoulderDefinitionExtender(10, 20, kMetric);
+  dimensions.arbor = cadcam::CreateCylindricalArbor(6, 10, kMetric);
+  const krCollToolParts mill = Convert(cadcam::krEndMill(dimensions));
+  EXPECT_NEAR(GetOutline({OffsetPart(mill.shoulder, {1, 1, 1}, {})}).GetRadius(30.6), 5.8, 1e-9);
+}
+
 TEST(OffsetPieces, HoldersGrowRound) {
   const krCollToolParts parts = Convert(cadcam::krEndMill(MakeDimensions()));
   const krCollToolPart grown = OffsetPart(parts.holder, {1, 1, 1}, {});

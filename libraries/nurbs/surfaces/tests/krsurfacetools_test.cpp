@@ -30,6 +30,12 @@ TEST(DrillingShapeFinder, GroupsTheSurfacesOfAHole) {
                                                  krCurve({{0, 1, 0}, {1, 1, 1}}, {1, 1}, 1, {0, 0, 1, 1}),
                                                  krCurve({{0, 0, 0}, {0, 1, 0}}, {1, 1}, 1, {0, 0, 1, 1}),
                                                  krCurve({{1, 0, 0}, {1, 1, 1}}, {1, 1}, 1, {0, 0, 1, 1})));
+  krCurvArray squares;  // whose corners lie on a circle
+  for (const double z : {0.0, 20.0}) {
+    squares.AddCurve(krCurve({{5, 0, z}, {0, 5, z}, {-5, 0, z}, {0, -5, z}, {5, 0, z}}, {1, 1, 1, 1, 1}, 1,
+                             {0, 0, 1, 2, 3, 4, 4}));
+  }
+  surfaces.AddSurface(krSurfaceBuilder::CreateSkinSurface(squares, 1));
   const auto shapes = krSurfaceTools::DrillingShapeFinder::FindDrillingShapes(surfaces);
   ASSERT_EQ(shapes.size(), 4);
   const auto cylinder = shapes[0].shape.DynamicCast<const cadcam::krCylinder<double>>();

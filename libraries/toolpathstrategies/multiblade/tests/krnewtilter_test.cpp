@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/samplepoints.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 #include "toolpathstrategies/multiblade/tests/wheelloops.h"
+#include "toolpathstrategies/multiblade/tilttargets.h"
 
 namespace {
 
@@ -241,6 +242,42 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
+// The edges of a plate, seen from the ball, run between the points of which the map was made.
+TEST(NewTilter, DirectionsForEndsOfCutsAreFreeBetweenThePointsOfTheMap) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  const Point a(16, 0, 45), b(16, 0, 55), c(40, 0, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(a, b, c);
+  const auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  plate->Assign(triangles);
+  setup.AddMeshes(0, {plate}, false);
+  const krNewTilterInterface tilter(setup.params);
+
+  for (double t = 46; t <= 54; t += 0.25) {
+    const auto position = channel.MakePosition(0, t);
+    position->SetCutDir({0, 0, 1});
+    const auto region = tilter.GetCollisionRegion(*position);
+    for (const double azimuth : {-0.05, 0.05}) {
+      const krAnglePair wanted{azimuth, 90 * kDegToRad};
+      const auto direction = tilter.FindFreeDirection(*position, region, wanted);
+      ASSERT_TRUE(direction);
+      double depth = 0;
+      for (double u = 0; u <= 1; u += 0.005) {
+        for (double v = 0; v <= 1; v += 0.02) {
+          const Point way = a + (b - a) * v + (c - a - (b - a) * v) * u - position->GetSphereCenter();
+          depth = std::max(depth, test::Channel::kBallRadius - way.Cross(*direction).Length());
+        }
+      }
+      EXPECT_LT(depth, 2 * kTolerance) << "at " << t;
+      const Point nearest = DirectionFromAngles(tilter.GetFrame(), FindNearestPoint(region, wanted).point);
+      EXPECT_GT(direction->Dot(nearest), std::cos(5 * kDegToRad));
+    }
+  }
+}
+
 // Along a cylinder, where the tool stands at 90 degrees to the axis without a lead.
 TEST(NewTilter, MethodsStandInForEachOther) {
   struct Case {
@@ -269,6 +306,44 @@ TEST(NewTilter, MethodsStandInForEachOther) {
       EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
     }
   }
+}
+
+TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -30 * kDegToRad;
+  setup.params.maxLeadAngle = 30 * kDegToRad;
+  setup.params.minAxisAngle = 100 * kDegToRad;
+  setup.params.maxAxisAngle = 80 * kDegToRad;
+  const auto position = channel.MakePosition(1, 50);
+  position->SetCutDir({0, 0, 1});
+  const auto polars = GetYProjection(krNewTilter(setup.params).ComputeRawMap(*position, 0));
+  ASSERT_EQ(polars.size(), 2);
+  EXPECT_NEAR(polars[0], 86 * kDegToRad, kDegToRad);
+  EXPECT_NEAR(polars[1], 94 * kDegToRad, kDegToRad);
+}
+
+// Its map shrinks when something was touched there. What is left is too narrow to be found.
+TEST(NewTilter, SamplesThatLoseTheirSideTiltFollowTheirNeighbours) {
+  const test::Channel channel;
+  const MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const krNewTilter tilter(setup.params);
+  const auto cut = channel.MakeCut([](double) { return 1; }, {40, 50, 60});
+  krPositionTiltInfos infos(false);
+  for (const auto& position : *cut) {
+    position->SetCutDir({0, 0, 1});
+    krPositionTiltInfo& info = infos[position];
+    info.hasMap = info.mapComputed = info.leadTiltGiven = true;
+    info.rawMap = tilter.ComputeRawMap(*position, 0);
+  }
+  ReduceMaps(tilter, *cut, infos);
+  krPositionTiltInfo& middle = infos[*std::next(cut->begin())];
+  ASSERT_TRUE(middle.sideTiltSet);
+  middle.rawMap = MakePointRegion(middle.target + krAnglePair(0.3, 0.01));
+  middle.sideTiltSet = false;
+  ReduceMaps(tilter, *cut, infos);
+  EXPECT_TRUE(middle.sideTiltFailed);
+  EXPECT_TRUE(middle.targetFilled);
 }
 
 TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {

@@ -1,6 +1,10 @@
 // Rings, helices and their order.
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <polyclipping/clipper.hpp>
+#include <random>
+
 #include "toolpathstrategies/rotary/clipsegments.h"
 #include "toolpathstrategies/rotary/createhelicalsections.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
@@ -37,6 +41,57 @@ TEST(CreateOffsets, RingsShrinkByTheStepOver) {
   EXPECT_EQ(CreateOffsets({}, {.stepOver = 1, .cutTolerance = 0.001}), Offsets(1));
   EXPECT_THROW(CreateOffsets(loops, {.stepOver = 0, .cutTolerance = 0.001}), misc::krException);
   EXPECT_THROW(CreateOffsets({{}}, {.stepOver = 1, .cutTolerance = 0.001}), misc::krException);
+}
+
+// A star whose corners lie at random distances from its centre.
+SegmentVec MakeStar(std::mt19937& random, const Point& center, double radius) {
+  constexpr int kCorners = 24;
+  std::vector<Point> points;
+  for (int i = 0; i < kCorners; ++i) {
+    const double angle = kTurn * i / kCorners, share = static_cast<double>(random() % 1000) / 1000;
+    points.push_back(center + Point(std::cos(angle), std::sin(angle)) * (radius * (0.6 + 0.4 * share)));
+  }
+  points.push_back(points.front());
+  return PolylineToSegments(points);
+}
+
+// What another library leaves of the first loop without the others, this far inside.
+double GetAreaInside(const Loops& loops, double distance) {
+  constexpr double kUnit = 1e-6;
+  ClipperLib::ClipperOffset offset(2, 1e-4 / kUnit);
+  for (size_t i = 0; i < loops.size(); ++i) {
+    ClipperLib::Path path;
+    for (const Segment& s : loops[i])
+      path.emplace_back(std::llround(s.start.x / kUnit), std::llround(s.start.y / kUnit));
+    if (ClipperLib::Orientation(path) != (i == 0)) ClipperLib::ReversePath(path);
+    offset.AddPath(path, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
+  }
+  ClipperLib::Paths result;
+  offset.Execute(result, -distance / kUnit);
+  double area = 0;
+  for (const ClipperLib::Path& path : result) area += ClipperLib::Area(path) * kUnit * kUnit;
+  return area;
+}
+
+TEST(CreateOffsets, RingsEncloseWhatAnotherLibraryFinds) {
+  constexpr double kTolerance = 0.01;
+  std::mt19937 random(1);
+  for (int round = 0; round < 10; ++round) {
+    Loops loops{MakeStar(random, {0, 0}, 30)};
+    for (const double x : {-9.0, 0.0, 8.5}) loops.push_back(MakeStar(random, {x, 2}, 3.5));
+    const double stepOver = 0.5 + static_cast<double>(random() % 1000) / 500;
+    const Offsets rings =
+        CreateOffsets(loops, {.stepOver = stepOver, .cutTolerance = kTolerance, .allRings = true});
+    ASSERT_GT(rings.size(), 3);
+    for (size_t i = 0; i < rings.size(); ++i) {
+      double length = 0;
+      for (const SegmentVec& loop : rings[i]) length += GetLength(loop);
+      EXPECT_NEAR(GetArea(rings[i]), GetAreaInside(loops, static_cast<double>(i) * stepOver),
+                  kTolerance * length + 1e-3)
+          << "round " << round << ", ring " << i;
+    }
+    EXPECT_LT(GetAreaInside(loops, static_cast<double>(rings.size()) * stepOver), 0.1) << round;
+  }
 }
 
 TEST(CreateOffsets, SmoothingRoundsCorners) {

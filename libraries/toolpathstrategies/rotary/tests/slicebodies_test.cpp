@@ -5,10 +5,12 @@
 
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
+#include "toolpathstrategies/rotary/wrappedcontours.h"
 
 namespace {
 
 using namespace kr::Rotary;
+using Point3d = cadcam::krTPoint3d<double>;
 
 double GetCutLength(const StockAndPartSlices& slices, const rotary::krRotaryConfig& config) {
   rotary::Logger logger("");
@@ -50,6 +52,32 @@ TEST(SliceBodies, FindsBossesAtEachLayer) {
     }
     EXPECT_NEAR(GetCutLength(slices[0], config), 4710, 47);
     EXPECT_NEAR(GetCutLength(slices[1], config), 4160, 42);
+  }
+}
+
+// Near a cone's tip the way round is short, but the mill leans: between two positions its axis must keep the
+// tolerance also where its side passes the part.
+TEST(AddContours, KeepsTheToleranceAlongLeaningMills) {
+  BossedShaft job;
+  job.params.SetResearchProjectSettings(L"coneAngle=10");
+  const rotary::krRotaryConfig config = job.Read();
+  constexpr double kPosition = 84, kRadius = 2, kReach = 25;
+  const double angle = 10 * mathdef::kDegToRad;
+  CreateCutsForRadiusResult cuts;
+  cuts.helicalLoops = {{{{0, kPosition}, {3, kPosition}}}};
+  slice target;
+  rotary::AddContours(cuts, config, (kRadius - std::tan(angle) * kPosition) * std::cos(angle), target);
+  const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
+  const auto getPointOnAxis = [&](const CIntersectionPoint& p) {
+    const CIntersectionPoint converted = rotary::ConvertPointToCartesian(p, space);
+    return converted.position + Point3d(converted.toolAxis) * kReach;
+  };
+  const double expected = kRadius + kReach * std::cos(angle);
+  const auto& points = target.GetContList().front()->points;
+  for (auto next = std::next(points.begin()); next != points.end(); ++next) {
+    const CIntersectionPoint &a = *std::prev(next), &b = *next;
+    EXPECT_NEAR(space.ToCylindrical(getPointOnAxis(b)).radius, expected, 1e-5);
+    EXPECT_NEAR(space.ToCylindrical((getPointOnAxis(a) + getPointOnAxis(b)) * 0.5).radius, expected, 0.015);
   }
 }
 

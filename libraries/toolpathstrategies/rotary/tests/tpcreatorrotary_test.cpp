@@ -127,4 +127,37 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
   }
 }
 
+// The farthest that a point of one path's cuts lies from the cuts of the other.
+double GetFarthest(const std::vector<cutcheck::Position>& from, const std::vector<cutcheck::Position>& to) {
+  double farthest = 0;
+  for (const cutcheck::Position& position : from) {
+    if (position.isLink) continue;
+    double nearest = 1e9;
+    for (size_t i = 1; i < to.size(); ++i) {
+      if (to[i].isLink || to[i - 1].isLink) continue;
+      const auto &start = to[i - 1].tip, way = to[i].tip - start;
+      const double square = way.SquaredLength();
+      const double share = square > 0 ? std::clamp((position.tip - start).Dot(way) / square, 0.0, 1.0) : 0;
+      nearest = std::min(nearest, Distance(position.tip, start + way * share));
+    }
+    farthest = std::max(farthest, nearest);
+  }
+  return farthest;
+}
+
+TEST(TPCreatorRotary, TurnsThePathWithThePart) {
+  constexpr double kDegrees = 60;
+  const auto calculate = [](double degrees) {
+    return cutcheck::GetPositions(RotaryJob(degrees).Calculate(GetTPCreatorFactoryRotary()));
+  };
+  std::vector<cutcheck::Position> expected = calculate(0);
+  const std::vector<cutcheck::Position> turned = calculate(kDegrees);
+  const double c = mathdef::FastCos(kDegrees * mathdef::kDegToRad),
+               s = mathdef::FastSin(kDegrees * mathdef::kDegToRad);
+  for (auto& [tip, axis, isLink] : expected) tip = {tip.x, c * tip.y - s * tip.z, s * tip.y + c * tip.z};
+  // Either path keeps the cut tolerance.
+  EXPECT_LT(GetFarthest(expected, turned), 0.02);
+  EXPECT_LT(GetFarthest(turned, expected), 0.02);
+}
+
 }  // namespace

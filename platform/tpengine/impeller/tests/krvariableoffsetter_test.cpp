@@ -25,6 +25,16 @@ TEST(krVariableOffsetter, InterpolatesBetweenLayersAndAlongTheBlade) {
   EXPECT_EQ(offsetter.GetOffset(1, 7), 1);
 }
 
+// Positions 0 to 3 are the corners of a blade.
+TEST(krVariableOffsetter, ClosesRoundTheBlade) {
+  krImpellerOffsetValues values;
+  values.SetOffsets({{0, 0.2}, {1, 0.6}, {2, 0.6}, {3, 0.1}});
+  RotConfSpace::krVariableOffsetter offsetter;
+  RotConfSpace::krVariableOffsetterFactory::CopyOffsetValues({values}, offsetter);
+  const std::pair<double, double> offsets[] = {{0, 0.2}, {0.5, 0.4}, {3, 0.1}, {3.5, 0.15}, {4, 0.2}};
+  for (const auto& [place, offset] : offsets) EXPECT_NEAR(offsetter.GetOffset(place, 0), offset, 1e-12);
+}
+
 TEST(krVariableOffsetter, ReadsFiles) {
   const std::string path = testing::TempDir() + "offsets.txt";
   const auto read = [&](const std::string& text) {
