@@ -12,7 +12,7 @@ IndexedMesh::IndexedMesh(const cadcam::krTMesh<double>& mesh) {
   points = merged.GetPoints();
   for (const auto& triangle : merged.GetTriangles()) {
     const auto& [a, b, c] = triangle.vertices;
-    if (cadcam::GetFaceNormal(points[a], points[b], points[c]) != Point()) triangles.push_back({a, b, c});
+    if (a != b && b != c && c != a) triangles.push_back({a, b, c});
   }
 }
 
@@ -23,11 +23,6 @@ void IndexedMesh::WriteTo(cadcam::krTMesh<double>& mesh) const {
     faces.emplace_back(a, b, c, cadcam::GetFaceNormal(points[a], points[b], points[c]));
   }
   mesh.SetArrays(points, std::move(faces), {});
-}
-
-IndexedMesh::Point IndexedMesh::GetNormal(size_t triangle) const {
-  const auto& [a, b, c] = triangles[triangle];
-  return cadcam::GetFaceNormal(points[a], points[b], points[c]).Normalized();
 }
 
 std::vector<uint32_t> FindTwins(const IndexedMesh& mesh) {
@@ -53,6 +48,29 @@ std::vector<uint32_t> FindTwins(const IndexedMesh& mesh) {
     twins[sides[i + 1].number] = sides[i].number;
   }
   return twins;
+}
+
+std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins) {
+  std::vector<IndexedMesh::Point> normals;
+  std::vector<uint32_t> known;
+  for (const auto& triangle : mesh.triangles) {
+    const auto &a = mesh.points[triangle[0]], &b = mesh.points[triangle[1]], &c = mesh.points[triangle[2]];
+    const auto normal = cadcam::GetFaceNormal(a, b, c);
+    const double longest = std::max(
+        {cadcam::SquaredDistance(a, b), cadcam::SquaredDistance(b, c), cadcam::SquaredDistance(c, a)});
+    // Of flatter ones only rounding errors would tell the direction.
+    const bool hasArea = normal.Length() > 1e-9 * longest;
+    if (hasArea) known.push_back(static_cast<uint32_t>(normals.size()));
+    normals.push_back(hasArea ? normal.Normalized() : IndexedMesh::Point());
+  }
+  for (size_t i = 0; i < known.size(); ++i) {
+    for (uint32_t side = 3 * known[i]; side < 3 * known[i] + 3; ++side) {
+      if (twins[side] == kNoSide || normals[twins[side] / 3] != IndexedMesh::Point()) continue;
+      normals[twins[side] / 3] = normals[known[i]];
+      known.push_back(twins[side] / 3);
+    }
+  }
+  return normals;
 }
 
 std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {

@@ -17,7 +17,7 @@ struct IndexedMesh {
   std::vector<Triangle> triangles;
 
   IndexedMesh() = default;
-  // Equal points become one; triangles without an area drop out.
+  // Equal points become one; triangles with equal corners drop out.
   explicit IndexedMesh(const cadcam::krTMesh<double>& mesh);
   void WriteTo(cadcam::krTMesh<double>& mesh) const;
 
@@ -25,7 +25,6 @@ struct IndexedMesh {
     points.push_back(point);
     return static_cast<uint32_t>(points.size() - 1);
   }
-  Point GetNormal(size_t triangle) const;  // of unit length
 };
 
 // Side 3 * t + k runs from corner k of triangle t to the next.
@@ -37,6 +36,8 @@ inline uint32_t GetNextSide(uint32_t side) {
 // For each side the one that runs the other way. Borders have none, and neither have sides where more than
 // two triangles meet or two run the same way.
 std::vector<uint32_t> FindTwins(const IndexedMesh& mesh);
+// Of unit length. Triangles without an area take the normal of a neighbour.
+std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins);
 // The sides along each border, in the direction of their triangles. No border passes a point twice.
 std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh);
 

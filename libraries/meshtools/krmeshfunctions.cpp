@@ -152,7 +152,10 @@ class PatchConnector {
 class BorderExtender {
  public:
   BorderExtender(IndexedMesh& mesh, double length, double tolerance)
-      : mesh_(mesh), length_(length), tolerance_(tolerance) {}
+      : mesh_(mesh),
+        normals_(meshtools::FindNormals(mesh, meshtools::FindTwins(mesh))),
+        length_(length),
+        tolerance_(tolerance) {}
 
   void Extend(const std::vector<uint32_t>& border) {
     const size_t size = border.size();
@@ -185,7 +188,7 @@ class BorderExtender {
 
   Turn GetTurn(uint32_t sideBefore, uint32_t side) const {
     const Point before = GetWayOut(sideBefore), after = GetWayOut(side);
-    const Point normal = mesh_.GetNormal(sideBefore / 3) + mesh_.GetNormal(side / 3);
+    const Point normal = normals_[sideBefore / 3] + normals_[side / 3];
     const Point cross = before.Cross(after);
     return {GetStart(side), before, after,
             std::copysign(std::atan2(cross.Length(), before.Dot(after)), cross.Dot(normal))};
@@ -194,7 +197,7 @@ class BorderExtender {
   uint32_t GetStart(uint32_t side) const { return mesh_.triangles[side / 3][side % 3]; }
   Point GetWayOut(uint32_t side) const {
     const Point way = mesh_.points[GetStart(meshtools::GetNextSide(side))] - mesh_.points[GetStart(side)];
-    return way.Cross(mesh_.GetNormal(side / 3)).Normalized();
+    return way.Cross(normals_[side / 3]).Normalized();
   }
 
   // An arc around outer corners; one point where both ways meet at others and at flat ones.
@@ -219,6 +222,7 @@ class BorderExtender {
   }
 
   IndexedMesh& mesh_;
+  std::vector<Point> normals_;
   double length_, tolerance_;
 };
 
@@ -274,19 +278,6 @@ void krMeshFunctions::CreateOffset(double distance, double tolerance, const Mesh
   const auto offset =
       misc::MakeAutoPointer<cadcam::krTMesh<double>>(source->GetUnits(), source->GetPrecision());
   meshtools::OffsetMesh(IndexedMesh(*source), distance, tolerance).WriteTo(*offset);
-  result = offset;
-}
-
-void krMeshFunctions::CreateClippedOffset(double distance, double tolerance, const Mesh& source,
-                                          bool& isClipped, Mesh& result) {
-  CheckLength(std::abs(distance));
-  CheckTolerance(tolerance);
-  const auto offset =
-      misc::MakeAutoPointer<cadcam::krTMesh<double>>(source->GetUnits(), source->GetPrecision());
-  const IndexedMesh indexed(*source);
-  IndexedMesh clipped = meshtools::OffsetMesh(indexed, distance, tolerance);
-  isClipped = meshtools::RemoveNearParts(clipped, indexed, std::abs(distance) - tolerance, tolerance);
-  clipped.WriteTo(*offset);
   result = offset;
 }
 

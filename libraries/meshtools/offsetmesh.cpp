@@ -4,10 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "cadcam/spatial/krtriangletree.h"
-#include "misc/krparallelfor.h"
-#include "platform/tpengine/dt/krnearestpoints.h"
-
 namespace meshtools {
 
 namespace {
@@ -22,10 +18,9 @@ class MeshOffsetter {
         distance_(distance),
         tolerance_(tolerance / 2),  // corners take one half, arcs the other
         twins_(FindTwins(source)),
+        normals_(FindNormals(source, twins_)),
         corners_(twins_.size(), kNoSide),
-        arcs_(twins_.size()) {
-    for (size_t i = 0; i < source.triangles.size(); ++i) normals_.push_back(source.GetNormal(i));
-  }
+        arcs_(twins_.size()) {}
 
   IndexedMesh Run() {
     std::vector<Line> fans;
@@ -94,11 +89,25 @@ class MeshOffsetter {
   Line AddArc(uint32_t corner, uint32_t from, uint32_t to, const Point& normal, const Point& across,
               double angle) {
     if (from == to) return {from};
+    // Edges that go on in another one between the same normals share its arc.
+    const bool isHalfCircle = std::abs(angle) > std::numbers::pi - 1e-9;
+    if (const Line* known = isHalfCircle ? nullptr : inArcs_.Find(from, to)) {
+      Line arc = *known;
+      if (from > to) std::reverse(arc.begin(), arc.end());
+      arc.insert(arc.begin(), from);
+      arc.push_back(to);
+      return arc;
+    }
     Line arc{from};
     const int steps = CountArcSteps(std::abs(distance_), std::abs(angle), tolerance_);
     for (int i = 1; i < steps; ++i) {
       const double part = angle * i / steps;
       arc.push_back(AddPoint(corner, normal * std::cos(part) + across * std::sin(part)));
+    }
+    if (!isHalfCircle) {
+      Line& inArc = inArcs_(from, to);
+      inArc.assign(arc.begin() + 1, arc.end());
+      if (from > to) std::reverse(inArc.begin(), inArc.end());
     }
     arc.push_back(to);
     return arc;
@@ -123,6 +132,26 @@ class MeshOffsetter {
     }
   }
 
+  // Takes out where a closed line runs back on itself.
+  static void RemoveFolds(Line& rim) {
+    Line open;
+    for (const uint32_t point : rim) {
+      if (open.size() > 1 && open[open.size() - 2] == point)
+        open.pop_back();
+      else
+        open.push_back(point);
+    }
+    while (open.size() > 2) {
+      if (open[1] == open.back())
+        open.erase(open.begin(), open.begin() + 2);
+      else if (open[open.size() - 2] == open.front())
+        open.resize(open.size() - 2);
+      else
+        break;
+    }
+    rim = std::move(open);
+  }
+
   // The part of a sphere between the arcs round a point.
   void AddCap(const Line& fan) {
     if (fan.size() < 4 || fan.front() != fan.back()) return;
@@ -133,6 +162,7 @@ class MeshOffsetter {
       if (side > twin) std::reverse(arc.begin(), arc.end());
       rim.insert(rim.end(), arc.begin(), arc.end() - 1);
     }
+    RemoveFolds(rim);
     if (rim.size() < 3) return;
     Point sum;
     for (const uint32_t point : rim) sum += ways_[point];
@@ -167,136 +197,9 @@ class MeshOffsetter {
   std::vector<Point> normals_;
   Line corners_;  // the moved point of each corner
   std::vector<Arcs> arcs_;
+  EdgeSplits inArcs_;  // the points between the ends of each arc
   IndexedMesh result_;
   std::vector<Point> ways_;  // of unit length, from the source to each point of the result
-};
-
-class NearPartRemover {
- public:
-  NearPartRemover(IndexedMesh& mesh, const IndexedMesh& source, double limit, double tolerance)
-      : mesh_(mesh), limit_(limit), states_(mesh.triangles.size(), State::Unknown) {
-    // Between corners that keep the limit, an edge of this length comes nearer by the tolerance at most.
-    longest_ = std::sqrt(2 * limit * std::min(tolerance, limit / 2));
-    std::vector<cadcam::krTriangleCorners> triangles;
-    for (const auto& [a, b, c] : source.triangles)
-      triangles.push_back({source.points[a], source.points[b], source.points[c]});
-    tree_ = cadcam::krTriangleTree(std::move(triangles));
-  }
-
-  bool Run() {
-    for (;;) {
-      misc::krParallelFor({}, 0, static_cast<int32_t>(states_.size()), [&](int32_t i) {
-        if (states_[i] == State::Unknown) states_[i] = Classify(mesh_.triangles[i]);
-      });
-      EdgeSplits halves;
-      for (size_t i = 0; i < states_.size(); ++i) {
-        if (states_[i] == State::Mixed) HalveLongestSide(mesh_.triangles[i], halves);
-      }
-      if (halves.IsEmpty()) break;
-      Split(halves);
-    }
-    CutAtLimit();
-    size_t kept = 0;
-    for (size_t i = 0; i < states_.size(); ++i) {
-      if (states_[i] == State::Near) continue;
-      if (states_[i] == State::Mixed &&
-          std::ranges::any_of(mesh_.triangles[i], [&](uint32_t p) { return isNear_[p]; }))
-        continue;
-      mesh_.triangles[kept++] = mesh_.triangles[i];
-    }
-    const bool isAnyNear = kept < states_.size();
-    mesh_.triangles.resize(kept);
-    return isAnyNear;
-  }
-
- private:
-  enum class State : char { Unknown, Clear, Near, Mixed };
-
-  double GetDistance(const Point& p) const {
-    double nearest = 1e308;
-    tree_.VisitNearest([&](const auto& box) { return box.GetSquaredDistance(p); }, [&] { return nearest; },
-                       [&](uint32_t, const cadcam::krTriangleCorners& piece) {
-                         nearest = std::min(
-                             nearest, cadcam::SquaredDistance(p, cadcam::ClosestPointOnTriangle3d(piece, p)));
-                       });
-    return std::sqrt(nearest);
-  }
-
-  State Classify(const IndexedMesh::Triangle& triangle) const {
-    const cadcam::krTriangleCorners corners{mesh_.points[triangle[0]], mesh_.points[triangle[1]],
-                                            mesh_.points[triangle[2]]};
-    cadcam::kr3dBoundingBox<double> near;
-    for (const Point* p : {&corners.p0, &corners.p1, &corners.p2}) near.Extend(*p);
-    near.Inflate(limit_, limit_, limit_);
-    const bool isAnyNear =
-        tree_.Visit([&](const auto& box) { return DoBoxesOverlap(box, near); },
-                    [&](uint32_t, const cadcam::krTriangleCorners& piece) {
-                      return dt::GetNearestPoints(corners, piece, limit_).distance < limit_;
-                    });
-    if (!isAnyNear) return State::Clear;
-    const Point middle = (corners.p0 + corners.p1 + corners.p2) / 3;
-    const double radius =
-        std::max({cadcam::Distance(middle, corners.p0), cadcam::Distance(middle, corners.p1),
-                  cadcam::Distance(middle, corners.p2)});
-    return GetDistance(middle) + radius < limit_ ? State::Near : State::Mixed;
-  }
-
-  void HalveLongestSide(const IndexedMesh::Triangle& triangle, EdgeSplits& halves) {
-    const auto getLength = [&](int k) {
-      return cadcam::Distance(mesh_.points[triangle[k]], mesh_.points[triangle[(k + 1) % 3]]);
-    };
-    const int k = std::ranges::max({0, 1, 2}, {}, getLength);
-    if (getLength(k) <= longest_) return;
-    const uint32_t a = triangle[k], b = triangle[(k + 1) % 3];
-    auto& chain = halves(a, b);
-    if (chain.empty()) chain = {mesh_.AddPoint((mesh_.points[a] + mesh_.points[b]) / 2)};
-  }
-
-  // Pieces of triangles whose state is final keep it.
-  void Split(const EdgeSplits& splits) {
-    const std::vector<uint32_t> origins = SplitEdges(mesh_, splits);
-    std::vector<State> states;
-    for (const uint32_t origin : origins)
-      states.push_back(states_[origin] == State::Mixed ? State::Unknown : states_[origin]);
-    states_ = std::move(states);
-  }
-
-  void CutAtLimit() {
-    isNear_.resize(mesh_.points.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(isNear_.size()),
-                        [&](int32_t i) { isNear_[i] = GetDistance(mesh_.points[i]) < limit_; });
-    EdgeSplits cuts;
-    for (size_t i = 0; i < states_.size(); ++i) {
-      if (states_[i] != State::Mixed) continue;
-      const auto triangle = mesh_.triangles[i];
-      for (int k = 0; k < 3; ++k) {
-        const uint32_t a = triangle[k], b = triangle[(k + 1) % 3];
-        if (isNear_[a] == isNear_[b]) continue;
-        auto& chain = cuts(a, b);
-        if (chain.empty()) chain = {mesh_.AddPoint(FindLimit(isNear_[a] ? b : a, isNear_[a] ? a : b))};
-      }
-    }
-    isNear_.resize(mesh_.points.size());
-    const std::vector<uint32_t> origins = SplitEdges(mesh_, cuts);
-    std::vector<State> states;
-    for (const uint32_t origin : origins) states.push_back(states_[origin]);
-    states_ = std::move(states);
-  }
-
-  Point FindLimit(uint32_t farPoint, uint32_t nearPoint) const {
-    Point far = mesh_.points[farPoint], near = mesh_.points[nearPoint];
-    for (int i = 0; i < 30; ++i) {
-      const Point middle = (far + near) / 2;
-      (GetDistance(middle) < limit_ ? near : far) = middle;
-    }
-    return far;
-  }
-
-  IndexedMesh& mesh_;
-  double limit_, longest_;
-  std::vector<State> states_;
-  std::vector<char> isNear_;
-  cadcam::krTriangleTree tree_;
 };
 
 }  // namespace
@@ -308,10 +211,6 @@ int CountArcSteps(double radius, double angle, double tolerance) {
 
 IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance) {
   return distance == 0 ? source : MeshOffsetter(source, distance, tolerance).Run();
-}
-
-bool RemoveNearParts(IndexedMesh& mesh, const IndexedMesh& source, double limit, double tolerance) {
-  return limit > 0 && NearPartRemover(mesh, source, limit, tolerance).Run();
 }
 
 }  // namespace meshtools

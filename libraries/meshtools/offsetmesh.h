@@ -12,8 +12,4 @@ int CountArcSteps(double radius, double angle, double tolerance);
 // them; where the source is hollow they run backwards, through the rest.
 IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance);
 
-// Cuts off what lies nearer to the source than the limit. What stays may do so by the tolerance. Tells
-// whether there was anything.
-bool RemoveNearParts(IndexedMesh& mesh, const IndexedMesh& source, double limit, double tolerance);
-
 }  // namespace meshtools

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numbers>
 
-#include "cadcam/spatial/closestpointontriangle.h"
 #include "meshtools/indexedmesh.h"
 
 namespace {
@@ -58,16 +58,6 @@ Measures Measure(const Mesh& mesh) {
   return result;
 }
 
-double GetDistance(const Mesh& mesh, const Point& p) {
-  double nearest = 1e308;
-  for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
-    const cadcam::krTriangleCorners corners{mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1),
-                                            mesh->GetTrianglePoint(i, 2)};
-    nearest = std::min(nearest, cadcam::Distance(p, cadcam::ClosestPointOnTriangle3d(corners, p)));
-  }
-  return nearest;
-}
-
 TEST(MeshFunctions, OffsetOfABoxGrowsRound) {
   const Mesh box = MakePrism(kSquare, kSquareFaces, 10);
   Mesh result;
@@ -81,30 +71,18 @@ TEST(MeshFunctions, OffsetOfABoxGrowsRound) {
   EXPECT_EQ(Measure(result).borders, 0);
 }
 
-TEST(MeshFunctions, ClippedOffsetKeepsItsDistanceInHollows) {
-  const std::vector<Point> angle{{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {10, 10, 0}, {10, 20, 0}, {0, 20, 0}};
-  const Mesh part = MakePrism(angle, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}}, 10);
-  Mesh result;
-  bool isClipped = false;
-  krMeshFunctions::CreateClippedOffset(2, 0.05, part, isClipped, result);
-  EXPECT_TRUE(isClipped);
-  double nearest = 1e308, nearestToCorner = 1e308;
-  for (size_t i = 0; i < result->GetNumberOfTriangles(); ++i) {
-    const Point middle =
-        (result->GetTrianglePoint(i, 0) + result->GetTrianglePoint(i, 1) + result->GetTrianglePoint(i, 2)) /
-        3;
-    nearest = std::min(nearest, GetDistance(part, middle));
-    for (int k = 0; k < 3; ++k) {
-      const Point corner = result->GetTrianglePoint(i, k);
-      nearestToCorner = std::min(nearestToCorner, cadcam::Distance(corner, Point(12, 12, corner.z)));
-    }
-  }
-  EXPECT_GT(nearest, 2 - 0.11);
-  EXPECT_LT(nearestToCorner, 0.11);
-
-  krMeshFunctions::CreateClippedOffset(2, 0.05, MakePrism(kSquare, kSquareFaces, 10), isClipped, result);
-  EXPECT_FALSE(isClipped);
+TEST(MeshFunctions, TrianglesWithoutAreaKeepMeshesClosed) {
+  // The second point lies on a side of the square, but for rounding errors.
+  std::vector<Point> base{{0, 0, 0}, {3.7, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  for (Point& p : base)
+    p = Point(std::cos(0.3), std::sin(0.3), 0) * p.x + Point(-std::sin(0.3), std::cos(0.3), 0) * p.y;
+  Mesh box = MakePrism(base, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}}, 10), result;
+  krMeshFunctions::ExtendMesh(3, 0.001, box);
+  EXPECT_NEAR(Measure(box).area, 600, 1e-9);
+  krMeshFunctions::CreateOffset(2, 0.001, box, result);
+  const double pi = std::numbers::pi;
   EXPECT_EQ(Measure(result).borders, 0);
+  EXPECT_NEAR(Measure(result).volume, 1000 + 6 * 200 + 12 * 10 * pi + 4 * pi * 8 / 3, 0.001 * 900);
 }
 
 TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {
