@@ -1,0 +1,156 @@
+#include "meshtools/indexedmesh.h"
+
+#include <algorithm>
+
+#include "cadcam/mesh/mergemeshpoints.h"
+
+namespace meshtools {
+
+IndexedMesh::IndexedMesh(const cadcam::krTMesh<double>& mesh) {
+  cadcam::krTMesh<double> merged = mesh;
+  cadcam::MergeMeshPoints(merged, 0.0, {});
+  points = merged.GetPoints();
+  for (const auto& triangle : merged.GetTriangles()) {
+    const auto& [a, b, c] = triangle.vertices;
+    if (a != b && b != c && c != a) triangles.push_back({a, b, c});
+  }
+}
+
+void IndexedMesh::WriteTo(cadcam::krTMesh<double>& mesh) const {
+  std::vector<cadcam::krTTriangle<double>> faces;
+  faces.reserve(triangles.size());
+  for (const auto& [a, b, c] : triangles) {
+    faces.emplace_back(a, b, c, cadcam::GetFaceNormal(points[a], points[b], points[c]));
+  }
+  mesh.SetArrays(points, std::move(faces), {});
+}
+
+std::vector<uint32_t> FindTwins(const IndexedMesh& mesh) {
+  struct Side {
+    uint32_t low, high, number;
+    bool isUp;
+  };
+  std::vector<Side> sides;
+  sides.reserve(3 * mesh.triangles.size());
+  for (const auto& triangle : mesh.triangles) {
+    for (int k = 0; k < 3; ++k) {
+      const auto [low, high] = std::minmax(triangle[k], triangle[(k + 1) % 3]);
+      sides.push_back({low, high, static_cast<uint32_t>(sides.size()), low == triangle[k]});
+    }
+  }
+  const auto getEdge = [](const Side& side) { return std::pair(side.low, side.high); };
+  std::ranges::sort(sides, {}, [&](const Side& side) { return std::pair(getEdge(side), side.number); });
+  std::vector<uint32_t> twins(sides.size(), kNoSide);
+  for (size_t i = 0, end = 0; i < sides.size(); i = end) {
+    while (end < sides.size() && getEdge(sides[end]) == getEdge(sides[i])) ++end;
+    if (end - i != 2 || sides[i].isUp == sides[i + 1].isUp) continue;
+    twins[sides[i].number] = sides[i + 1].number;
+    twins[sides[i + 1].number] = sides[i].number;
+  }
+  return twins;
+}
+
+std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins) {
+  std::vector<IndexedMesh::Point> normals;
+  std::vector<uint32_t> known;
+  for (const auto& triangle : mesh.triangles) {
+    const auto &a = mesh.points[triangle[0]], &b = mesh.points[triangle[1]], &c = mesh.points[triangle[2]];
+    const auto normal = cadcam::GetFaceNormal(a, b, c);
+    const double longest = std::max(
+        {cadcam::SquaredDistance(a, b), cadcam::SquaredDistance(b, c), cadcam::SquaredDistance(c, a)});
+    // Of flatter ones only rounding errors would tell the direction.
+    const bool hasArea = normal.Length() > 1e-9 * longest;
+    if (hasArea) known.push_back(static_cast<uint32_t>(normals.size()));
+    normals.push_back(hasArea ? normal.Normalized() : IndexedMesh::Point());
+  }
+  for (size_t i = 0; i < known.size(); ++i) {
+    for (uint32_t side = 3 * known[i]; side < 3 * known[i] + 3; ++side) {
+      if (twins[side] == kNoSide || normals[twins[side] / 3] != IndexedMesh::Point()) continue;
+      normals[twins[side] / 3] = normals[known[i]];
+      known.push_back(twins[side] / 3);
+    }
+  }
+  return normals;
+}
+
+std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {
+  const std::vector<uint32_t> twins = FindTwins(mesh);
+  const auto getStart = [&](uint32_t side) { return mesh.triangles[side / 3][side % 3]; };
+  std::unordered_multimap<uint32_t, uint32_t> sidesFrom;
+  for (uint32_t side = 0; side < twins.size(); ++side) {
+    if (twins[side] == kNoSide) sidesFrom.emplace(getStart(side), side);
+  }
+  std::vector<std::vector<uint32_t>> borders;
+  std::unordered_map<uint32_t, size_t> places;  // of the points on the way
+  std::vector<uint32_t> way;
+  for (uint32_t first = 0; first < twins.size(); ++first) {
+    if (twins[first] != kNoSide) continue;
+    way.clear();
+    places.clear();
+    // Wherever the way comes back to one of its points, it leaves a border behind.
+    for (auto next = sidesFrom.find(getStart(first)); next != sidesFrom.end();) {
+      const uint32_t side = next->second;
+      places.emplace(next->first, way.size());
+      sidesFrom.erase(next);
+      way.push_back(side);
+      const uint32_t end = getStart(GetNextSide(side));
+      if (const auto place = places.find(end); place != places.end()) {
+        const auto start = way.begin() + static_cast<std::ptrdiff_t>(place->second);
+        borders.emplace_back(start, way.end());
+        for (auto i = start; i != way.end(); ++i) places.erase(getStart(*i));
+        way.erase(start, way.end());
+      }
+      next = sidesFrom.find(end);
+    }
+  }
+  return borders;
+}
+
+const std::vector<uint32_t>* EdgeSplits::Find(uint32_t a, uint32_t b) const {
+  const auto found = chains_.find(GetKey(a, b));
+  return found == chains_.end() ? nullptr : &found->second;
+}
+
+std::vector<uint32_t> SplitEdges(IndexedMesh& mesh, const EdgeSplits& splits) {
+  struct Piece {
+    IndexedMesh::Triangle corners;
+    std::array<const std::vector<uint32_t>*, 3> chains;  // still to be put into its sides
+  };
+  std::vector<IndexedMesh::Triangle> triangles;
+  std::vector<uint32_t> origins;
+  std::vector<Piece> pieces;
+  for (uint32_t number = 0; number < mesh.triangles.size(); ++number) {
+    const auto& [a, b, c] = mesh.triangles[number];
+    pieces.push_back({{a, b, c}, {splits.Find(a, b), splits.Find(b, c), splits.Find(c, a)}});
+    while (!pieces.empty()) {
+      const Piece piece = pieces.back();
+      pieces.pop_back();
+      const auto getLength = [&](int k) {
+        return piece.chains[k] ? cadcam::SquaredDistance(mesh.points[piece.corners[k]],
+                                                         mesh.points[piece.corners[(k + 1) % 3]])
+                               : -1;
+      };
+      const int k = std::ranges::max({0, 1, 2}, {}, getLength);
+      if (!piece.chains[k]) {
+        triangles.push_back(piece.corners);
+        origins.push_back(number);
+        continue;
+      }
+      const uint32_t start = piece.corners[k], end = piece.corners[(k + 1) % 3],
+                     top = piece.corners[(k + 2) % 3];
+      std::vector<uint32_t> line = *piece.chains[k];
+      if (start > end) std::reverse(line.begin(), line.end());
+      line.insert(line.begin(), start);
+      line.push_back(end);
+      for (size_t i = 1; i < line.size(); ++i) {
+        pieces.push_back({{line[i - 1], line[i], top},
+                          {nullptr, i + 1 == line.size() ? piece.chains[(k + 1) % 3] : nullptr,
+                           i == 1 ? piece.chains[(k + 2) % 3] : nullptr}});
+      }
+    }
+  }
+  mesh.triangles = std::move(triangles);
+  return origins;
+}
+
+}  // namespace meshtools

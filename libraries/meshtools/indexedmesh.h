@@ -1,0 +1,66 @@
+// Triangles that know their neighbours by common points, for work on borders.
+#pragma once
+
+#include <array>
+#include <unordered_map>
+#include <vector>
+
+#include "cadcam/mesh/krtmesh.h"
+
+namespace meshtools {
+
+struct IndexedMesh {
+  using Point = cadcam::krTPoint3d<double>;
+  using Triangle = std::array<uint32_t, 3>;
+
+  std::vector<Point> points;
+  std::vector<Triangle> triangles;
+
+  IndexedMesh() = default;
+  // Equal points become one; triangles with equal corners drop out.
+  explicit IndexedMesh(const cadcam::krTMesh<double>& mesh);
+  void WriteTo(cadcam::krTMesh<double>& mesh) const;
+
+  uint32_t AddPoint(const Point& point) {
+    points.push_back(point);
+    return static_cast<uint32_t>(points.size() - 1);
+  }
+};
+
+// Side 3 * t + k runs from corner k of triangle t to the next.
+inline constexpr uint32_t kNoSide = 0xFFFFFFFF;
+inline uint32_t GetNextSide(uint32_t side) {
+  return side % 3 == 2 ? side - 2 : side + 1;
+}
+
+// For each side the one that runs the other way. Borders have none, and neither have sides where more than
+// two triangles meet or two run the same way.
+std::vector<uint32_t> FindTwins(const IndexedMesh& mesh);
+// Of unit length. Triangles without an area take the normal of a neighbour.
+std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins);
+// The sides along each border, in the direction of their triangles. No border passes a point twice.
+std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh);
+
+// New points along edges, from the end with the lower index to the other.
+class EdgeSplits {
+ public:
+  std::vector<uint32_t>& operator()(uint32_t a, uint32_t b) { return chains_[GetKey(a, b)]; }
+  const std::vector<uint32_t>* Find(uint32_t a, uint32_t b) const;
+  bool IsEmpty() const { return chains_.empty(); }
+
+ private:
+  static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
+
+  std::unordered_map<uint64_t, std::vector<uint32_t>> chains_;
+};
+// Cuts the triangles beside these edges. Returns for each triangle the one that it comes from.
+std::vector<uint32_t> SplitEdges(IndexedMesh& mesh, const EdgeSplits& splits);
+
+// Boxes that touch overlap.
+inline bool DoBoxesOverlap(const cadcam::kr3dBoundingBox<double>& a,
+                           const cadcam::kr3dBoundingBox<double>& b) {
+  return a.min.x <= b.max.x && a.min.y <= b.max.y && a.min.z <= b.max.z && b.min.x <= a.max.x &&
+         b.min.y <= a.max.y && b.min.z <= a.max.z;
+}
+
+}  // namespace meshtools

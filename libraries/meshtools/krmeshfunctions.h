@@ -1,0 +1,27 @@
+// Repairs and offsets of triangle meshes.
+//
+// All lengths are in the meshes' units. The triangles face the same side, and equal points count as one.
+// Results have no corner normals. Negative or infinite lengths and tolerances that aren't positive raise.
+#pragma once
+
+#include "cadcam/mesh/krtmesh.h"
+
+class KR_EXPORT krMeshFunctions {
+ public:
+  using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+
+  krMeshFunctions() = delete;
+
+  // Joins patches, parts that share no points, along borders that are no farther apart than the gap. Points
+  // of one patch never become one.
+  static void ConnectMeshPatches(double gap, Mesh& mesh);
+  // The surface at a distance from the source, on the side that its triangles face; a negative distance goes
+  // to the other side. Edges and corners grow round within the tolerance. Where the source is hollow the
+  // result runs through itself.
+  static void CreateOffset(double distance, double tolerance, const Mesh& source, Mesh& result);
+  // Continues the surface straight beyond its borders. Corners grow round within the tolerance. Holes within
+  // the surface stay as they are.
+  static void ExtendMesh(double length, double tolerance, Mesh& mesh);
+  // Closes the holes whose points are no farther apart than the width.
+  static void FillHoles(double width, Mesh& mesh);
+};

@@ -1,0 +1,152 @@
+#include "meshtools/krmeshfunctions.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "meshtools/indexedmesh.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Mesh = krMeshFunctions::Mesh;
+using Triangles = std::vector<std::array<uint32_t, 3>>;
+
+Mesh MakeMesh(const std::vector<Point>& points, const Triangles& triangles) {
+  meshtools::IndexedMesh mesh;
+  mesh.points = points;
+  mesh.triangles = triangles;
+  const auto result = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh.WriteTo(*result);
+  return result;
+}
+
+// Extrudes a polygon, counter-clockwise, whose triangles are given.
+Mesh MakePrism(const std::vector<Point>& base, const Triangles& faces, double height, bool hasLid = true) {
+  std::vector<Point> points = base;
+  for (const Point& p : base) points.push_back(p + Point(0, 0, height));
+  const auto size = static_cast<uint32_t>(base.size());
+  Triangles triangles;
+  for (const auto& [a, b, c] : faces) {
+    triangles.push_back({a, c, b});
+    if (hasLid) triangles.push_back({a + size, b + size, c + size});
+  }
+  for (uint32_t i = 0; i < size; ++i) {
+    const uint32_t next = (i + 1) % size;
+    triangles.push_back({i, next, next + size});
+    triangles.push_back({i, next + size, i + size});
+  }
+  return MakeMesh(points, triangles);
+}
+const std::vector<Point> kSquare{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+const Triangles kSquareFaces{{0, 1, 2}, {0, 2, 3}};
+
+struct Measures {
+  double volume = 0, area = 0;
+  size_t borders = 0;
+};
+Measures Measure(const Mesh& mesh) {
+  Measures result;
+  for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+    const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                c = mesh->GetTrianglePoint(i, 2);
+    result.volume += a.Dot(b.Cross(c)) / 6;
+    result.area += (b - a).Cross(c - a).Length() / 2;
+  }
+  result.borders = meshtools::FindBorders(meshtools::IndexedMesh(*mesh)).size();
+  return result;
+}
+
+TEST(MeshFunctions, OffsetOfABoxGrowsRound) {
+  const Mesh box = MakePrism(kSquare, kSquareFaces, 10);
+  Mesh result;
+  krMeshFunctions::CreateOffset(2, 0.001, box, result);
+  const Measures measures = Measure(result);
+  const double pi = std::numbers::pi;
+  EXPECT_EQ(measures.borders, 0);
+  // Box, faces, quarters of cylinders along the edges, and a ball.
+  EXPECT_NEAR(measures.volume, 1000 + 6 * 200 + 12 * 10 * pi + 4 * pi * 8 / 3, 0.001 * 900);
+  krMeshFunctions::CreateOffset(-2, 0.001, box, result);
+  EXPECT_EQ(Measure(result).borders, 0);
+}
+
+TEST(MeshFunctions, TrianglesWithoutAreaKeepMeshesClosed) {
+  // The second point lies on a side of the square, but for rounding errors.
+  std::vector<Point> base{{0, 0, 0}, {3.7, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  for (Point& p : base)
+    p = Point(std::cos(0.3), std::sin(0.3), 0) * p.x + Point(-std::sin(0.3), std::cos(0.3), 0) * p.y;
+  Mesh box = MakePrism(base, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}}, 10), result;
+  krMeshFunctions::ExtendMesh(3, 0.001, box);
+  EXPECT_NEAR(Measure(box).area, 600, 1e-9);
+  krMeshFunctions::CreateOffset(2, 0.001, box, result);
+  const double pi = std::numbers::pi;
+  EXPECT_EQ(Measure(result).borders, 0);
+  EXPECT_NEAR(Measure(result).volume, 1000 + 6 * 200 + 12 * 10 * pi + 4 * pi * 8 / 3, 0.001 * 900);
+}
+
+TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {
+  Mesh square = MakeMesh(kSquare, kSquareFaces);
+  krMeshFunctions::ExtendMesh(3, 0.001, square);
+  EXPECT_NEAR(Measure(square).area, 100 + 4 * 30 + std::numbers::pi * 9, 0.05);
+  EXPECT_EQ(Measure(square).borders, 1);
+
+  // A frame: only its outer border grows.
+  std::vector<Point> points = kSquare;
+  for (const Point& p : kSquare) points.push_back(p * 0.2 + Point(4, 4, 0));
+  Triangles triangles;
+  for (uint32_t i = 0; i < 4; ++i) {
+    const uint32_t next = (i + 1) % 4;
+    triangles.push_back({i, next, next + 4});
+    triangles.push_back({i, next + 4, i + 4});
+  }
+  Mesh frame = MakeMesh(points, triangles);
+  krMeshFunctions::ExtendMesh(3, 0.001, frame);
+  EXPECT_NEAR(Measure(frame).area, 96 + 4 * 30 + std::numbers::pi * 9, 0.05);
+
+  krMeshFunctions::FillHoles(2.9, frame);
+  EXPECT_EQ(Measure(frame).borders, 1);
+  EXPECT_NEAR(Measure(frame).area, 100 + 4 * 30 + std::numbers::pi * 9, 0.05);
+}
+
+TEST(MeshFunctions, FillsHolesUpToTheirWidth) {
+  Mesh pot = MakePrism(kSquare, kSquareFaces, 10, false);
+  krMeshFunctions::FillHoles(14.1, pot);  // the diagonal has 14.14
+  EXPECT_EQ(Measure(pot).borders, 1);
+  krMeshFunctions::FillHoles(14.2, pot);
+  EXPECT_EQ(Measure(pot).borders, 0);
+  EXPECT_NEAR(Measure(pot).volume, 1000, 1e-9);
+}
+
+TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {
+  // The left patch has two edges along the seam and the right one has three.
+  const auto make = [] {
+    return MakeMesh({{0, 0, 0},
+                     {10, 0, 0},
+                     {10, 5, 0},
+                     {10, 10, 0},
+                     {0, 10, 0},
+                     {20, 0, 0},
+                     {20, 10, 0},
+                     {10.1, 10, 0},
+                     {10.1, 7, 0},
+                     {10.1, 3, 0},
+                     {10.1, 0, 0}},
+                    {{0, 1, 2}, {0, 2, 4}, {2, 3, 4}, {5, 6, 8}, {6, 7, 8}, {5, 8, 9}, {5, 9, 10}});
+  };
+  Mesh apart = make(), joined = make();
+  krMeshFunctions::ConnectMeshPatches(0.05, apart);
+  EXPECT_EQ(Measure(apart).borders, 2);
+  krMeshFunctions::ConnectMeshPatches(0.2, joined);
+  EXPECT_EQ(Measure(joined).borders, 1);
+  EXPECT_NEAR(Measure(joined).area, 200, 1e-9);
+}
+
+TEST(MeshFunctions, RefusesUselessNumbers) {
+  Mesh result;
+  Mesh square = MakeMesh(kSquare, kSquareFaces);
+  EXPECT_THROW(krMeshFunctions::CreateOffset(1, 0, square, result), misc::krException);
+  EXPECT_THROW(krMeshFunctions::FillHoles(-1, square), misc::krException);
+}
+
+}  // namespace
