@@ -107,7 +107,11 @@ void AddPieces(const cadcam::krBullMill& mill, krTypedToolPieces& pieces) {
 void AddPieces(const cadcam::krSpherMill& mill, krTypedToolPieces& pieces) {
   const double radius = GetRadius(mill);
   AddShoulder(mill, std::max(mill.GetFluteLength(), radius), radius, pieces.shoulder);
-  AddCorner(radius, radius, radius, pieces.tip);
+  if (mill.GetShoulderLength() > radius + kSlack) {
+    AddCorner(radius, radius, radius, pieces.tip);
+  } else if (radius > 0) {
+    pieces.tip.AddSphere(radius, 0);  // nothing else is left of the mill: it stands for a whole ball
+  }
   AddShank(radius, radius, mill.GetFluteLength(), pieces.cutting);
 }
 
