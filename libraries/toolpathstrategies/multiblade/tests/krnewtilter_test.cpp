@@ -8,7 +8,10 @@
 #include "mathdef/krangles.h"
 #include "meshtools/smoothcontour.h"
 #include "misc/krparallelfor.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/samplepoints.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 #include "toolpathstrategies/multiblade/tests/wheelloops.h"
@@ -238,6 +241,54 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
           EXPECT_FALSE(checker.CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
         }
       }
+    }
+  }
+}
+
+// The post hangs where a cut runs, but none of the slices that were tilted.
+TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  const Point out(std::cos(0.25), std::sin(0.25), 0), up(0, 0, 1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(out * 16 + up * 49, out * 16 + up * 51, out * 40 + up * 50);
+  const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  post->Assign(triangles);
+  setup.AddMeshes(0, {post}, false);
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krImpellerLayer layer;
+  layer.positionCreator = channel.creator;
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
+  layer.SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator));
+  const auto area = std::make_shared<krRoughingArea>();
+  layer.GetRoughAreas().push_back(area);
+  area->cutCount = 5;
+  area->first = std::make_shared<krDirRoughingArea>();
+  for (const double place : {0.0, 1.0}) {
+    (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir(up);
+  }
+  layer.tilter->Do(*area->first);
+  EXPECT_EQ(area->first->size(), 2);
+
+  kr5axParams job(WheelLoops::kMetric);
+  job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  const krVariableOffsetter noOffsets;
+  krCutConverter converter(noOffsets, nullptr, 0);
+  pass cuts;
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, cuts));
+  EXPECT_EQ(cuts.GetSliceList().size(), 5);
+  for (slice& cut : cuts.GetSliceList()) {
+    ASSERT_EQ(cut.GetContList().size(), 1);
+    const auto& points = cut.GetContList().front()->points;
+    EXPECT_GE(points.size(), ts.size());
+    for (const CIntersectionPoint& point : points) {
+      const Point axis(point.toolAxis);
+      EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
     }
   }
 }
