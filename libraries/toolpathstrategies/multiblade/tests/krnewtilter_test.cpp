@@ -210,26 +210,31 @@ TEST(NewTilter, TiltedCutsAreFreeAndStayAsTheyAre) {
   EXPECT_GT((*std::next(slice.front()->begin(), 21))->GetToolDir().Dot(direction), std::cos(10 * kDegToRad));
 }
 
+// A triangle above a channel, at an angle about its axis.
+void AddPost(MillSetup& setup, double angle, double halfWidth) {
+  const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(out * 16 + up * (50 - halfWidth), out * 16 + up * (50 + halfWidth),
+                        out * 40 + up * 50);
+  const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  post->Assign(triangles);
+  setup.AddMeshes(0, {post}, false);
+}
+
 TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   for (const bool hasPost : {false, true}) {
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxSideTiltAngle = 0;
     // A post that hangs over the middle of the channel.
-    const double angle = hasPost ? 0.5 : 3;
-    const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
-    cadcam::krTriangleCollector<double> triangles(1e-9);
-    triangles.AddTriangle(out * 16 + up * 45, out * 16 + up * 55, out * 40 + up * 50);
-    const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-    post->Assign(triangles);
-    setup.AddMeshes(0, {post}, false);
+    AddPost(setup, hasPost ? 0.5 : 3, 5);
 
     std::vector<double> ts;
     for (double t = 30; t <= 70; ++t) ts.push_back(t);
     krDirRoughingArea area;
     for (const double place : {0.0, 1.0}) {
       area[place] = channel.MakeSlice([&](double) { return place; }, {ts});
-      for (const auto& position : *area[place]->front()) position->SetCutDir(up);
+      for (const auto& position : *area[place]->front()) position->SetCutDir({0, 0, 1});
     }
     krNewTilterInterface(setup.params, channel.creator).Do(area);
     EXPECT_EQ(area.size() > 2, hasPost);
@@ -250,12 +255,7 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const test::Channel channel;
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
   setup.params.maxSideTiltAngle = 0;
-  const Point out(std::cos(0.25), std::sin(0.25), 0), up(0, 0, 1);
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(out * 16 + up * 49, out * 16 + up * 51, out * 40 + up * 50);
-  const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-  post->Assign(triangles);
-  setup.AddMeshes(0, {post}, false);
+  AddPost(setup, 0.25, 1);
 
   std::vector<double> ts;
   for (double t = 30; t <= 70; ++t) ts.push_back(t);
@@ -269,7 +269,7 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   area->first = std::make_shared<krDirRoughingArea>();
   for (const double place : {0.0, 1.0}) {
     (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
-    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir(up);
+    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
   }
   layer.tilter->Do(*area->first);
   EXPECT_EQ(area->first->size(), 2);
