@@ -2,6 +2,7 @@
 // behind the blades.
 #pragma once
 
+#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
@@ -9,9 +10,11 @@ namespace RotConfSpace {
 
 class krSplitterCutShifter {
  public:
-  // Over the distance, in t, cuts go over from their wall to their new place.
-  krSplitterCutShifter(const misc::krAutoPointer<krToolPositionCreator>& creator, double distance)
-      : creator_(creator), distance_(distance) {}
+  // Over the distance, in t, cuts go over from their wall to their new place, or as far as the blades let the
+  // ball. Without blades it goes all the way.
+  krSplitterCutShifter(const misc::krAutoPointer<krToolPositionCreator>& creator, double distance,
+                       const misc::krAutoPointer<krBallOnContourCollisionChecker>& blades = {})
+      : creator_(creator), distance_(distance), blades_(blades) {}
 
   // The widths of the channels must have been measured; else a krException is raised.
   void ShiftCuts(krImpellerLayer& layer) const;
@@ -24,6 +27,7 @@ class krSplitterCutShifter {
 
   misc::krAutoPointer<krToolPositionCreator> creator_;
   double distance_;
+  misc::krAutoPointer<krBallOnContourCollisionChecker> blades_;
 };
 
 }  // namespace RotConfSpace
