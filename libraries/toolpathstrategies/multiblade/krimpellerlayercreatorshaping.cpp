@@ -112,7 +112,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
-  krSplitterCutShifter(positionCreator_, 0.02 * GetSize(), bladeChecker_).ShiftCuts(layer);
+  krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
   reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = impellerParams_.GetSmoothParams();
   if (smooth.GetCutSmoothPercentage() > 1e-12) {

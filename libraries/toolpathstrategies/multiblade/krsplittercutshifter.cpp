@@ -64,16 +64,8 @@ void krSplitterCutShifter::ShiftOneCut(krRoughingArea& area) const {
 }
 
 void krSplitterCutShifter::SetAngle(krToolPosition& position, double angle) const {
-  const double from = position.GetAngleAroundPart();
-  if (std::abs(angle - from) <= 1e-12) return;
-  angle = mathdef::WrapToNearest(from, angle, kTurn);
-  // Blades that turn strongly lean over the place beside their end.
-  const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
-  if (blades_ && blades_->Check(ball, angle)) {
-    const double free = blades_->MoveOutOfCollision(ball, angle, angle < from).angle;
-    angle = (free < from) == (angle < from) ? free : from;
-  }
-  position.SetAngleAroundPart(angle);
+  if (std::abs(angle - position.GetAngleAroundPart()) <= 1e-12) return;
+  position.SetAngleAroundPart(mathdef::WrapToNearest(position.GetAngleAroundPart(), angle, kTurn));
   position.SetReservoir({});
   creator_->UpdateSphereCenter(position, false, true, true);
 }

@@ -2,7 +2,6 @@
 // behind the blades.
 #pragma once
 
-#include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
@@ -10,11 +9,9 @@ namespace RotConfSpace {
 
 class krSplitterCutShifter {
  public:
-  // Over the distance, in t, cuts go over from their wall to their new place, or as far as the blades let the
-  // ball. Without blades it goes all the way.
-  krSplitterCutShifter(const misc::krAutoPointer<krToolPositionCreator>& creator, double distance,
-                       const misc::krAutoPointer<krBallOnContourCollisionChecker>& blades = {})
-      : creator_(creator), distance_(distance), blades_(blades) {}
+  // Over the distance, in t, cuts go over from their wall to their new place.
+  krSplitterCutShifter(const misc::krAutoPointer<krToolPositionCreator>& creator, double distance)
+      : creator_(creator), distance_(distance) {}
 
   // The widths of the channels must have been measured; else a krException is raised.
   void ShiftCuts(krImpellerLayer& layer) const;
@@ -27,7 +24,6 @@ class krSplitterCutShifter {
 
   misc::krAutoPointer<krToolPositionCreator> creator_;
   double distance_;
-  misc::krAutoPointer<krBallOnContourCollisionChecker> blades_;
 };
 
 }  // namespace RotConfSpace

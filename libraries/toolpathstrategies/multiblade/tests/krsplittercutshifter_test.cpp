@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/mesh/krtrianglecollector.h"
 #include "misc/krexception.h"
 #include "toolpathstrategies/multiblade/krroughingcutcorrector.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
@@ -50,29 +49,6 @@ TEST_F(SplitterCutShifter, CutsLeaveTheirWallOnlyBehindIt) {
     EXPECT_EQ(position->GetSphereCenter(), moved->GetSphereCenter());
   }
   for (const auto& position : GetCut(1)) EXPECT_EQ(position->GetAngleAroundPart(), 0.8);
-}
-
-TEST_F(SplitterCutShifter, CutsStayOffBladesThatLeanOverTheirWay) {
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  const double angle = 0.15;
-  const cadcam::krTPoint3d<double> out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
-  triangles.AddTriangle(out * 9 + up * 59, out * 9 + up * 61, out * 20 + up * 60);
-  const auto edge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
-  edge->Assign(triangles);
-  const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(
-      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(cadcam::krTPoint3d<double>(), up,
-                                                              cadcam::krTPoint3d<double>(1, 0, 0)),
-      test::Channel::kBallRadius);
-  blades->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{edge}),
-                  0);
-  area->cutCount = 3;
-  krSplitterCutShifter(channel.creator, 20, blades).ShiftCuts(layer);
-  for (const auto& position : GetCut(0)) {
-    EXPECT_FALSE(blades->Check(position->GetSphereCenter()));
-    if (position->GetT() == 60) {  // not back to its wall
-      EXPECT_NEAR(position->GetAngleAroundPart(), angle - std::asin(1 / 11.0), 1e-3);
-    }
-  }
 }
 
 TEST_F(SplitterCutShifter, ASingleCutRunsInTheMiddle) {
