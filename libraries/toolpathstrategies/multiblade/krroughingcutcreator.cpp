@@ -47,22 +47,21 @@ const krDirRoughingArea* GetPart(const krRoughingArea& area, const krRoughingCut
 // Between the slices of the channel, which were tilted already. There the tool leans as they do, unless
 // something is in the way.
 std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, const krRoughingArea& area,
-                                                 const std::vector<krRoughingCut>& plan) {
+                                                 const std::vector<krRoughingCut>& plan, double tolerance) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   std::vector<std::shared_ptr<krSlice>> slices;
   for (const krRoughingCut& cut : plan) {
     slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
-    if (cut.level == 0) continue;
     for (const auto& part : *slices.back()) {
+      layer.positionCreator->FollowLayer(*part, tolerance);
+      if (cut.level == 0) continue;
       for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
     }
   }
-  if (!layer.tilter) return slices;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(plan.size()), [&](int32_t i) {
-    const krRoughingCut& cut = plan[static_cast<size_t>(i)];
-    const bool wasTilted = cut.level == 0 && GetPart(area, cut)->contains(cut.place);
-    if (!wasTilted) layer.tilter->TestFinalSlice(*slices[static_cast<size_t>(i)]);
-  });
+  if (layer.tilter) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
+                        [&](int32_t i) { layer.tilter->TestFinalSlice(*slices[static_cast<size_t>(i)]); });
+  }
   return slices;
 }
 
@@ -83,7 +82,8 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
     if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
     const std::vector<krRoughingCut> plan =
         PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side);
-    const std::vector<std::shared_ptr<krSlice>> slices = MakeSlices(layer, *area, plan);
+    const std::vector<std::shared_ptr<krSlice>> slices =
+        MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
     for (size_t i = 0; i < plan.size(); ++i) {
       const krDirRoughingArea& part = *GetPart(*area, plan[i]);
       const bool isTorn = part.IsIncomplete() || slices[i]->IsIncomplete();
