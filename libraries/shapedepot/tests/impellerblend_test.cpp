@@ -47,7 +47,12 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
       {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
       {"layers on a helix", L"", {.bladeCount = 1}, kHelical, 1},
       {"layers on a helix in a large fillet", L"", {.bladeCount = 1, .fillet = 5}, kHelical, 1},
-      {"rolling on a helix as high as the blade goes", L"NewBlendFinish=true", {.bladeCount = 1}, kHelical, 1, 9},
+      {"rolling on a helix as high as the blade goes",
+       L"NewBlendFinish=true",
+       {.bladeCount = 1},
+       kHelical,
+       1,
+       9},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);

@@ -53,7 +53,8 @@ struct Wheel {
                         (side * (thickness / 2 + away));
   }
 
-  // How far a point lies above the hub, which goes on straight beyond its ends, and the direction away from it.
+  // How far a point lies above the hub, which goes on straight beyond its ends, and the direction away from
+  // it.
   static std::pair<double, Point> GetWayFromHub(const Point& point) {
     const PlanePoint p(std::hypot(point.x, point.y), point.z);
     double nearest = 45;
@@ -86,8 +87,8 @@ struct Wheel {
       column.push_back(center - fromHub * (fillet + 0.5));
       for (int i = 0; i < kArc; ++i) {
         const double a = angle * i / kArc;
-        column.push_back(center -
-                         (fromHub * std::sin(angle - a) + fromBlade * std::sin(a)) * (fillet / std::sin(angle)));
+        column.push_back(center - (fromHub * std::sin(angle - a) + fromBlade * std::sin(a)) *
+                                      (fillet / std::sin(angle)));
       }
     }
     for (int i = 0; i <= kLayers; ++i)
