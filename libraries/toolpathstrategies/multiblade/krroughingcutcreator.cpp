@@ -10,6 +10,7 @@
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/followtool.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
 
 namespace RotConfSpace {
@@ -97,6 +98,13 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 
+  for (const auto& part : *cuts) {
+    layer.positionCreator->FollowLayer(*part, 0.5 * params_.GetCutTolerance());
+    if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
+  }
+  // So far only the cuts were checked from which this one was made.
+  if (layer.tilter) layer.tilter->TestSlice(*cuts);
+
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
   const auto placeTool = [&](const krToolPosition& position) {
@@ -107,10 +115,6 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    layer.positionCreator->FollowLayer(*part, 0.5 * params_.GetCutTolerance());
-    if (cut.level > 0) {
-      for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
-    }
     for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
       place.position = position.get();
       double offset =
