@@ -55,6 +55,17 @@ class RadiusPipeline {
             std::max(config_.partAxialRange.second, config_.stockAxialRange.second + toolReach_)};
   }
 
+  // How far round the part the tool cuts to either side, measured at the layer. The material stands up to a
+  // depth step higher, where the way is longer.
+  double GetReach() const {
+    const double height = std::clamp(config_.endRadius - slices_.layer.distance, 0.0, config_.depthStep);
+    return config_.toolRadius * radius_ / (radius_ + height);
+  }
+  // A step-over up to the tool's radius leaves nothing between the rings; wider ones are left as they are.
+  double GetStepOver() const {
+    return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
+  }
+
   void CreateRings() {
     const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
@@ -63,13 +74,15 @@ class RadiusPipeline {
       const auto [low, high] = GetWorkRange();
       const double slack = config_.smallGapLength;
       offsets_ = CreateOffsets(
-          loops, {.stepOver = config_.stepOver,
-                  .cutTolerance = config_.cutTolerance,
-                  .smoothCornersFactor = config_.smoothCornersFactor,
-                  .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-                  .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
-                                                     slices_.layer.distance == config_.startRadius),
-                  .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
+          loops,
+          {.stepOver = GetStepOver(),
+           .cutTolerance = config_.cutTolerance,
+           .smoothCornersFactor = config_.smoothCornersFactor,
+           .smoothFinalContourFactor = config_.smoothFinalContourFactor,
+           .reach = config_.stepOver <= config_.toolRadius ? GetReach() : std::numeric_limits<double>::max(),
+           .allRings = config_.allOffsets ||
+                       (config_.allOffsetsAtStartRadius && slices_.layer.distance == config_.startRadius),
+           .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
     } else {
       offsets_ = CreateLinePattern(loops, radius_, config_.stepOver, config_.pattern == 1);
     }
@@ -104,16 +117,20 @@ class RadiusPipeline {
     Range limits{-kNoLimit, kNoLimit};
     if (config_.useStock && !slices_.stock->GetLoops().empty())
       limits = GetLoopsYRange(slices_.stock->GetLoops());
+    const double widening = config_.cutTolerance / 2;
     if (config_.axialLimitEnabled) {
-      limits = {std::min(limits.first, config_.axialLimitStart),
-                std::max(limits.second, config_.axialLimitEnd)};
+      // Helices end in a ring there. One that is cut off would leave a wedge, into which deeper layers
+      // plunge.
+      limits = {std::max(limits.first, config_.axialLimitStart + widening),
+                std::min(limits.second, config_.axialLimitEnd - widening)};
+      if (limits.first >= limits.second) return;
     }
     HelicalSections sections = CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
                                                      {.work = GetWorkRange(),
                                                       .limits = limits,
                                                       .minimumLength = config_.helixCutsOffset,
                                                       .pitch = config_.stepOver,
-                                                      .widening = config_.cutTolerance / 2});
+                                                      .widening = widening});
     if (sections.helices.empty()) return;
     for (const Point& place : sections.rampPlaces) AddRampPlace(place);
     helices_.push_back(std::move(sections.helices));
@@ -145,12 +162,10 @@ class RadiusPipeline {
   }
 
   void TrimByAxialLimits() {
-    for (Offsets* offsets : {&offsets_, &helices_}) {
-      Geometry::TrimToAxialBand(*offsets, config_.axialLimitStart, config_.axialLimitEnd, false);
-      Geometry::CloseLoops(*offsets, radius_, config_.cutTolerance);
-      for (const Loops& loops : *offsets) {
-        for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
-      }
+    Geometry::TrimToAxialBand(offsets_, config_.axialLimitStart, config_.axialLimitEnd, false);
+    Geometry::CloseLoops(offsets_, radius_, config_.cutTolerance);
+    for (const Loops& loops : offsets_) {
+      for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
     }
     CloseAndCheck(offsets_, "after axial machining limits trimming");
   }
