@@ -67,16 +67,13 @@ struct Job : krShapeDepot {
 
 // From the nearest surface of the wheel.
 struct Distance {
-  explicit Distance(const Job& job) : Distance(job.hub, job.wheel.MakeBlades()) {}
-  Distance(const meshtools::krMeshPointer& hub, const meshtools::krMeshes& blades)
-      : hub(hub), blades(blades) {
-    std::map<int, const Mesh*> meshes{{0, hub.Get()}};
+  explicit Distance(const Job& job) : blades(job.wheel.MakeBlades()) {
+    std::map<int, const Mesh*> meshes{{0, job.hub.Get()}};
     for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
     tool.emplace(meshes);
   }
   double operator()(const Point& point) const { return tool->GetDistance(point); }
 
-  const meshtools::krMeshPointer hub;
   const meshtools::krMeshes blades;
   std::optional<distTool::krDistToolMeshPoint> tool;
 };

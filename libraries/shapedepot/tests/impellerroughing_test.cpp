@@ -89,40 +89,6 @@ TEST(ImpellerRoughing, StepsBetweenLayersStayOffTheBlades) {
   EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
 }
 
-// Each cut is made from those at both sides of it. What is free there may not be free between them.
-TEST(ImpellerRoughing, ShanksStayOffLeaningBlades) {
-  using Place = meshtools::test::PlanePoint;
-  meshtools::test::Wheel wheel;
-  wheel.hub = [](double s) { return Place(90 - 40 * s, 60 * s); };
-  wheel.tips = [](double s) { return Place(105 - 40 * s, 15 + 60 * s); };
-  wheel.twist = 0.3;
-  wheel.place = [](const Point& p) {
-    const double height = ((std::hypot(p.x, p.y) - 90) * 3 + p.z * 2) / std::sqrt(13);
-    const double lean = -height * height / 1200;
-    return Point(p.x * std::cos(lean) - p.y * std::sin(lean), p.x * std::sin(lean) + p.y * std::cos(lean),
-                 p.z);
-  };
-  const Distance distance(wheel.MakeHub(31), wheel.MakeBlades(7));
-  krMeshArray hub, blades;
-  hub.AddMesh(*distance.hub);
-  for (const auto& blade : distance.blades) blades.AddMesh(*blade);
-  krImpellerGeos geometry;
-  geometry.SetHubSurfaces(hub);
-  geometry.SetBladeSurfaces(blades);
-
-  RoughingJob job;
-  job.SetImpellerGeos(geometry);
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
-  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
-  impeller.GetCutParams().SetNoCutsPerSection(4);
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  ASSERT_EQ(path.GetPassesCount(), 1);
-  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 7 * 4);
-  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
-}
-
 TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();

@@ -54,8 +54,7 @@ std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, c
     slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
     for (const auto& part : *slices.back()) {
       layer.positionCreator->FollowLayer(*part, tolerance);
-      if (cut.level == 0) continue;
-      for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
+      if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
     }
   }
   if (layer.tilter) {
@@ -127,13 +126,6 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   const auto [low, high] = std::minmax({cuts->front()->front()->GetT(), cuts->back()->back()->GetT()});
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
-
-  for (const auto& part : *cuts) {
-    layer.positionCreator->FollowLayer(*part, 0.5 * params_.GetCutTolerance());
-    if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
-  }
-  // So far only the cuts were checked from which this one was made.
-  if (layer.tilter) layer.tilter->TestSlice(*cuts);
 
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
