@@ -91,7 +91,7 @@ struct KR_EXPORT krCollPiece {
   double z = 0;  // the height of the bottom above the tool tip; of a cut piece, of the lower cut
   krCollOrigin origin = krCollOrigin::AllSides;
   std::optional<krCollCut> cut = {};    // only where the side is an arc, and not of lenses
-  std::optional<krCollBore> bore = {};  // only of cylinders and cones
+  std::optional<krCollBore> bore = {};  // not of whole balls, tori and lenses
   // Where the neighbour is narrower the rim around it is free: it grows round.
   bool hasFreeBottomRim = false, hasFreeTopRim = false;
 

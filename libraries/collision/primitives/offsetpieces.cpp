@@ -357,7 +357,8 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
   if (offsets.IsZero()) return part;
   krCollToolPart grown{{}, part.tolerance, part.isActive};
   for (const krPrimitiveVector& vector : part.vectors) {
-    const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
+    const krCollPiece* single = vector.GetPieces().size() == 1 ? &vector.GetPieces()[0] : nullptr;
+    const bool isCylinder = single && single->As<krCollCylinder>() && !single->bore;
     krPrimitiveVector list(part.tolerance);
     if (vector.GetSolid() && !isCylinder) {
       // A part may be grown more coarsely than its shape is known.

@@ -24,7 +24,7 @@ Lists GetLists(std::initializer_list<krCollToolPart*> parts) {
 
 bool Covers(const krCollPiece& piece, const Point& place, double slack) {
   const double total = piece.GetHeight(), above = place.y - piece.z;
-  if (above < -kSlack || above > total + kSlack || piece.As<krCollMesh>()) return false;
+  if (above < -kSlack || above > total + kSlack || piece.bore || piece.As<krCollMesh>()) return false;
   double height = std::clamp(above, 0.0, total);
   const auto arc = piece.GetArc();
   if (piece.As<krCollLens>()) height = std::min(height, total - height);
@@ -90,7 +90,7 @@ void CompleteCutPieces(krCollToolParts& parts) {
                             GetLists({&parts.arbor}), GetLists({&parts.holder})}) {
     for (krPrimitiveVector* list : part) {
       for (krCollPiece& piece : list->GetPieces()) {
-        if (!piece.cut) continue;
+        if (!piece.cut || piece.bore) continue;
         krCollPiece full = piece;
         full.z = piece.GetFrameHeight();
         full.cut.reset();
