@@ -90,7 +90,9 @@ void CompleteCutPieces(krCollToolParts& parts) {
                             GetLists({&parts.arbor}), GetLists({&parts.holder})}) {
     for (krPrimitiveVector* list : part) {
       for (krCollPiece& piece : list->GetPieces()) {
-        if (!piece.cut || piece.bore) continue;
+        // One that reaches up to the end of its arc has a face there, which a whole torus wouldn't tell.
+        const krCollPiece arc{piece.shape};
+        if (!piece.cut || piece.bore || piece.cut->upper >= arc.GetRange().upper - kSlack) continue;
         krCollPiece full = piece;
         full.z = piece.GetFrameHeight();
         full.cut.reset();
