@@ -199,6 +199,18 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
   }
 }
 
+// The cone of the tip meets the side where both have moved inwards.
+TEST(OffsetPieces, ShrunkTipsStaySharp) {
+  constexpr double kShrink = 0.5, kSlope = 1.5, kReach = 1.802775637731995;  // of a cone: sqrt(1 + 1.5 * 1.5)
+  const double tipAngle = 2 * std::atan(kSlope) * 180 / std::numbers::pi;
+  const Outline drill =
+      GetFlutes(Convert(cadcam::krDrill(MakeDimensions(), tipAngle)), {-kShrink, -kShrink, -kShrink});
+  for (double z = 0.05; z < 19; z += 0.1) {
+    const double cone = kSlope * z - kShrink * kReach;
+    EXPECT_NEAR(drill.GetRadius(z), std::clamp(cone, 0.0, 5 - kShrink), 2e-5) << z;
+  }
+}
+
 // Above the flutes the lower face of a wide shank is free.
 TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   auto dimensions = MakeDimensions();
