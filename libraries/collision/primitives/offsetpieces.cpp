@@ -261,7 +261,9 @@ void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const
     }
     grown.AddInteriorCone(bottom, top, depth);
   }
-  for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
+  for (const krCollPiece& part : grown.GetPieces()) {
+    if (part.GetMaxRadius() > kThinnest) result.Add(part);  // the rest has shrunk beyond the axis
+  }
   if (piece.bottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
   if (piece.topRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
 }
