@@ -146,6 +146,30 @@ TEST_F(LayerCreator, ChannelsRunAlongBothTheirWalls) {
   }
 }
 
+// Between two plates that stand out from its leading edge the ball sinks in a little.
+TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
+  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const int side : {-1, 1}) {
+    const auto getEdge = [&](double height, double length) {
+      const Wheel::Point foot = wheel.GetMiddle(0, wheel.to, height);
+      const Wheel::Point along = (foot - wheel.GetMiddle(0, wheel.to - 0.01, height)).Normalized();
+      const Wheel::Point up = wheel.GetMiddle(0, wheel.to, height + 0.001) - foot;
+      return foot + along * length + along.Cross(up).Normalized() * (side * wheel.thickness / 2);
+    };
+    for (double height = -0.1; height < 0.95; height += 0.1) {
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height, 4), getEdge(height + 0.1, 4));
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height + 0.1, 4), getEdge(height + 0.1, 0));
+    }
+  }
+  blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric));
+  blades.back()->Assign(triangles);
+  for (const Wheel::Point& point : blades.back()->GetPoints())
+    params.GetGeo()->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+  params.GetGeo()->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+  EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
+}
+
 TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
   info.SetFindRayExtremaOnly(true);
   const auto layer = Create();
