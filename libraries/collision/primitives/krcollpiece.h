@@ -83,12 +83,7 @@ struct krCollBore {
 // Which faces are free and which touch a neighbour: this decides how a piece grows.
 enum class krCollOrigin {
   AllSides,
-  Side,         // both faces touch
-  RoundEnds,    // free faces whose rims grow round
-  RoundBottom,  // the same below only
-  RoundTop,     // the same above only
-  Shaft,        // above a round tip
-  LensTip,      // the round tip of a mill, whose rim touches
+  Side,  // both faces touch, or grow at their rims only
 };
 
 struct KR_EXPORT krCollPiece {

@@ -106,9 +106,9 @@ void krPrimitiveVector::AddTurnedCircle(double centreRadius, double radius, doub
   AddBarrelAdvanced({2 * tip, 0, centreRadius + radius, centreRadius, tip}, z + radius - tip);
 }
 
-void krPrimitiveVector::AddLens(const krCollLens& lens, double z, krCollOrigin origin) {
+void krPrimitiveVector::AddLens(const krCollLens& lens, double z) {
   lens.GetHeight();  // refuses what is no lens
-  Add({lens, z, origin});
+  Add({lens, z, krCollOrigin::Side});
 }
 
 void krPrimitiveVector::AddBarrel(const krCollBarrel& barrel, double z) {

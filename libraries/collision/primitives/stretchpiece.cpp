@@ -101,11 +101,15 @@ bool StretchInPlace(krCollPiece& piece, double way, bool isUp) {
 Bridge Stretch(krCollPiece& piece, double distance, bool isUp) {
   const double way = distance + kPieceOverlap;
   if (StretchInPlace(piece, way, isUp)) return {};
-  // Balls, tori and lenses are as wide as the bridge only in their middle: there it begins.
+  double radius = isUp ? piece.GetTopRadius() : piece.GetBottomRadius(), inside = kPieceOverlap;
   const bool isRound =
       !piece.cut && (piece.As<krCollSphere>() || piece.As<krCollTorus>() || piece.As<krCollLens>());
-  const double inside = isRound ? piece.GetHeight() / 2 : kPieceOverlap;
-  const double radius = isUp ? piece.GetTopRadius() : piece.GetBottomRadius();
+  if (isRound && distance > kPieceOverlap) {
+    inside = piece.GetHeight() / 2;  // only there they are as wide as the bridge
+  } else if (isRound) {
+    radius = piece.GetArc()->centreRadius;  // the face at their end touches the neighbour
+    if (radius <= kSmallestRadius) return {};
+  }
   const krCollOrigin origin = piece.As<krCollCone>() && !piece.bore ? piece.origin : krCollOrigin::Side;
   return krCollPiece{krCollCylinder{std::max(radius, kSmallestRadius), inside + way},
                      isUp ? piece.GetTop() - inside : piece.z - way, origin};

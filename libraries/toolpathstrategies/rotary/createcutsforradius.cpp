@@ -104,16 +104,20 @@ class RadiusPipeline {
     Range limits{-kNoLimit, kNoLimit};
     if (config_.useStock && !slices_.stock->GetLoops().empty())
       limits = GetLoopsYRange(slices_.stock->GetLoops());
+    const double widening = config_.cutTolerance / 2;
     if (config_.axialLimitEnabled) {
-      limits = {std::min(limits.first, config_.axialLimitStart),
-                std::max(limits.second, config_.axialLimitEnd)};
+      // Helices end in a ring there. One that is cut off would leave a wedge, into which deeper layers
+      // plunge.
+      limits = {std::max(limits.first, config_.axialLimitStart + widening),
+                std::min(limits.second, config_.axialLimitEnd - widening)};
+      if (limits.first >= limits.second) return;
     }
     HelicalSections sections = CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
                                                      {.work = GetWorkRange(),
                                                       .limits = limits,
                                                       .minimumLength = config_.helixCutsOffset,
                                                       .pitch = config_.stepOver,
-                                                      .widening = config_.cutTolerance / 2});
+                                                      .widening = widening});
     if (sections.helices.empty()) return;
     for (const Point& place : sections.rampPlaces) AddRampPlace(place);
     helices_.push_back(std::move(sections.helices));
@@ -145,12 +149,10 @@ class RadiusPipeline {
   }
 
   void TrimByAxialLimits() {
-    for (Offsets* offsets : {&offsets_, &helices_}) {
-      Geometry::TrimToAxialBand(*offsets, config_.axialLimitStart, config_.axialLimitEnd, false);
-      Geometry::CloseLoops(*offsets, radius_, config_.cutTolerance);
-      for (const Loops& loops : *offsets) {
-        for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
-      }
+    Geometry::TrimToAxialBand(offsets_, config_.axialLimitStart, config_.axialLimitEnd, false);
+    Geometry::CloseLoops(offsets_, radius_, config_.cutTolerance);
+    for (const Loops& loops : offsets_) {
+      for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
     }
     CloseAndCheck(offsets_, "after axial machining limits trimming");
   }

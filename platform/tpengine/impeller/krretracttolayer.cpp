@@ -11,11 +11,10 @@ namespace RotConfSpace {
 const krContour& krRetractToLayer::GetContour(double level) {
   misc::krAutoPointer<krContour>& contour = contours_[level];
   if (!contour) {
-    contour = contourCreator_
-                  ->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
-                                  std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
-                                  std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level))
-                  .layer->GetContour(tolerance_);
+    contour =
+        contourCreator_->CreateLayer(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
+                                     std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
+                                     std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level));
   }
   if (!contour || contour->GetElements().empty())
     throw krTpengineEx(0, L"Nothing is left of a level between two layers: choose fewer of them");

@@ -254,6 +254,15 @@ TEST(ConvertTool, FlutesOfOtherTools) {
   }
 }
 
+// Strategies ask with it for the places of a ball's centre.
+TEST(ConvertTool, MillsThatEndWithTheirTipAreBalls) {
+  krCollToolParts parts = MakeParts();
+  ConvertTool(cadcam::krSpherMill({kMetric, 10, 5, 5, cadcam::krHolderDefinition(kMetric),
+                                   cadcam::krArborDefinition(kMetric)}),
+              parts);
+  EXPECT_NEAR(GetOutline(parts).GetRadius(8), 4, 1e-9);
+}
+
 TEST(ConvertTool, RefusesWhatItCantConvert) {
   krCollToolParts parts = MakeParts();
   EXPECT_THROW(ConvertTool(cadcam::krRadMill(), parts), misc::krException);

@@ -205,7 +205,7 @@ TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(16, 20, kMetric);
   const krCollToolParts parts = Convert(cadcam::krEndMill(dimensions));
   const Outline even = GetOutline({OffsetPart(parts.shoulder, {1, 1, 1}, {})});
-  EXPECT_NEAR(even.GetRadius(19.01), 9, 1e-9);
+  EXPECT_NEAR(even.GetRadius(19.4), 8.8, 1e-9);
   EXPECT_EQ(even.GetRadius(18.99), 0);
   // A part that grows more below than above doesn't end narrower than it was.
   krPrimitiveVector ring({kMetric, 0.01}), uneven({kMetric, 0.01});
@@ -282,18 +282,18 @@ TEST(OffsetPieces, BoresBecomeNarrower) {
   }
 }
 
-TEST(OffsetPieces, FlatEndsByOtherRules) {
-  krPrimitiveVector flat({kMetric, 0.01});
-  flat.AddCylinder(5, 10, 3, krCollOrigin::RoundBottom);
+TEST(OffsetPieces, FlatEndsOfCylinders) {
   const struct {
+    krCollOrigin origin;
     krOffsetRules rules;
     double offset, bottom, top, bottomRadius, topRadius;
-  } cases[] = {{{.isRough = true}, 1, 2, 14, 6, 6},
-               {{.isRough = true}, -1, 4, 12, 4, 4},
-               {{.isThreeAxis = true}, 1, 2, 4, 5, 5},
-               {{.isThreeAxis = true}, -1, 4, 14, 4, 4}};
-  for (const auto& [rules, offset, bottom, top, bottomRadius, topRadius] : cases) {
-    krPrimitiveVector result(flat.GetTolerance());
+  } cases[] = {{krCollOrigin::AllSides, {}, 1, 2, 14, 6, 6},
+               {krCollOrigin::AllSides, {}, -1, 4, 12, 4, 4},
+               {krCollOrigin::Side, {.isRough = true}, 1, 2, 14, 6, 6},
+               {krCollOrigin::Side, {.isRough = true}, -1, 3, 13, 4, 4}};
+  for (const auto& [origin, rules, offset, bottom, top, bottomRadius, topRadius] : cases) {
+    krPrimitiveVector flat({kMetric, 0.01}), result(flat.GetTolerance());
+    flat.AddCylinder(5, 10, 3, origin);
     OffsetPrimitiveVector(flat, {offset, offset, offset}, rules, result);
     const Outline outline(result);
     SCOPED_TRACE(testing::Message() << rules.isRough << " " << offset);
