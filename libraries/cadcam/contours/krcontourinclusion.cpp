@@ -102,7 +102,8 @@ Numbers CalculateInclusionNumbers(const PolyLines& polylines, bool validate) {
   return CalculateDepths(CalculateParents(polylines, validate));
 }
 
-std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t period, bool validate) {
+std::vector<std::vector<krInclusionMember>> FindInclusionGroups(const PolyLines& polylines, size_t period,
+                                                                bool validate) {
   Numbers parents = CalculateParents(polylines, validate);
   Numbers numbers = CalculateDepths(parents);
   Numbers groupOfRoot(polylines.size());
@@ -113,13 +114,23 @@ std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t 
     parents[i] = i;
     groupOfRoot[i] = groupCount++;
   }
-  std::vector<krInclusionGroup> groups(groupCount);
+  std::vector<std::vector<krInclusionMember>> groups(groupCount);
   for (size_t i = 0; i < polylines.size(); ++i) {
     size_t root = i;
     while (parents[root] != root) root = parents[root];
-    krInclusionGroup& group = groups[groupOfRoot[root]];
-    group.polylines.push_back(std::move(polylines[i]));
-    group.inclusionNumbers.push_back(numbers[i]);
+    groups[groupOfRoot[root]].push_back({i, numbers[i]});
+  }
+  return groups;
+}
+
+std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t period, bool validate) {
+  std::vector<krInclusionGroup> groups;
+  for (const auto& members : FindInclusionGroups(polylines, period, validate)) {
+    krInclusionGroup& group = groups.emplace_back();
+    for (const auto& [index, number] : members) {
+      group.polylines.push_back(std::move(polylines[index]));
+      group.inclusionNumbers.push_back(number);
+    }
   }
   return groups;
 }

@@ -25,12 +25,18 @@ KR_EXPORT std::vector<std::vector<size_t>> CalculateChildren(const std::vector<s
 
 KR_EXPORT std::vector<size_t> CalculateInclusionNumbers(const PolyLines& polylines, bool validate);
 
+// Groups polylines by the outermost one that encloses them. With a period, inclusion numbers are taken modulo
+// it, and each polyline that gets a 0 heads a group of its own: 2 makes groups of a boundary with its holes.
+struct krInclusionMember {
+  size_t index, inclusionNumber;
+};
+KR_EXPORT std::vector<std::vector<krInclusionMember>> FindInclusionGroups(const PolyLines& polylines,
+                                                                          size_t period, bool validate);
+// The same with the polylines themselves.
 struct krInclusionGroup {
   PolyLines polylines;
   std::vector<size_t> inclusionNumbers;
 };
-// Groups polylines by the outermost one that encloses them. With a period, inclusion numbers are taken modulo
-// it, and each polyline that gets a 0 heads a group of its own: 2 makes groups of a boundary with its holes.
 KR_EXPORT std::vector<krInclusionGroup> CreateInclusionGroups(PolyLines polylines, size_t period,
                                                               bool validate);
 

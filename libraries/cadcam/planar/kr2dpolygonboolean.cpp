@@ -5,12 +5,17 @@
 #include <boost/exception/diagnostic_information.hpp>
 #include <boost/geometry.hpp>
 #include <boost/geometry/geometries/polygon.hpp>
+#include <boost/geometry/geometries/register/multi_polygon.hpp>
 #include <boost/geometry/geometries/register/point.hpp>
+#include <boost/geometry/geometries/register/ring.hpp>
+#include <boost/iterator/iterator_facade.hpp>
 #include <numeric>
 
 #include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/restorearcs.h"
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
 
@@ -22,24 +27,133 @@ namespace {
 using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 using Point = krTPoint2d<double>;
+using Box = kr2dBoundingBox<double>;
+
+// The operands are read where their points lie: fresh memory can cost more than the operation itself.
+class Ring {
+ public:
+  class Iterator : public boost::iterator_facade<Iterator, const Point, boost::random_access_traversal_tag> {
+   public:
+    Iterator() = default;
+    Iterator(const Point* point, ptrdiff_t step) : point_(point), step_(step) {}
+
+   private:
+    friend class boost::iterator_core_access;
+    // As std::reverse_iterator does, one that runs backwards stands behind its point.
+    const Point& dereference() const { return point_[step_ < 0 ? -1 : 0]; }
+    bool equal(const Iterator& other) const { return point_ == other.point_; }
+    void increment() { point_ += step_; }
+    void decrement() { point_ -= step_; }
+    void advance(ptrdiff_t count) { point_ += count * step_; }
+    ptrdiff_t distance_to(const Iterator& other) const { return (other.point_ - point_) * step_; }
+
+    const Point* point_ = nullptr;
+    ptrdiff_t step_ = 1;
+  };
+  using iterator = Iterator;
+  using const_iterator = Iterator;
+
+  explicit Ring(const std::vector<Point>& points, bool isReversed = false) {
+    const Point *first = points.data(), *last = first + points.size();
+    begin_ = isReversed ? Iterator(last, -1) : Iterator(first, 1);
+    end_ = isReversed ? Iterator(first, -1) : Iterator(last, 1);
+  }
+
+  Iterator begin() const { return begin_; }
+  Iterator end() const { return end_; }
+
+ private:
+  Iterator begin_, end_;
+};
+
+struct Polygon {
+  Polygon(const Ring& outer, std::vector<Ring> inners) : outer(outer), inners(std::move(inners)) {
+    for (const Point& p : this->outer) box.Extend(p);
+    for (const Ring& ring : this->inners) {
+      for (const Point& p : ring) box.Extend(p);
+    }
+  }
+  Ring outer;
+  std::vector<Ring> inners;
+  Box box;
+};
+using Region = std::vector<Polygon>;
+
+}  // namespace
+}  // namespace cadcam::kr2dPolygonBoolean
+
+BOOST_GEOMETRY_REGISTER_RING(cadcam::kr2dPolygonBoolean::Ring)
+BOOST_GEOMETRY_REGISTER_MULTI_POLYGON(cadcam::kr2dPolygonBoolean::Region)
+
+namespace boost::geometry::traits {
+
+using cadcam::kr2dPolygonBoolean::Polygon;
+using cadcam::kr2dPolygonBoolean::Ring;
+
+template <>
+struct tag<Polygon> {
+  using type = polygon_tag;
+};
+template <>
+struct ring_const_type<Polygon> {
+  using type = const Ring&;
+};
+template <>
+struct ring_mutable_type<Polygon> {
+  using type = Ring&;
+};
+template <>
+struct interior_const_type<Polygon> {
+  using type = const std::vector<Ring>&;
+};
+template <>
+struct interior_mutable_type<Polygon> {
+  using type = std::vector<Ring>&;
+};
+template <>
+struct exterior_ring<Polygon> {
+  static const Ring& get(const Polygon& polygon) { return polygon.outer; }
+};
+template <>
+struct interior_rings<Polygon> {
+  static const std::vector<Ring>& get(const Polygon& polygon) { return polygon.inners; }
+};
+
+}  // namespace boost::geometry::traits
+
+namespace cadcam::kr2dPolygonBoolean {
+namespace {
+
 using BoostPolygon = boost::geometry::model::polygon<Point>;
 using BoostMultiPolygon = boost::geometry::model::multi_polygon<BoostPolygon>;
 
-// Both ways points are handed over, not copied: fresh memory costs more than the operation itself.
-BoostPolygon ToBoostPolygon(kr2dMultipleClosedPolyLine<double> set) {
-  std::vector<bool> isHole;
-  for (size_t i = 0; i < set.GetContourCount(); ++i) isHole.push_back(set.IsHole(i));
-  std::vector<PolyLine> contours = std::move(set).GetContours();
-  BoostPolygon polygon;
-  for (size_t i = 0; i < contours.size(); ++i) {
-    auto& ring = isHole[i] ? polygon.inners().emplace_back() : polygon.outer();
-    static_cast<std::vector<Point>&>(ring) = std::move(contours[i].GetPoints());
+// Runs clockwise, a hole counter-clockwise. Empty polylines raise.
+Ring MakeRing(const PolyLine& polyline, bool isHole) {
+  const bool isReversed = polyline.IsClosed() && (polyline.SignedArea() < 0) == isHole;
+  return Ring(polyline.GetPoints(), isReversed);
+}
+
+void AddPolygons(const std::vector<PolyLine>& polylines, Region& region) {
+  for (const auto& group : kr2dContourUtils::FindInclusionGroups(polylines, 2, false)) {
+    std::vector<Ring> outer, inners;
+    for (const auto& [index, number] : group) {
+      (number == 0 ? outer : inners).push_back(MakeRing(polylines[index], number != 0));
+    }
+    region.emplace_back(outer[0], std::move(inners));
   }
-  return polygon;
+}
+
+Region ReadInPlace(const BoostMultiPolygon& polygons) {
+  Region region;
+  for (const BoostPolygon& polygon : polygons) {
+    region.emplace_back(Ring(polygon.outer()),
+                        std::vector<Ring>(polygon.inners().begin(), polygon.inners().end()));
+  }
+  return region;
 }
 
 // For each box the smallest index of a box that it meets, directly or through others.
-std::vector<size_t> FindClusters(const std::vector<kr2dBoundingBox<double>>& boxes) {
+std::vector<size_t> FindClusters(const std::vector<Box>& boxes) {
   const krBoundingBoxesTree tree(boxes);
   std::vector<size_t> parents(boxes.size());
   std::iota(parents.begin(), parents.end(), 0);
@@ -58,27 +172,24 @@ std::vector<size_t> FindClusters(const std::vector<kr2dBoundingBox<double>>& box
 }
 
 struct Operands {
-  BoostMultiPolygon a, b;
+  Region a, b;
 };
 
 // Polygons that can't meet are kept apart: the library compares every ring without a crossing with all
 // others.
-std::vector<Operands> SeparateByBoxes(Sets a, Sets b) {
-  std::vector<kr2dBoundingBox<double>> boxes;
-  for (const Sets* sets : {&a, &b}) {
-    for (const auto& set : *sets) {
-      boxes.emplace_back();
-      for (const PolyLine& contour : set.GetContours()) boxes.back().Extend(contour.GetBoundingBox());
-    }
+std::vector<Operands> SeparateByBoxes(Operands all) {
+  std::vector<Box> boxes;
+  for (const Region* region : {&all.a, &all.b}) {
+    for (const Polygon& polygon : *region) boxes.push_back(polygon.box);
   }
   const std::vector<size_t> clusters = FindClusters(boxes);
   std::vector<Operands> result(boxes.size());
   for (size_t i = 0; i < boxes.size(); ++i) {
     Operands& operands = result[clusters[i]];
-    if (i < a.size()) {
-      operands.a.push_back(ToBoostPolygon(std::move(a[i])));
+    if (i < all.a.size()) {
+      operands.a.push_back(std::move(all.a[i]));
     } else {
-      operands.b.push_back(ToBoostPolygon(std::move(b[i - a.size()])));
+      operands.b.push_back(std::move(all.b[i - all.a.size()]));
     }
   }
   std::erase_if(result, [](const Operands& operands) { return operands.a.empty() && operands.b.empty(); });
@@ -110,10 +221,14 @@ void Append(BoostMultiPolygon& polygons, Sets& result) {
   }
 }
 
-BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation);
+BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation);
+// The same for what other operations have left.
+BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation) {
+  return Combine(ReadInPlace(a), ReadInPlace(b), operation);
+}
 
 // The library sometimes loses parts of regions that touch each other in many places. The area tells.
-BoostMultiPolygon CombineDifferences(const BoostMultiPolygon& a, const BoostMultiPolygon& b) {
+BoostMultiPolygon CombineDifferences(const Region& a, const Region& b) {
   BoostMultiPolygon rests = Combine(a, b, Operation::Difference);
   const BoostMultiPolygon restsOfB = Combine(b, a, Operation::Difference);
   const double area = boost::geometry::area(rests) + boost::geometry::area(restsOfB);
@@ -132,7 +247,7 @@ BoostMultiPolygon CombineDifferences(const BoostMultiPolygon& a, const BoostMult
   return rests;
 }
 
-BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation) {
+BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation) {
   BoostMultiPolygon result;
   switch (operation) {
     case Operation::Intersection:
@@ -150,30 +265,18 @@ BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b
   throw misc::krException(0, L"Operation is not defined.");
 }
 
-kr2dBoundingBox<double> GetBox(const BoostPolygon& polygon) {
-  kr2dBoundingBox<double> box;
-  for (const Point& p : polygon.outer()) box.Extend(p);
-  return box;
-}
-kr2dBoundingBox<double> GetBox(const BoostMultiPolygon& polygons) {
-  kr2dBoundingBox<double> box;
-  for (const BoostPolygon& polygon : polygons) box.Extend(GetBox(polygon));
-  return box;
-}
-
 // Puts polygons on one side of a line to the first operands and the others to the second, about as many each.
 std::array<Operands, 2> Halve(Operands operands) {
   struct Item {
-    krTPoint2d<double> centre;
-    BoostPolygon* polygon;
+    Point centre;
+    Polygon* polygon;
     bool isOfA;
   };
   std::vector<Item> items;
-  kr2dBoundingBox<double> centres;
-  for (BoostMultiPolygon* polygons : {&operands.a, &operands.b}) {
-    for (BoostPolygon& polygon : *polygons) {
-      const auto box = GetBox(polygon);
-      items.push_back({(box.min + box.max) / 2, &polygon, polygons == &operands.a});
+  Box centres;
+  for (Region* region : {&operands.a, &operands.b}) {
+    for (Polygon& polygon : *region) {
+      items.push_back({(polygon.box.min + polygon.box.max) / 2, &polygon, region == &operands.a});
       centres.Extend(items.back().centre);
     }
   }
@@ -223,9 +326,10 @@ constexpr size_t kFew = 32;
 void SplitIntoParts(Operands operands, std::vector<Operands>& parts) {
   if (operands.a.size() <= kFew) return parts.push_back(std::move(operands));
   for (Operands& half : Halve({std::move(operands.a), {}})) {
-    const auto box = GetBox(half.a);
+    Box box;
+    for (const Polygon& polygon : half.a) box.Extend(polygon.box);
     std::copy_if(operands.b.begin(), operands.b.end(), std::back_inserter(half.b),
-                 [&](const BoostPolygon& polygon) { return kr2dBoundingBoxesOverlap(GetBox(polygon), box); });
+                 [&](const Polygon& polygon) { return kr2dBoundingBoxesOverlap(polygon.box, box); });
     SplitIntoParts(std::move(half), parts);
   }
 }
@@ -251,12 +355,8 @@ BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
   return result;
 }
 
-}  // namespace
-
-Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
-  kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(a, 2);
-  kr2dMultipleClosedPolyLineUtils::SplitAllIntoGroups(b, 2);
-  std::vector<Operands> clusters = SeparateByBoxes(std::move(a), std::move(b));
+Sets RunOnRegions(Operands operands, Operation operation) {
+  std::vector<Operands> clusters = SeparateByBoxes(std::move(operands));
   Sets result;
   for (BoostMultiPolygon& polygons :
        CombineAll(clusters, [&](Operands& own) { return CombineInParts(std::move(own), operation); })) {
@@ -265,17 +365,33 @@ Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation) {
   return result;
 }
 
+}  // namespace
+
+Sets RunOnPolyLineSets(const Sets& a, const Sets& b, Operation operation) {
+  Operands operands;
+  for (const auto& set : a) AddPolygons(set.GetContours(), operands.a);
+  for (const auto& set : b) AddPolygons(set.GetContours(), operands.b);
+  return RunOnRegions(std::move(operands), operation);
+}
+
 std::vector<Contour> Run(const std::vector<Contour>& a, const std::vector<Contour>& b, Operation operation,
                          double tolerance) {
-  const auto getSets = [&](const std::vector<Contour>& contours) {
-    return kr2dMultipleClosedPolyLineUtils::SplitIntoGroups(
-        kr2dGeometryPolygonizer<double>::PolygonizeContours(contours, tolerance), 2, false);
-  };
-  const Sets result = RunOnPolyLineSets(getSets(a), getSets(b), operation);
-  std::vector<Contour> references = b;
-  references.insert(references.end(), a.begin(), a.end());
+  const auto polylinesOfA = kr2dGeometryPolygonizer<double>::PolygonizeContours(a, tolerance);
+  const auto polylinesOfB = kr2dGeometryPolygonizer<double>::PolygonizeContours(b, tolerance);
+  Operands operands;
+  AddPolygons(polylinesOfA, operands.a);
+  AddPolygons(polylinesOfB, operands.b);
+  const Sets result = RunOnRegions(std::move(operands), operation);
+  Contour arcs;
+  for (const auto* contours : {&b, &a}) {
+    for (const Contour& contour : *contours) {
+      for (const auto& element : contour.GetElements()) {
+        if (dynamic_cast<const kr2dArc<double>*>(element.GetChecked())) arcs.AddGeometry(element);
+      }
+    }
+  }
   return kr2dContourUtils::RestoreArcs(
-      kr2dContourUtils::ToContours(kr2dMultipleClosedPolyLineUtils::CollectContours(result)), references,
+      kr2dContourUtils::ToContours(kr2dMultipleClosedPolyLineUtils::CollectContours(result)), {arcs},
       tolerance);
 }
 

@@ -26,6 +26,6 @@ KR_EXPORT std::vector<kr2dContour<double>> Run(const std::vector<kr2dContour<dou
 
 using Sets = std::vector<kr2dMultipleClosedPolyLine<double>>;
 // The same for regions bounded by polylines. Each set of the result is a boundary with its holes.
-KR_EXPORT Sets RunOnPolyLineSets(Sets a, Sets b, Operation operation);
+KR_EXPORT Sets RunOnPolyLineSets(const Sets& a, const Sets& b, Operation operation);
 
 }  // namespace cadcam::kr2dPolygonBoolean

@@ -74,6 +74,21 @@ TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// Between two layers tools go down along walls that lean.
+TEST(ImpellerRoughing, StepsBetweenLayersStayOffTheBlades) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  impeller.GetCutParams().SetNoCutsPerSection(3);
+  impeller.GetCutParams().SetNumberOfIntermediateSlices(2);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  for (const auto& pass : path.GetChildren()) EXPECT_EQ(pass->GetChildren().size(), 5 * (3 + 2));
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+}
+
 TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();

@@ -2,6 +2,8 @@
 // the blades, and which part of them is cut.
 #include <gtest/gtest.h>
 
+#include "cadcam/tools/krbarrelmills.h"
+#include "collision/checking/colloperation.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -203,6 +205,64 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
   const auto [least, most] = job.MeasureOffsets();
   EXPECT_NEAR(least, 0.3, 0.05);
   EXPECT_NEAR(most, 0.3, 0.05);
+}
+
+// The barrel's flank touches the blade, and nothing else touches anything, also on the way from one place to
+// the next.
+TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
+  using Barrel = cadcam::krBarrelAdvancedMill;
+  constexpr double kProfile = 40, kCorner = 2, kRadius = 3;
+  const double height = kCorner + std::sqrt((kProfile - kCorner) * (kProfile - kCorner) -
+                                            (kProfile - kRadius) * (kProfile - kRadius));
+  const auto mill = misc::MakeAutoPointer<Barrel>(
+      cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
+                                              .diameter = 2 * kRadius,
+                                              .fluteLength = height,
+                                              .shoulderLength = 60,
+                                              .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
+                                              .arbor = cadcam::CreateCylindricalArbor(30, 20, kMetric)},
+      Barrel::Shape{
+          .profileRadius = kProfile,
+          .cornerRadius = kCorner,
+          .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, height, kMetric},
+          .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
+          .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
+  SmallJob job(L"", 2, 2);
+  job.SetToolInfo(mill);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+
+  const auto makeCheck = [&](const std::vector<cc::CollOptMesh::Mesh>& meshes) {
+    cc::krCollOpPartsParams parts;
+    parts.checkCuttingPart = parts.checkShoulder = parts.checkArbor = parts.checkHolder = true;
+    cc::CollOperation check(kMetric, misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), parts, 0.001);
+    check.SetTool(mill);
+    return check;
+  };
+  const auto blades = job.wheel.MakeBlades();
+  cc::CollOperation onBlades = makeCheck({blades.begin(), blades.end()}), onHub = makeCheck({job.hub});
+  const double tolerance = job.GetMachParam().GetCutTolerance();
+  const auto inside = cc::krCollOpToolParams::FromOffset(-tolerance);
+  const auto nearby = cc::krCollOpToolParams::FromOffset(2 * tolerance);
+  int cuts = 0, gouges = 0, gaps = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto &from = positions[i - 1], &to = positions[i];
+    if (from.isLink || to.isLink) continue;
+    ++cuts;
+    for (const double share : {0.5, 1.0}) {
+      const cc::krStaticPos tool{from.tip + (to.tip - from.tip) * share,
+                                 (from.axis + (to.axis - from.axis) * share).Normalized(),
+                                 {1, 0, 0}};
+      gouges += onBlades.CheckPosition(tool, inside) || onHub.CheckPosition(tool, inside);
+      gaps += !onBlades.CheckPosition(tool, nearby);
+    }
+  }
+  EXPECT_GT(cuts, 1000);
+  EXPECT_EQ(gouges, 0);
+  EXPECT_LT(gaps, cuts / 50);
+
+  job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  EXPECT_THROW(job.CalcToolPath(report), misc::krException);
 }
 
 }  // namespace

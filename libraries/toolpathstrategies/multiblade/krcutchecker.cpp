@@ -49,6 +49,7 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
   };
   for (auto position = cut.begin(); position != cut.end(); ++position) {
     krToolPosition& to = **position;
+    if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
     if (params_.checkPositionsOnly) {
       if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
     } else if (position != cut.begin()) {
@@ -112,7 +113,8 @@ bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& info
     if (info.hasMap) {
       if (!run.empty()) run[run.size() / 2]->hasMap = true;
       run.clear();
-    } else if (!info.keepDirection && meshes_.CheckPosition(GetFrame(*position))) {
+    } else if (!info.keepDirection &&
+               (!tilter_.LiesAlongBlade(*position) || meshes_.CheckPosition(GetFrame(*position)))) {
       run.push_back(&info);
       isFree = false;
     }

@@ -12,11 +12,17 @@ namespace RotConfSpace {
 
 namespace {
 
-// Barrels are wider than the ball that stands for them.
-void LiftOffBlades(const krStaticPosCreator& creator, const krToolPosition& position, cc::krStaticPos& tool) {
-  if (!creator.barrelCheck || !position.referenceNormal) return;
-  const krToolPosition::Point direction = position.referenceNormal->Normalized();
-  tool.point += direction * creator.barrelCheck->GetRetractDistanceAlongVector(tool, direction, {});
+// Barrels are wider than the ball that stands for them: off the blade that it touches.
+void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFinder* contacts,
+                  const krToolPosition& position, cc::krStaticPos& tool) {
+  if (!creator.barrelCheck || !contacts) return;
+  const auto contact = contacts->FindNearestBladePoint(position.GetSphereCenter());
+  if (!contact) return;
+  const krToolPosition::Point direction = (position.GetSphereCenter() - *contact).Normalized();
+  const double way =
+      creator.barrelCheck->GetRetractDistanceAlongVector(tool, direction, creator.barrelOffsets);
+  // Longer ways lead through walls.
+  if (way < creator.toolCenterToTipDist / 4) tool.point += direction * way;
 }
 
 }  // namespace
@@ -26,8 +32,8 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
-    if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
-    LiftOffBlades(creator, position, tool);
+    LiftOffBlade(creator, options.contacts, position, tool);
+    if ((!options.retracts || creator.barrelCheck) && creator.retractor) creator.retractor->LiftOff(tool);
     return tool;
   };
   bool isRepeated = !contour.IsEmpty();

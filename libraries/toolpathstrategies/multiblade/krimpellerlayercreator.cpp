@@ -40,6 +40,13 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
       isClockwise_(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
       checksFullTool_(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
   if (info_.isAdaptivePreFinish) SetUpPreFinish();
+  if (IsBarrel()) {
+    // The tip goes along the layer, deeper than the ball that stands for the barrel.
+    const double lift = std::max(0.0, GetToolCenterToTipDist() - GetToolRadius());
+    for (double* offset : {&info_.upperHubOffset, &info_.upperShroudOffset}) *offset += lift;
+    info_.SetHubOffset(info_.GetHubOffset() + lift);
+    info_.SetShroudOffset(info_.GetShroudOffset() + lift);
+  }
   contours_ = misc::MakeAutoPointer<krContourCreator>(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(),
                                                       GetToolRadius(), GetCalcTol());
   SetUpPositions();
@@ -99,7 +106,9 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (checksFullTool_ && geo.filletMesh) AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
-  if (geo.checksFullToolAgainstHub && geo.hubMesh) AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
+  if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
+    AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
@@ -154,6 +163,7 @@ void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& crea
   creator.barrelCheck = misc::MakeAutoPointer<cc::CollOperation>(
       measures::krUnitsFactory::Metric, GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.001);
   creator.barrelCheck->SetTool(GetTool());
+  creator.barrelOffsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset() - info_.GetBladeOffset());
 }
 
 cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
@@ -168,7 +178,7 @@ cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
   parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
   parts.clearance += angle;
   parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
-  parts.checkCuttingPart = !IsBarrel();
+  parts.checkCuttingPart = parts.checkTip = !IsBarrel();
   parts.checkShoulder = true;
   return parts;
 }
@@ -253,6 +263,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   DoDistributePoints(layer, false);
   DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
+  if (IsBarrel()) DoFindContacts(layer);
 
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
@@ -269,6 +280,24 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
   DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
+}
+
+// Barrels lie along the blade that they touch.
+void krImpellerLayerCreator::DoFindContacts(krImpellerLayer& layer) const {
+  const double reach = GetToolRadius() + std::max(GetBladeOffset(), 0.0) + 10 * GetCalcTol();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          const auto& center = position->GetSphereCenter();
+          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
+          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
+          position->referencePoint = *contact;
+          position->referenceNormal = (center - *contact).Normalized();
+        }
+      }
+    }
+  }
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {

@@ -94,6 +94,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;
   void DoRotatePatterns(krImpellerLayer& layer) const;
+  void DoFindContacts(krImpellerLayer& layer) const;
   void DoTilt(krImpellerLayer& layer) const;
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;

@@ -29,6 +29,13 @@ bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
   return krResearchProject::GetBoolParam(params, name, false);
 }
 
+// What barrels need, which cut with their flank.
+bool LaysToolsAlongBlades(const kr5axParams& params) {
+  return !Helper::NeedRoughAreas(params) && !Helper::IsBlendFinish(params) &&
+         !Helper::IsOutputSwarfPass(params) && Helper::IsNewTilt(params) && !Helper::IsTiltLater(params) &&
+         !Helper::IsSkipTilt(params);
+}
+
 }  // namespace
 
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
@@ -51,9 +58,8 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
       pointDistributionData_(
           misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {
-  // Barrels are wider than the ball that stands for their tip, and nothing keeps them off the blades yet.
   const bool isBarrel = ball_.centerHeight.has_value();
-  if (ball_.GetRadius() == 0 || isBarrel)
+  if (ball_.GetRadius() == 0 || (isBarrel && !LaysToolsAlongBlades(params)))
     throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
 }
 

@@ -365,8 +365,23 @@ bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& r
   return CutTilting(*this, slice, run).Run(cut);
 }
 
+bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {
+  constexpr double kFlattestFlank = 0.5;
+  return params_.mapCreator->GetLargestMinimumConeAngle() > 0 && position.referenceNormal &&
+         position.referenceNormal->Normalized().Dot(position.GetHubDir()) > kFlattestFlank;
+}
+
+bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
+  const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
+  const double steepest = creator.GetLargestMinimumConeAngle() - 2 * creator.GetSectorTable().GetStep();
+  if (steepest <= 0 || !position.referenceNormal) return true;
+  return !IsAboveBlade(position) &&
+         position.referenceNormal->Normalized().Dot(position.GetToolDir()) <= std::cos(steepest);
+}
+
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance) const {
   CheckAbort();
+  if (IsAboveBlade(position)) return {};
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   const collMap::krVirtualRotator& frame = creator.GetRotator();
   collMap::krDirectionMap map(creator.GetSectorTable());

@@ -74,11 +74,15 @@ class krNewTilter {
   // All directions in which a tool with its ball there is free, within the limits.
   collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance) const;
 
+  // Barrels touch blades with their flank only. True for all other tools.
+  bool LiesAlongBlade(const krToolPosition& position) const;
+
   const krNewTilterParams& GetParams() const { return params_; }
   const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
   void CheckAbort() const;
 
  private:
+  bool IsAboveBlade(const krToolPosition& position) const;  // where no flank is left for a barrel
   krNewTilterParams params_;
   // The limits with a margin of two rows of a map, so that maps have room for the path.
   double minLeadAngleWide_, maxLeadAngleWide_, minAxisAngleWide_, maxAxisAngleWide_;

@@ -107,6 +107,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+    layer.positionCreator->FollowLayer(*part, 0.5 * params_.GetCutTolerance());
     if (cut.level > 0) {
       for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
     }

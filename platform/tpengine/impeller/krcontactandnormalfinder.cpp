@@ -25,13 +25,19 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetBladeContactPoint(
                                           position.GetSphereCenter());
 }
 
+std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNearestBladePoint(
+    const Point& center) const {
+  const uint64_t triangle = blades_->FindNearestTriangle(center);
+  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return std::nullopt;
+  return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
+}
+
 krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,
                                                                          double offset) const {
   const Point& center = position.GetSphereCenter();
-  const uint64_t triangle = blades_->FindNearestTriangle(center);
-  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return {};
-  const Point away =
-      (center - cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center)).Normalized();
+  const std::optional<Point> contact = FindNearestBladePoint(center);
+  if (!contact) return {};
+  const Point away = (center - *contact).Normalized();
   const Point along = away - position.GetHubDir() * away.Dot(position.GetHubDir());
   // Above a blade no way along the layer leads off.
   if (along.SquaredLength() <= 0.1) return away * offset;
@@ -50,10 +56,10 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Poin
   const krContourElement onHub =
       hub_->FindT(std::clamp(hub_->GetTAtPoint(p.radius, p.height), 0.0, hub_->GetLength()));
   const Point hubPoint = space_->ToCartesian({onHub.x, onHub.y, p.angle});
-  const uint64_t triangle = blades_->FindNearestTriangle(center);
-  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return hubPoint;
-  const Point bladePoint = cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
-  return cadcam::Distance(bladePoint, center) < cadcam::Distance(hubPoint, center) ? bladePoint : hubPoint;
+  const std::optional<Point> bladePoint = FindNearestBladePoint(center);
+  return bladePoint && cadcam::Distance(*bladePoint, center) < cadcam::Distance(hubPoint, center)
+             ? *bladePoint
+             : hubPoint;
 }
 
 void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const {

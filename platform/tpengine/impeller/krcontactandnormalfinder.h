@@ -1,6 +1,7 @@
 // Where a ball touches the blades or the hub.
 #pragma once
 
+#include <optional>
 #include "cadcam/toolpath/krtoolpath.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
@@ -21,6 +22,8 @@ class krContactAndNormalFinder {
 
   // The nearest point of the position's own triangle. A position without one raises.
   Point GetBladeContactPoint(const krToolPosition& position) const;
+  // Missing where there are no blades.
+  std::optional<Point> FindNearestBladePoint(const Point& center) const;
   // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
   // offset.
   Point GetWayOffBlade(const krToolPosition& position, double offset) const;

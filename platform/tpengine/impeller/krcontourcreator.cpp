@@ -7,6 +7,7 @@
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
 
 namespace RotConfSpace {
 
@@ -16,15 +17,22 @@ using Point = krContour::Point;
 
 using Contour = krContourCreator::Contour;
 
-// The part of a contour beside the blades, run on straight where a ball of this reach isn't clear of them
-// yet. It ends at the axis; beyond it nothing is left.
-Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades, double reach) {
+// How far tools go beyond the blades.
+struct Reach {
+  double always;             // until the ball is clear of them, if need be on straight ends
+  double trailing, leading;  // further on, where cuts are lengthened: only as far as the profile goes
+};
+
+// The part of a contour beside the blades. It ends at the axis; beyond it nothing is left.
+Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades, const Reach& reach) {
   double lowest = blades.empty() ? 0 : 1e308, highest = blades.empty() ? contour.GetLength() : -1e308;
   for (const Point& point : blades) {
     const double t = contour.GetTAtPoint(point.x, point.y);
-    lowest = std::min(lowest, t - reach);
-    highest = std::max(highest, t + reach);
+    lowest = std::min(lowest, t - reach.always);
+    highest = std::max(highest, t + reach.always);
   }
+  lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
+  highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
   std::vector<Point> points = {contour.FindT(lowest).GetPoint()};
   for (const krContourElement& element : contour.GetElements()) {
     if (element.t > lowest && element.t < highest) points.push_back(element.GetPoint());
@@ -43,39 +51,73 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades, 
   return outside.size() < 2 ? Contour() : krContour::FromPoints(outside);
 }
 
-// Whether a ball that touches the contour somewhere cuts into it elsewhere.
-bool HasValleys(const krContour& contour, double radius, double tolerance) {
-  const krContour::Elements& elements = contour.GetElements();
-  const auto cutsIn = [&](const Point& center, const krContourElement& a, const krContourElement& b) {
-    const Point way = b.GetPoint() - a.GetPoint();
-    const double share = (center - a.GetPoint()).Dot(way) / way.SquaredLength();
-    return cadcam::Distance(center, a.GetPoint() + way * std::clamp(share, 0.0, 1.0)) < radius - tolerance;
-  };
-  size_t first = 0;
-  for (const krContourElement& element : elements) {
-    const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
-    while (elements[first].t < element.t - 2 * radius) ++first;
-    for (size_t i = first; i + 1 < elements.size() && elements[i].t < element.t + 2 * radius; ++i) {
-      if (cutsIn(center, elements[i], elements[i + 1])) return true;
+// The same contour with points at short steps, so that its directions turn only where it bends.
+Contour AddPoints(const krContour& contour, double step) {
+  std::vector<Point> points;
+  for (const krContourElement& element : contour.GetElements()) {
+    if (!points.empty()) {
+      const Point from = points.back(), way = element.GetPoint() - from;
+      const int count = static_cast<int>(std::ceil(way.Length() / step));
+      for (int i = 1; i < count; ++i) points.push_back(from + way * (static_cast<double>(i) / count));
     }
+    points.push_back(element.GetPoint());
+  }
+  return krContour::FromPoints(points);
+}
+
+double GetDistance(const krContour& profile, const Point& point, double reach) {
+  const double t = profile.GetTAtPoint(point.x, point.y);
+  double distance = 1e308;
+  const auto& elements = profile.GetElements();
+  for (auto b = std::max(profile.FindSegmentIndex(t - reach), elements.begin() + 1);
+       b != elements.end() && b[-1].t < t + reach; ++b) {
+    const Point start = b[-1].GetPoint(), way = b->GetPoint() - start;
+    const double share = std::clamp((point - start).Dot(way) / way.SquaredLength(), 0.0, 1.0);
+    distance = std::min(distance, cadcam::Distance(point, start + way * share));
+  }
+  return distance;
+}
+
+// Whether a ball that touches the profile somewhere cuts into it elsewhere.
+bool HasValleys(const krContour& profile, double radius, double tolerance) {
+  const auto& elements = profile.GetElements();
+  for (size_t i = 1; i < elements.size(); ++i) {
+    const Point start = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - start;
+    const Point center = start + way / 2 + Point(way.y, -way.x).Normalized() * radius;
+    if (GetDistance(profile, center, 2 * radius) < radius - tolerance) return true;
   }
   return false;
 }
 
-// Fills narrow valleys, as where a layer below the shroud meets the hub, so that the ball passes above them.
-// The profile's directions are smoothed, so that it has to be rounder there than the ball alone asks for.
-Contour FillValleys(const Contour& contour, double radius, double tolerance) {
-  Contour filled = contour;
-  for (const double share : {1.5, 2.5, 4.0, 6.0}) {
-    if (!filled || !HasValleys(*filled, radius, 0.5 * tolerance)) break;
-    filled = contour;
-    for (const double offset : {share * radius, -share * radius}) {
-      filled = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(filled), offset)
-                   ->GetContour(0.25 * tolerance);
-      if (!filled) break;
+// Raises a profile where the ball would cut into it. That's so in valleys, and beside corners, since the
+// ball passes from one direction to the other on a smooth way.
+Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
+  constexpr int kMostPasses = 10;
+  constexpr double kRounding = 1.25;  // more than the ball's: places on its way are to be told apart
+  const double length = contour->GetLength(), step = std::clamp(radius / 8, length / 5000, length / 1000);
+  const Contour profile = AddPoints(*contour, step);
+  Contour raised = profile;
+  if (HasValleys(*profile, radius, tolerance)) {
+    for (const double offset : {kRounding * radius, -kRounding * radius}) {
+      raised = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(raised), offset)
+                   ->GetContour(tolerance / 2);
+      if (!raised) return {};
     }
+    raised = AddPoints(*raised, step);
   }
-  return filled;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    double deepest = 0;
+    std::vector<Point> points;
+    for (const krContourElement& element : raised->GetElements()) {
+      const Point up = element.GetUnitNormal();
+      const double depth = radius - GetDistance(*profile, element.GetPoint() + up * radius, 2 * radius);
+      deepest = std::max(deepest, depth);
+      points.push_back(element.GetPoint() + up * std::max(depth, 0.0));
+    }
+    if (deepest <= tolerance) break;
+    raised = krContour::FromPoints(points);
+  }
+  return raised;
 }
 
 // Marks the longest stretch that the layer shares with the hub.
@@ -107,10 +149,16 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   if (!hub || !GetContour(contours.shroud)) return;
   const auto& offsets = params.GetOffsetAndClearanceParams();
   const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
-  const Contour profile = FillValleys(GetContour(contours.layer), toolRadius, calcTol);
-  if (!profile) return;
-  const Contour layer =
-      FitToBlades(*profile, geo.bladeSilhouette.GetPoints(), 1.1 * toolRadius + std::max(bladeOffset, 0.0));
+  Contour layer = GetContour(contours.layer);
+  if (layer) {
+    const krImpellerTrimAndExtendParams& lengths = params.GetTrimAndExtendParams();
+    layer = FitToBlades(
+        *layer, geo.bladeSilhouette.GetPoints(),
+        {1.1 * toolRadius + std::max(bladeOffset, 0.0),
+         std::max(0.0, lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen()),
+         std::max(0.0, lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen())});
+  }
+  if (layer) layer = KeepBallOff(layer, toolRadius, 0.25 * calcTol);
   if (!layer) return;
   if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);

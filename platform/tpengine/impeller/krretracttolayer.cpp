@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
@@ -23,16 +24,33 @@ const krContour& krRetractToLayer::GetContour(double level) {
 
 void krRetractToLayer::ApplyRetract(double level, krToolPosition& position) {
   if (level == 0) return;
-  const double distance = GetContour(0).GetSignedDistance(space_, position.GetSphereCenter());
-  cadcam::krTCylPoint<double> place = space_.ToCylindrical(position.GetSphereCenter());
+  // Blades lean. Only along its own axis the tool stays clear of them.
+  constexpr double kFlattest = 0.1;
+  const krToolPosition::Point from = position.GetSphereCenter(), &up = position.GetHubDir();
+  const krToolPosition::Point& way =
+      position.GetToolDir().Dot(up) > kFlattest ? position.GetToolDir() : position.GetHubDir();
+  const double height = GetContour(0).GetSignedDistance(space_, from);
   const krContour& contour = GetContour(level);
-  const krContourElement foot = contour.FindT(contour.GetTAtPoint(place.radius, place.height));
-  const krContour::Point center = foot.GetPoint() + foot.GetUnitNormal() * distance;
-  place.radius = center.x;
-  place.height = center.y;
-  position.SetR(center.x);
-  position.SetH(center.y);
-  position.SetSphereCenter(space_.ToCartesian(place));
+  const auto getMissingHeight = [&](double length) {
+    return height - contour.GetSignedDistance(space_, from + way * length);
+  };
+
+  constexpr int kMostSteps = 20;
+  double length = 0, missing = getMissingHeight(0), rise = way.Dot(up);
+  for (int i = 0; i < kMostSteps && std::abs(missing) > 0.01 * tolerance_ && rise > 0; ++i) {
+    const double step = missing / rise, stillMissing = getMissingHeight(length + step);
+    rise = (missing - stillMissing) / step;
+    missing = stillMissing;
+    length += step;
+  }
+
+  const krToolPosition::Point center = from + way * length;
+  const cadcam::krTCylPoint<double> place = space_.ToCylindrical(center);
+  position.SetSphereCenter(center);
+  position.SetR(place.radius);
+  position.SetH(place.height);
+  position.SetAngleAroundPart(
+      mathdef::WrapToNearest(position.GetAngleAroundPart(), place.angle, 2 * mathdef::kPi));
 }
 
 }  // namespace RotConfSpace

@@ -15,8 +15,8 @@ class krRetractToLayer {
                    const cadcam::krTCylCoordSpace<double>& space, double tolerance)
       : layer_(layer), contourCreator_(contourCreator), space_(space), tolerance_(tolerance) {}
 
-  // The level runs from 0, this layer, to 1, the one above. The ball keeps its distance from the layer, and
-  // its angle about the part. Levels are kept: ask one thread at a time.
+  // The level runs from 0, this layer, to 1, the one above. The tool moves along its axis, until its ball is
+  // as high above the level as it was above the layer. Levels are kept: ask one thread at a time.
   void ApplyRetract(double level, krToolPosition& position);
 
  private:

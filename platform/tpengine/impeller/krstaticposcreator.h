@@ -1,6 +1,7 @@
 // Where the tool's tip stands at a position of a cut.
 #pragma once
 
+#include "collision/checking/krcollopparams.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "misc/krautopointer.h"
 #include "platform/tpengine/impeller/krtoolposition.h"
@@ -30,6 +31,7 @@ struct krStaticPosCreator {
   double toolCenterToTipDist = 0;
   // Barrel tools are lifted off the blades by this check; empty for other tools.
   misc::krAutoPointer<cc::CollOperation> barrelCheck;
+  cc::krCollOpToolParams barrelOffsets;
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };

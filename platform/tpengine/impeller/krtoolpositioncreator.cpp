@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
 #include <cmath>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
@@ -68,7 +69,11 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
     const krToolPosition& left, const krToolPosition& right, double fraction,
     bool isLeadingToTrailing) const {
-  const double width = mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart(), kTurn);
+  // Walls that touch may have changed places by rounding.
+  constexpr double kSameAngle = 1e-9;
+  const double width =
+      mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart() + kSameAngle, kTurn) -
+      kSameAngle;
   // What belongs to a wall comes from that wall.
   const krToolPosition& nearer = fraction < 0.5 ? left : right;
   auto created = std::make_shared<krToolPosition>(nearer);
@@ -119,6 +124,26 @@ void krToolPositionCreator::UpdateSphereCenter(krToolPosition& position, bool is
     position.SetTiltAround(isLeadingToTrailing ? -along : along);
   }
   if (renewsToolDir) UpdateToolDir(position);
+}
+
+void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
+  const auto getHeight = [this](const krToolPosition& position) {
+    return layer_.contour->GetContour()->GetSignedDistance(*layer_.cylCoordSpace, position.GetSphereCenter());
+  };
+  for (auto from = cut.begin(), to = from; from != cut.end() && (to = std::next(from)) != cut.end();) {
+    const PositionPtr middle = CreateToolPositionInterpolatedAlongCut(**from, **to, 0.5);
+    const double rise = (getHeight(**from) + getHeight(**to)) / 2 - getHeight(*middle);
+    if (std::abs(rise) <= tolerance ||
+        cadcam::Distance((*from)->GetSphereCenter(), (*to)->GetSphereCenter()) <= tolerance) {
+      from = to;
+      continue;
+    }
+    middle->SetSphereCenter(middle->GetSphereCenter() + middle->GetHubDir() * rise);
+    const auto place = layer_.cylCoordSpace->ToCylindrical(middle->GetSphereCenter());
+    middle->SetR(place.radius);
+    middle->SetH(place.height);
+    cut.insert(to, middle);
+  }
 }
 
 }  // namespace RotConfSpace

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "mathdef/krtcylcoordspace.h"
-#include "platform/tpengine/impeller/krtoolposition.h"
+#include "platform/tpengine/impeller/krcut.h"
 #include "platform/tpengine/slicer/krlayerdefinition.h"
 #include "platform/tpengine/slicer/krrotaryconfigurationspace.h"
 
@@ -91,6 +91,9 @@ class krToolPositionCreator {
   // to tilt around and then the tool's direction when asked to.
   void UpdateSphereCenter(krToolPosition& position, bool isLeadingToTrailing = false,
                           bool renewsTiltAround = false, bool renewsToolDir = false) const;
+  // From one position to the next the ball goes straight on. Where it would leave the layer by more than the
+  // tolerance, others are put between them.
+  void FollowLayer(krCut& cut, double tolerance) const;
 
  private:
   PositionPtr CreateAt(double t, double angle, bool isLeadingToTrailing) const;

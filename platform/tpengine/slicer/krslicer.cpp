@@ -251,9 +251,20 @@ class RayCreator {
       return lower.IsCompleteRay() == middle.IsCompleteRay() &&
              upper.IsCompleteRay() == middle.IsCompleteRay();
     }
+    if (GetBend(lower.GetV(), middle.GetV(), upper.GetV()) > params_.linearDeviation) return false;
     return std::ranges::all_of(middle.GetPositions(), [&](const krPosition& position) {
       return position.below && position.above && GetDeviation(position) <= params_.linearDeviation;
     });
+  }
+
+  // How far the tool's ball leaves the layer where it goes straight from one ray to the next.
+  double GetBend(double lower, double middle, double upper) const {
+    const auto getCenter = [&](double v) {
+      const cadcam::krFrame3d frame = layer_.GetFrame(layer_.GetUMin(), v);
+      return frame.GetOrigin() + frame.GetMainAxis() * params_.toolRadius;
+    };
+    const auto from = getCenter(lower), way = getCenter(upper) - from, aside = getCenter(middle) - from;
+    return way.SquaredLength() > 0 ? way.Cross(aside).Length() / way.Length() : 0;
   }
 
   // The distance of a position from the chord between its two neighbours on the outline.

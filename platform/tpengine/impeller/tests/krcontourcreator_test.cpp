@@ -5,9 +5,11 @@
 #include <cmath>
 #include <numbers>
 
+#include "cadcam/contours/krdistcalcpolyline.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
 
 namespace {
 
@@ -110,6 +112,64 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
       lowest = std::min(lowest, distance);
     }
     EXPECT_NEAR(lowest, kBallRadius, 0.01) << shroudOffset;
+  }
+}
+
+// Hubs are turned from cylinders, cones and faces.
+TEST(krContourCreator, BallsTouchHubsWithCorners) {
+  const std::vector<Point> hubs[] = {
+      {{60, 0}, {60, 40}, {30, 70}},            // towards the axis
+      {{110, 0}, {60, 20}, {45, 60}},           // a valley
+      {{100, 0}, {80, 2}, {60, 40}, {30, 60}},  // both
+  };
+  for (const std::vector<Point>& corners : hubs) {
+    for (const double radius : {1.0, 3.0, 8.0}) {
+      SCOPED_TRACE(std::to_string(corners[0].x) + ", ball of " + std::to_string(radius));
+      const Wheel wheel;
+      krRotaryConfigurationSpaceGeo geo;
+      geo.SetFloorContour(krContour::FromPoints(corners));
+      std::vector<Point> top;
+      for (const Point& corner : corners) top.push_back(corner + Point(20, 20));
+      geo.topContour = krContour::FromPoints(top);
+      for (const Point& corner : corners) geo.bladeSilhouette.AddPoint(corner);
+      const krContourCreator creator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, {},
+                                     wheel.space, radius, 0.01);
+      const cadcam::kr2dPolyLine<double> hub = geo.GetFloorContour()->ToPolyLine();
+      const cadcam::kr2dDistCalcPolyLine distance(hub);
+      const krContour& layer = *creator.GetContour()->GetContour();
+      double lowest = 1e308, highest = 0;
+      for (double t = 2 * radius; t < layer.GetLength() - 2 * radius; t += 0.05) {
+        const krContourElement element = layer.FindT(t);
+        const double gap =
+            distance.GetPointDistance(element.GetPoint() + element.GetUnitNormal() * radius) - radius;
+        lowest = std::min(lowest, gap);
+        highest = std::max(highest, gap);
+      }
+      EXPECT_GT(lowest, -0.005);
+      EXPECT_LT(highest, 0.06 * radius);
+    }
+  }
+}
+
+// On a hollow hub straight ends would lead into it.
+TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
+  const Wheel wheel;
+  krRotaryConfigurationSpaceGeo geo = wheel.geo;
+  geo.bladeSilhouette = {};
+  for (const Point& point : MakeProfile(80, 60, 30, 60)) geo.bladeSilhouette.AddPoint(point);
+  krImpellerParams params(measures::krUnitsFactory::Units::Metric);
+  params.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(10);
+  params.GetTrimAndExtendParams().SetLeadRadialExtensionLen(15);
+  const krContourCreator creator(params, geo, {}, wheel.space, kBallRadius, 0.01);
+  const krContour& layer = *creator.GetContour()->GetContour();
+  const auto getT = [&layer](const Point& point) { return layer.GetTAtPoint(point.x, point.y); };
+  const double from = getT(geo.bladeSilhouette.GetStartPoint()) - 10;
+  const double to = getT(geo.bladeSilhouette.GetEndPoint()) + 15;
+  for (double t = from; t <= to; t += 0.5) {
+    const krContourElement element = layer.FindT(t);
+    EXPECT_NEAR(wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {element.x, 0, element.y}), 0,
+                0.02)
+        << t;
   }
 }
 

@@ -81,6 +81,51 @@ TEST(krSlicer, ShaftWithGroove) {
   EXPECT_LT(rays.size(), 100);
 }
 
+// A cylinder that goes over into a disc with a small bend.
+class BentLayer : public CylinderLayer {
+ public:
+  static constexpr double kBendStart = 15, kBendRadius = 2;
+
+  cadcam::krFrame3d GetFrame(double u, double v) const override {
+    const double angle = GetAngle(v);
+    return {GetPoint(u, v),
+            {std::cos(u) * std::cos(angle), std::sin(u) * std::cos(angle), std::sin(angle)},
+            {-std::sin(u), std::cos(u), 0}};
+  }
+  cadcam::krTPoint3d<double> GetPoint(double u, double v) const override {
+    const double angle = GetAngle(v), beyond = std::max(0.0, v - kBendStart - kBendRadius * pi / 2);
+    const double radius = 10 - kBendRadius * (1 - std::cos(angle)) - beyond;
+    return {radius * std::cos(u), radius * std::sin(u),
+            std::min(v, kBendStart) + kBendRadius * std::sin(angle)};
+  }
+  double GetVMax() const override { return 23; }
+
+ private:
+  static double GetAngle(double v) { return std::clamp((v - kBendStart) / kBendRadius, 0.0, pi / 2); }
+};
+
+// Walls may run straight where the floor bends. From ray to ray the tool takes the short way.
+TEST(krSlicer, BallsGoRoundBendsOfTheLayer) {
+  const auto layer = misc::MakeAutoPointer<BentLayer>();
+  const krSlicerParams params = MakeParams(layer, [](double u, double) { return u > 1 && u < 2; });
+  krRotaryConfigurationSpace space;
+  krSlicer(params).CreateRotaryConfigurationSpace(space);
+  const auto getCenter = [&](double v) {
+    const cadcam::krFrame3d frame = layer->GetFrame(1, v);
+    return frame.GetOrigin() + frame.GetMainAxis() * params.toolRadius;
+  };
+  const krRay* last = nullptr;
+  for (const krRay& ray : *space.rays) {
+    if (last) {
+      const auto from = getCenter(last->GetV()), way = getCenter(ray.GetV()) - from;
+      const auto middle = getCenter((last->GetV() + ray.GetV()) / 2) - from;
+      EXPECT_LT(way.Cross(middle).Length() / way.Length(), params.calcTol / 2) << ray.GetV();
+    }
+    last = &ray;
+  }
+  EXPECT_LT(space.rays->size(), 100);
+}
+
 TEST(krSlicer, RaysAvoidRoundHeights) {
   for (const double height : {10.0, 21.0, 25.0, 37.5}) {
     krSlicerParams params =
