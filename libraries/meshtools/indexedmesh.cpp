@@ -17,12 +17,24 @@ IndexedMesh::IndexedMesh(const cadcam::krTMesh<double>& mesh) {
 }
 
 void IndexedMesh::WriteTo(cadcam::krTMesh<double>& mesh) const {
+  std::vector<uint32_t> numbers(points.size(), kNoSide);
+  for (const auto& triangle : triangles) {
+    for (const uint32_t corner : triangle) numbers[corner] = 0;
+  }
+  std::vector<Point> used;
+  used.reserve(points.size());
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (numbers[i] == kNoSide) continue;
+    numbers[i] = static_cast<uint32_t>(used.size());
+    used.push_back(points[i]);
+  }
   std::vector<cadcam::krTTriangle<double>> faces;
   faces.reserve(triangles.size());
   for (const auto& [a, b, c] : triangles) {
-    faces.emplace_back(a, b, c, cadcam::GetFaceNormal(points[a], points[b], points[c]));
+    faces.emplace_back(numbers[a], numbers[b], numbers[c],
+                       cadcam::GetFaceNormal(points[a], points[b], points[c]));
   }
-  mesh.SetArrays(points, std::move(faces), {});
+  mesh.SetArrays(std::move(used), std::move(faces), {});
 }
 
 std::vector<uint32_t> FindTwins(const IndexedMesh& mesh) {
@@ -106,7 +118,14 @@ std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {
   return borders;
 }
 
+std::vector<uint32_t>& EdgeSplits::operator()(uint32_t a, uint32_t b) {
+  if (isEnd_.size() <= std::max(a, b)) isEnd_.resize(std::max(a, b) + size_t{1});
+  isEnd_[a] = isEnd_[b] = true;
+  return chains_[GetKey(a, b)];
+}
+
 const std::vector<uint32_t>* EdgeSplits::Find(uint32_t a, uint32_t b) const {
+  if (std::max(a, b) >= isEnd_.size() || !isEnd_[a] || !isEnd_[b]) return nullptr;
   const auto found = chains_.find(GetKey(a, b));
   return found == chains_.end() ? nullptr : &found->second;
 }

@@ -19,7 +19,7 @@ struct IndexedMesh {
   IndexedMesh() = default;
   // Equal points become one; triangles with equal corners drop out.
   explicit IndexedMesh(const cadcam::krTMesh<double>& mesh);
-  void WriteTo(cadcam::krTMesh<double>& mesh) const;
+  void WriteTo(cadcam::krTMesh<double>& mesh) const;  // without points that no triangle uses
 
   uint32_t AddPoint(const Point& point) {
     points.push_back(point);
@@ -44,7 +44,7 @@ std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh);
 // New points along edges, from the end with the lower index to the other.
 class EdgeSplits {
  public:
-  std::vector<uint32_t>& operator()(uint32_t a, uint32_t b) { return chains_[GetKey(a, b)]; }
+  std::vector<uint32_t>& operator()(uint32_t a, uint32_t b);
   const std::vector<uint32_t>* Find(uint32_t a, uint32_t b) const;
   bool IsEmpty() const { return chains_.empty(); }
 
@@ -52,6 +52,7 @@ class EdgeSplits {
   static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
 
   std::unordered_map<uint64_t, std::vector<uint32_t>> chains_;
+  std::vector<char> isEnd_;  // of an edge with new points
 };
 // Cuts the triangles beside these edges. Returns for each triangle the one that it comes from.
 std::vector<uint32_t> SplitEdges(IndexedMesh& mesh, const EdgeSplits& splits);

@@ -45,14 +45,14 @@ class SideWalk {
  public:
   SideWalk(const krContour& first, const krContour& second) : first_(first), second_(second) {}
 
-  // Looks along the second contour, and as far beyond its ends.
+  // Looks along the second contour, and so far beyond its ends that it passes all of the first one.
   void FindCrossings() {
-    const double length = second_.GetLength();
-    constexpr int kSamples = 300;
+    const double length = second_.GetLength(), beyond = std::max(length, first_.GetLength());
+    const int count = std::min(3000, static_cast<int>(100 * (1 + 2 * beyond / length)));
     double previousT = 0;
     bool wasFirst = false;
-    for (int i = 0; i < kSamples; ++i) {
-      const double t = -length + 3 * length * i / (kSamples - 1);
+    for (int i = 0; i <= count; ++i) {
+      const double t = -beyond + (length + 2 * beyond) * i / count;
       const bool isFirst = IsFirstOutside(t);
       if (i == 0) startsWithFirst = isFirst;
       if (i > 0 && isFirst != wasFirst) Refine(previousT, t, wasFirst);

@@ -9,6 +9,7 @@
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/offsetmesh.h"
+#include "meshtools/removenearparts.h"
 #include "misc/krexception.h"
 
 namespace {
@@ -278,6 +279,19 @@ void krMeshFunctions::CreateOffset(double distance, double tolerance, const Mesh
   const auto offset =
       misc::MakeAutoPointer<cadcam::krTMesh<double>>(source->GetUnits(), source->GetPrecision());
   meshtools::OffsetMesh(IndexedMesh(*source), distance, tolerance).WriteTo(*offset);
+  result = offset;
+}
+
+void krMeshFunctions::CreateClippedOffset(double distance, double tolerance, const Mesh& source,
+                                          bool& isClipped, Mesh& result) {
+  CheckLength(std::abs(distance));
+  CheckTolerance(tolerance);
+  const auto offset =
+      misc::MakeAutoPointer<cadcam::krTMesh<double>>(source->GetUnits(), source->GetPrecision());
+  const IndexedMesh indexed(*source);
+  IndexedMesh clipped = meshtools::OffsetMesh(indexed, distance, tolerance / 2, true);
+  isClipped = meshtools::RemoveNearParts(clipped, indexed, std::abs(distance), tolerance);
+  clipped.WriteTo(*offset);
   result = offset;
 }
 

@@ -19,6 +19,10 @@ class KR_EXPORT krMeshFunctions {
   // to the other side. Edges and corners grow round within the tolerance. Where the source is hollow the
   // result runs through itself.
   static void CreateOffset(double distance, double tolerance, const Mesh& source, Mesh& result);
+  // The same without what lies nearer to the source than the distance; the flag tells whether anything did.
+  // Parts that ran through each other end where they met, within the tolerance, and aren't joined.
+  static void CreateClippedOffset(double distance, double tolerance, const Mesh& source, bool& isClipped,
+                                  Mesh& result);
   // Continues the surface straight beyond its borders. Corners grow round within the tolerance. Holes within
   // the surface stay as they are.
   static void ExtendMesh(double length, double tolerance, Mesh& mesh);

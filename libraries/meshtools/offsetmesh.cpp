@@ -13,19 +13,25 @@ using Line = std::vector<uint32_t>;
 
 class MeshOffsetter {
  public:
-  MeshOffsetter(const IndexedMesh& source, double distance, double tolerance)
+  MeshOffsetter(const IndexedMesh& source, double distance, double tolerance, bool dropsHollows)
       : source_(source),
+        dropsHollows_(dropsHollows),
         distance_(distance),
         tolerance_(tolerance / 2),  // corners take one half, arcs the other
         twins_(FindTwins(source)),
         normals_(FindNormals(source, twins_)),
         corners_(twins_.size(), kNoSide),
+        hasCap_(twins_.size()),
         arcs_(twins_.size()) {}
 
   IndexedMesh Run() {
     std::vector<Line> fans;
     for (uint32_t corner = 0; corner < corners_.size(); ++corner) {
-      if (corners_[corner] == kNoSide) fans.push_back(AddCorners(corner));
+      if (corners_[corner] != kNoSide) continue;
+      Line fan = AddCorners(corner);
+      if (fan.size() < 4 || fan.front() != fan.back() || (dropsHollows_ && IsHollow(fan))) continue;
+      for (const uint32_t i : fan) hasCap_[i] = true;
+      fans.push_back(std::move(fan));
     }
     for (size_t i = 0; i < source_.triangles.size(); ++i)
       result_.triangles.push_back({corners_[3 * i], corners_[3 * i + 1], corners_[3 * i + 2]});
@@ -86,6 +92,34 @@ class MeshOffsetter {
     return fan;
   }
 
+  // Between faces that turn towards each other by this angle, what joins them comes nearer to them by more
+  // than the tolerance.
+  bool IsHollow(double angle) const {
+    return angle * distance_ < 0 && std::abs(distance_) * (1 - std::cos(angle)) > 3 * tolerance_;
+  }
+  // Whether no point beyond the corner is nearer to it than to all edges that meet in it. A direction that
+  // leads there could be turned until it stands across two of them.
+  bool IsHollow(const Line& fan) const {
+    std::vector<Point> edges;
+    Point sum;
+    double widest = 1;
+    for (const uint32_t corner : fan) {
+      edges.push_back((GetPlace(GetNextSide(corner)) - GetPlace(corner)).Normalized());
+      sum += normals_[corner / 3] * distance_;
+      widest = std::min(widest, normals_[corner / 3].Dot(normals_[fan[0] / 3]));
+    }
+    if (std::abs(distance_) * (1 - widest) <= 3 * tolerance_) return false;
+    for (const Point& a : edges) {
+      for (const Point& b : edges) {
+        const Point cross = a.Cross(b);
+        if (cross.Length() < 1e-9 || cross.Dot(sum) <= 0) continue;
+        const auto isAcross = [&](const Point& edge) { return cross.Dot(edge) <= 1e-9; };
+        if (std::ranges::all_of(edges, isAcross)) return false;
+      }
+    }
+    return true;
+  }
+
   Line AddArc(uint32_t corner, uint32_t from, uint32_t to, const Point& normal, const Point& across,
               double angle) {
     if (from == to) return {from};
@@ -119,10 +153,13 @@ class MeshOffsetter {
     const Point &normal = normals_[side / 3], &other = normals_[twin / 3];
     double angle = std::atan2(way.Dot(normal.Cross(other)), normal.Dot(other));
     if (angle < 1e-9 - std::numbers::pi) angle = -angle;  // two sheets back to back have an edge outside
+    const bool isHollow = dropsHollows_ && IsHollow(angle);
+    if (isHollow && !hasCap_[side] && !hasCap_[next]) return;
     const Point across = way.Cross(normal);
     Arcs& arcs = arcs_[side];
     arcs.start = AddArc(side, corners_[side], corners_[GetNextSide(twin)], normal, across, angle);
     arcs.end = AddArc(next, corners_[next], corners_[twin], normal, across, angle);
+    if (isHollow) return;
     const Line &a = arcs.start, &b = arcs.end;
     for (size_t i = 0, k = 0; i + 1 < a.size() || k + 1 < b.size();) {
       const bool isAtStart =
@@ -152,9 +189,15 @@ class MeshOffsetter {
     rim = std::move(open);
   }
 
+  // Part of the way from one direction to another.
+  static Point Turn(const Point& from, const Point& to, double part) {
+    const double angle = std::acos(std::clamp(from.Dot(to), -1.0, 1.0));
+    const Point way = from * std::sin((1 - part) * angle) + to * std::sin(part * angle);
+    return way.Length() < 1e-9 ? from : way.Normalized();
+  }
+
   // The part of a sphere between the arcs round a point.
   void AddCap(const Line& fan) {
-    if (fan.size() < 4 || fan.front() != fan.back()) return;
     Line rim;
     for (size_t i = 0; i + 1 < fan.size(); ++i) {
       const uint32_t side = GetSideBefore(fan[i]), twin = twins_[side];
@@ -175,13 +218,16 @@ class MeshOffsetter {
     for (int row = 1; row <= rows; ++row) {
       Line outer = rim;
       for (size_t i = 0; row < rows && i < rim.size(); ++i) {
-        const Point way = middle + (ways_[rim[i]] - middle) * (static_cast<double>(row) / rows);
-        outer[i] = AddPoint(fan[0], way == Point() ? middle : way.Normalized());
+        outer[i] = AddPoint(fan[0], Turn(middle, ways_[rim[i]], static_cast<double>(row) / rows));
       }
       for (size_t i = 0; i < rim.size(); ++i) {
         const size_t next = (i + 1) % rim.size();
-        AddTriangle(inner[i], outer[i], outer[next]);
-        AddTriangle(inner[i], outer[next], inner[next]);
+        const auto getLength = [&](uint32_t a, uint32_t b) {
+          return cadcam::SquaredDistance(result_.points[a], result_.points[b]);
+        };
+        const bool isRising = getLength(inner[i], outer[next]) <= getLength(inner[next], outer[i]);
+        AddTriangle(inner[i], outer[i], isRising ? outer[next] : inner[next]);
+        AddTriangle(isRising ? inner[i] : outer[i], outer[next], inner[next]);
       }
       inner = std::move(outer);
     }
@@ -192,10 +238,12 @@ class MeshOffsetter {
   }
 
   const IndexedMesh& source_;
+  bool dropsHollows_;
   double distance_, tolerance_;
   std::vector<uint32_t> twins_;
   std::vector<Point> normals_;
-  Line corners_;  // the moved point of each corner
+  Line corners_;              // the moved point of each corner
+  std::vector<char> hasCap_;  // of each corner
   std::vector<Arcs> arcs_;
   EdgeSplits inArcs_;  // the points between the ends of each arc
   IndexedMesh result_;
@@ -209,8 +257,8 @@ int CountArcSteps(double radius, double angle, double tolerance) {
   return std::max(1, static_cast<int>(std::ceil(angle / widest)));
 }
 
-IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance) {
-  return distance == 0 ? source : MeshOffsetter(source, distance, tolerance).Run();
+IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance, bool dropsHollows) {
+  return distance == 0 ? source : MeshOffsetter(source, distance, tolerance, dropsHollows).Run();
 }
 
 }  // namespace meshtools

@@ -9,7 +9,8 @@ namespace meshtools {
 int CountArcSteps(double radius, double angle, double tolerance);
 
 // Each triangle moves along its normal. Arcs round the edges and parts of spheres round the corners join
-// them; where the source is hollow they run backwards, through the rest.
-IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance);
+// them; where the source is hollow they run backwards, through the rest, and can be left out.
+IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance,
+                       bool dropsHollows = false);
 
 }  // namespace meshtools

@@ -6,163 +6,17 @@
 
 #include "cadcam/contours/krparameterintervals.h"
 #include "collision/checking/krcheckcollmesh.h"
-#include "collision/contact/dreieck.h"
+#include "collision/checking/krstandingpiece.h"
 #include "collision/primitives/krcontactfailure.h"
 
 namespace cc {
 
 namespace {
 
+using namespace detail_;
 using prof::Bewegung;
-using prof::Tippunkt;
-using prof::Vektor;
-using Box = cadcam::kr3dBoundingBox<double>;
 
-constexpr double kPlane = 1e-12;     // mm; so close to a plane a corner lies in it
 constexpr double kShortest = 1e-12;  // of a stretch of a move in which a tool collides
-constexpr double kLeft = 1e-7;       // mm; a contact that ends sooner is left already
-
-// A box or a triangle: its middle, and how far it reaches from there against a direction.
-struct BoxReach {
-  explicit BoxReach(const Box& box) : middle((box.min + box.max) * 0.5), half((box.max - box.min) * 0.5) {}
-  double operator()(const Vektor& n) const {
-    return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
-  }
-  Vektor middle, half;
-};
-struct TriangleReach {
-  explicit TriangleReach(const collTri& triangle)
-      : middle((triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0)), triangle(triangle) {}
-  double operator()(const Vektor& n) const {
-    return n.Dot(middle) - std::min({n.Dot(triangle.p0), n.Dot(triangle.p1), n.Dot(triangle.p2)});
-  }
-  Vektor middle;
-  const collTri& triangle;
-};
-
-prof::Dreieck MakeSimplex(const collTri& triangle) {
-  return {triangle.p0, triangle.p1, triangle.p2};
-}
-
-// The plane that touches a piece of the tool where it is nearest to a point.
-struct TouchingPlane {
-  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point) {
-    const prof::Kontakt contact = primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, point));
-    distance = contact.abstand;
-    normal = prof::richtungInWelt(tip, contact.normale);
-  }
-  double distance;
-  Vektor normal;
-};
-
-// The largest dot product of the direction with the way from the tip to a point of the piece.
-double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
-  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
-}
-
-// Encloses a piece of a tool: the quickest test of all.
-struct Ball {
-  Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : centre(tip.ursprung + tip.z * GetHeight(primitive)),
-        radius(GetRadius(primitive.GetPiece()) + kLeft) {}
-
-  static double GetHeight(const krCollPrimitive& primitive) {
-    return (primitive.GetBottom() + primitive.GetTop()) / 2;
-  }
-  static double GetRadius(const krCollPiece& piece) {
-    const double radius = piece.GetMaxRadius();
-    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
-  }
-  bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
-
-  Vektor centre;
-  double radius;
-};
-
-// A piece of a tool at one position.
-class Standing {
- public:
-  Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
-
-  void MoveTo(const Vektor& point) {
-    ball_.centre += point - tip_.ursprung;
-    tip_.ursprung = point;
-  }
-
-  // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const {
-    if (!ball_.MayTouch(box)) return false;
-    const BoxReach reach(box);
-    const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
-    return !IsBeyondEnds(height - half, height + half) && MayTouch(reach);
-  }
-  // The same within a reach.
-  template <class Reach>
-  bool MayTouch(const Reach& reach) const {
-    const TouchingPlane plane(primitive_, tip_, reach.middle);
-    return plane.distance <= reach(plane.normal);
-  }
-
-  double GetLongestWayOut(const Box& box, const Vektor& direction) const {
-    return ball_.MayTouch(box) ? GetLongestWayOut(BoxReach(box), direction) : 0;
-  }
-  // The piece has left everything within the reach when it has gone so far along a unit direction; 0 where it
-  // can't touch anything.
-  template <class Reach>
-  double GetLongestWayOut(const Reach& reach, const Vektor& direction) const {
-    const TouchingPlane plane(primitive_, tip_, reach.middle);
-    const double depth = reach(plane.normal) - plane.distance;
-    if (depth < 0) return 0;
-    const double wayOut = GetReach(primitive_, tip_, -direction) +
-                          direction.Dot(reach.middle - tip_.ursprung) + reach(-direction);
-    const double slope = -direction.Dot(plane.normal);
-    return slope * wayOut > depth ? depth / slope : wayOut;
-  }
-
-  // Mills often stand on a face: nothing of it is touched.
-  bool IsBeyondEnds(const collTri& triangle) const {
-    const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
-    const auto [low, high] =
-        std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
-    return IsBeyondEnds(low, high);
-  }
-
-  bool IsTouching(const collTri& triangle) const {
-    if (IsBeyondEnds(triangle)) return false;
-    prof::Dreieck simplex = MakeSimplex(triangle);
-    if (!(simplex.AbstandWerkzeug(tip_, primitive_.GetElement()).abstand <= 0)) return false;
-    return !primitive_.GetHollow() || !primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
-  }
-
-  // How far the piece must go along a unit direction to leave a triangle that it touches; 0 if it has left it
-  // already. It has left it for certain when it has gone beyond.
-  double GetWayOut(const collTri& triangle, const Vektor& direction, double beyond) const {
-    prof::Dreieck simplex = MakeSimplex(triangle);
-    const double way =
-        simplex
-            .Kollisionsende(tip_, primitive_.GetElement(), prof::richtungInWerkzeug(tip_, direction), beyond)
-            .value_or(0);
-    if (!(way > kLeft)) return 0;
-    if (!primitive_.GetHollow()) return way;
-    const Bewegung motion(tip_.ursprung, tip_.z, tip_.ursprung + direction * way, tip_.z);
-    const auto walls = primitive_.GetHollow()->KollisionsIntervalle(motion, simplex.GetEcken());
-    return walls.empty() || walls[0].first * way > kLeft ? 0 : walls[0].second * way;
-  }
-
-  Vektor GetContactPoint(const collTri& triangle) const {
-    return MakeSimplex(triangle).AbstandWerkzeug(tip_, primitive_.GetElement()).punkt;
-  }
-
- private:
-  bool IsBeyondEnds(double low, double high) const {
-    return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
-  }
-
-  const krCollPrimitive& primitive_;
-  Tippunkt tip_;
-  Ball ball_;
-};
 
 // A tool on its way.
 struct Motion : Bewegung {
@@ -278,10 +132,6 @@ bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& v
                                 return !piece.IsBeyondEnds(part) && piece.MayTouch(TriangleReach(part)) &&
                                        piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
                               });
-}
-
-bool IsMesh(const krCollPrimitive& primitive) {
-  return primitive.GetPiece().As<krCollMesh>() != nullptr;
 }
 
 template <class IsColliding>
@@ -440,64 +290,6 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
                          });
   }
   return colliding;
-} catch (...) {
-  ThrowContactFailure();
-}
-
-krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
-                     const krPoint& direction) try {
-  const Vektor unit = direction.Normalized();
-  const Tippunkt start(position.point, position.axis);
-  double way = 0;
-  const krCollPrimitive* lastPrimitive = nullptr;
-  uint32_t lastTriangle = 0;
-  krPoint meshContact;
-  // Where nothing touches any more does not depend on the order in which triangles push the tool there. Those
-  // that may push it farthest come first.
-  const auto push = [&](const krCollPrimitive& primitive) {
-    const double before = way;
-    if (IsMesh(primitive)) {
-      const auto wayOut =
-          krMeshChecker(mesh.GetTree(), primitive)
-              .GetWayOut({position.point + unit * way, position.axis, position.reference}, unit);
-      if (wayOut.distance == 0) return false;
-      way += wayOut.distance;
-      lastPrimitive = &primitive;
-      meshContact = wayOut.contact;
-      return true;
-    }
-    Standing piece(primitive, start);
-    piece.MoveTo(start.ursprung + unit * way);
-    mesh.GetTree().VisitNearest(
-        [&](const Box& box) {
-          const double wayOut = piece.GetLongestWayOut(box, unit);
-          return wayOut > kLeft ? -way - wayOut : HUGE_VAL;
-        },
-        [&] { return -way - kLeft; },
-        [&](uint32_t number, const collTri& part) {
-          const collTri& triangle = mesh.GetTriangles()[number];
-          if (piece.GetLongestWayOut(TriangleReach(part), unit) <= kLeft || !piece.IsTouching(triangle))
-            return;
-          const double wayOut =
-              piece.GetWayOut(triangle, unit, piece.GetLongestWayOut(TriangleReach(triangle), unit));
-          if (wayOut == 0) return;
-          way += wayOut;
-          piece.MoveTo(start.ursprung + unit * way);
-          lastPrimitive = &primitive;
-          lastTriangle = number;
-        });
-    return way > before;
-  };
-  // Done when all pieces in a row are free at the same place. The upper ones come first: they push a tool out
-  // of a part that its tip alone would fit into.
-  for (size_t i = primitives.size(), free = 0; free<primitives.size(); i = i> 1 ? i - 1 : primitives.size()) {
-    free = push(primitives[i - 1]) ? 0 : free + 1;
-  }
-  if (!lastPrimitive) return {0, {}};
-  if (IsMesh(*lastPrimitive)) return {way / direction.Length(), meshContact};
-  Standing piece(*lastPrimitive, start);
-  piece.MoveTo(start.ursprung + unit * way);
-  return {way / direction.Length(), piece.GetContactPoint(mesh.GetTriangles()[lastTriangle])};
 } catch (...) {
   ThrowContactFailure();
 }

@@ -196,9 +196,6 @@ krCollTool BuildCollTool(const cadcam::krTool& tool, const krCollToolPartsSettin
   // A part that isn't checked still decides about which edge the tool tips.
   if (!MayTilt(options)) SetActive(settings, plain);
   ConvertTool(tool, plain);
-  for (krCollToolPart* part : {&plain.holder, &plain.arbor, &plain.shoulder, &plain.tip, &plain.cutting}) {
-    for (krPrimitiveVector& vector : part->vectors) vector.ReplaceTruncatedByPlain();
-  }
   const krCollToolParts grown = Grow(plain, settings, {.isRough = options.hasRoughOffsets});
   return FinishCollTool(plain, grown, GetToolRadius(tool), settings, options);
 }

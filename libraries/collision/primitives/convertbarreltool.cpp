@@ -12,18 +12,19 @@ using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
 
 constexpr double kSlack = 1e-12;
 constexpr auto kSide = krCollOrigin::Side;
-constexpr auto kShaft = krCollOrigin::Shaft;
 
 double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
   return tool.GetToolDiameter() / 2;
 }
 
-void AddStandardShoulder(const cadcam::krTypedRevolvedTool& tool, double radius, krTypedToolPieces& pieces) {
-  AddShoulder(tool, tool.GetFluteLength(), radius, pieces.shoulder);
+// The flutes may end within the tip.
+void AddStandardShoulder(const cadcam::krTypedRevolvedTool& tool, double radius, krTypedToolPieces& pieces,
+                         double tipTop = 0) {
+  AddShoulder(tool, std::max(tool.GetFluteLength(), tipTop), radius, pieces.shoulder);
 }
 
 void AddShaft(double radius, double from, double to, krPrimitiveVector& list) {
-  if (radius > kSlack && to - from > kSlack) list.AddCylinder(radius, to - from, from, kShaft);
+  if (radius > kSlack && to - from > kSlack) list.AddCylinder(radius, to - from, from, kSide);
 }
 
 // An arc that ends a tool part above and below.
@@ -40,11 +41,22 @@ void AddArc(const Point& centre, double radius, const krCollCut& heights, double
             krPrimitiveVector& list) {
   const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(fullHeight);
   list.AddTruncatedBarrelAdvanced({fullHeight, top, centre.x + radius, centre.x, centre.y}, heights.lower,
-                                  heights, heights.lower > kSlack ? kSide : krCollOrigin::AllSides);
+                                  heights, kSide);
 }
 
-void AddFullTorus(const Point& centre, double radius, krPrimitiveVector& list) {
-  list.AddTurnedCircle(centre.x, radius, centre.y - radius);
+// A corner or blend between two heights above the tip.
+void AddCorner(const Point& centre, double radius, const krCollCut& heights, krPrimitiveVector& list) {
+  if (radius <= kSlack || heights.upper - heights.lower <= kSlack) return;
+  if (centre.x < -kSlack) {  // the arc ends at the axis
+    const double reach = std::sqrt(std::max(0.0, (radius - centre.x) * (radius + centre.x)));
+    const double lower = std::max(heights.lower, centre.y - reach);
+    const double upper = std::min(heights.upper, centre.y + reach);
+    if (upper - lower > kSlack) AddBarrel(centre, radius, {lower, upper}, list);
+    return;
+  }
+  const double bottom = centre.y - radius;
+  list.AddTruncatedPrimitive(centre.x + radius, radius, heights.lower,
+                             {heights.lower - bottom, heights.upper - bottom}, kSide);
 }
 
 // A ball of a large radius as tip, which a corner may join to the side.
@@ -56,11 +68,12 @@ void AddLensTip(const Mill& mill, double flatRadius, const wchar_t* failure, krT
   const double corner = hasCorner ? mill.GetCornerRadius() : 0;
   const auto tip = ComputeLensTipGeometry(radius, tipRadius, corner, flatRadius);
   if (!tip) throw misc::krException(0, failure);
-  pieces.tip.AddLens({tipRadius, 2 * tip->tangentRadius, flatRadius, corner, flutes}, 0,
-                     krCollOrigin::LensTip);
-  if (hasCorner) AddFullTorus({radius - corner, tip->cornerHeight}, corner, pieces.tip);
+  const krCollLens lens{tipRadius, 2 * tip->tangentRadius, flatRadius, corner, flutes};
+  pieces.tip.AddLens(lens, 0);
+  AddCorner({radius - corner, tip->cornerHeight}, corner, {lens.GetHeight() / 2, tip->cornerHeight},
+            pieces.tip);
   AddShaft(radius, tip->cornerHeight, flutes, pieces.cutting);
-  AddStandardShoulder(mill, radius, pieces);
+  AddStandardShoulder(mill, radius, pieces, tip->cornerHeight);
 }
 
 }  // namespace
@@ -90,8 +103,8 @@ void AddPieces(const cadcam::krBarrelMill& mill, krTypedToolPieces& pieces) {
     const double centreHeight = top - std::sqrt((profile - inward) * (profile + inward));
     const auto fillet =
         cadcam::krBarrelMill::ComputeFilletParameters(widest, profile, mill.GetR2(), centreHeight);
-    AddFullTorus(fillet.cornerCentre, mill.GetR2(), pieces.tip);
     bottom = fillet.tangentPoint.y;
+    AddCorner(fillet.cornerCentre, mill.GetR2(), {0, bottom}, pieces.tip);
   }
   pieces.cutting.AddBarrel({top - bottom, topRadius, widest, profile - widest}, bottom);
 }
@@ -106,8 +119,8 @@ void AddPieces(const cadcam::krBarrelAdvancedMill& mill, krTypedToolPieces& piec
     const double corner = mill.GetCornerRadius();
     const auto fillet =
         cadcam::krBarrelAdvancedMill::ComputeFilletParameters(profile, corner, centre.y, centre.x);
-    AddFullTorus(fillet.cornerCentre, corner, pieces.tip);
     bottom = fillet.tangentPoint.y;
+    AddCorner(fillet.cornerCentre, corner, {0, bottom}, pieces.tip);
   }
   if (bottom < centre.y - kSlack && centre.y < flutes - kSlack) {
     return AddBarrel(centre, profile, {bottom, flutes}, pieces.cutting);
@@ -127,7 +140,7 @@ void AddPieces(const cadcam::krBarrelTangentMill& mill, krTypedToolPieces& piece
   AddStandardShoulder(mill, radius, pieces);
   const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
                                                                             centre.y, centre.x);
-  pieces.tip.AddSphere(ball, 0);
+  AddCorner({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
   AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, centre.y}, pieces.cutting);
   AddShaft(radius, centre.y, mill.GetFluteLength(), pieces.cutting);
 }
@@ -146,11 +159,11 @@ void AddPieces(const cadcam::krBarrelTangentMillConicalShaft& mill, krTypedToolP
 
   const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
                                                                             centre.y, centre.x);
-  pieces.tip.AddSphere(ball, 0);
+  AddCorner({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
   AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, barrelTop}, pieces.cutting);
   if (!mill.HasShoulderExtension()) return AddShaft(radius, barrelTop, flutes, pieces.cutting);
   if (coneTop - barrelTop > kSlack) {
-    pieces.cutting.AddCone(radius, coneRadius, coneTop - barrelTop, barrelTop, kShaft);
+    pieces.cutting.AddCone(radius, coneRadius, coneTop - barrelTop, barrelTop, kSide);
   }
   AddShaft(coneRadius, coneTop, flutes, pieces.cutting);
 }
@@ -164,26 +177,17 @@ void AddPieces(const cadcam::krBarrelTaperMill& mill, krTypedToolPieces& pieces)
                                 .profileRadius = mill.GetProfileRadius(),
                                 .upperRadius = mill.GetUpperRadius(),
                                 .bottomDiameter = mill.GetBottomDiameter()});
-  AddShaft(profile.lowerCentre.x, 0, profile.lowerTangentPoint.y, pieces.tip);
-  const double corner = mill.GetLowerRadius(), widest = std::max(0.0, profile.lowerCentre.x) + corner;
-  if (widest <= radius + kSlack) {
-    pieces.tip.AddSphereOrTorus(widest, corner, 0);
-  } else {
-    pieces.tip.AddTruncatedPrimitive(widest, corner, 0, {0, profile.lowerTangentPoint.y}, kSide);
-  }
+  AddCorner({std::max(0.0, profile.lowerCentre.x), profile.lowerCentre.y}, mill.GetLowerRadius(),
+            {0, profile.lowerTangentPoint.y}, pieces.tip);
   AddArc(profile.mainCentre, mill.GetProfileRadius(),
          {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
-  const double blend = mill.GetUpperRadius();
-  if (blend > kSlack) {  // the rest of its torus would stick out of the tool
-    const double bottom = profile.upperCentre.y - blend, start = profile.upperTangentPoint.y;
-    pieces.cutting.AddTruncatedPrimitive(profile.upperCentre.x + blend, blend, start, {start - bottom, blend},
-                                         kSide);
-  }
+  AddCorner(profile.upperCentre, mill.GetUpperRadius(), {profile.upperTangentPoint.y, profile.upperCentre.y},
+            pieces.cutting);
   AddShaft(radius, profile.upperCentre.y, flutes, pieces.cutting);
 }
 
 void AddPieces(const cadcam::krBarrelBarrSecMill& mill, krTypedToolPieces& pieces) {
-  AddStandardShoulder(mill, GetRadius(mill), pieces);
+  AddStandardShoulder(mill, mill.GetShaftDiameter() / 2, pieces);
   const auto profile =
       cadcam::krBarrelBarrSecMill::ComputeProfileGeometry(mill.GetToolDiameter(), mill.GetFluteLength(),
                                                           {.shaftDiameter = mill.GetShaftDiameter(),
@@ -191,11 +195,12 @@ void AddPieces(const cadcam::krBarrelBarrSecMill& mill, krTypedToolPieces& piece
                                                            .profileRadius = mill.GetProfileRadius(),
                                                            .lowerBlendRadius = mill.GetLowerBlendRadius(),
                                                            .centerHeight = mill.GetCenterHeight()});
-  AddShaft(profile.lowerCentre.x, 0, profile.lowerTangentPoint.y, pieces.tip);
-  AddFullTorus(profile.lowerCentre, mill.GetLowerBlendRadius(), pieces.tip);
+  AddCorner(profile.lowerCentre, mill.GetLowerBlendRadius(), {0, profile.lowerTangentPoint.y}, pieces.tip);
   AddArc(profile.mainCentre, mill.GetProfileRadius(),
          {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
-  AddFullTorus(profile.upperCentre, mill.GetUpperBlendRadius(), pieces.cutting);
+  const double upperBlend = mill.GetUpperBlendRadius();
+  AddCorner(profile.upperCentre, upperBlend,
+            {profile.upperTangentPoint.y, profile.upperCentre.y + upperBlend}, pieces.cutting);
 }
 
 void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces) {
@@ -214,26 +219,23 @@ void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces)
   AddShoulder(mill, profile.topHeight, GetRadius(mill), pieces.shoulder);
 
   if (profile.lowerCentre.x > kSlack) {
-    AddShaft(profile.lowerCentre.x, 0, lower.y, pieces.tip);
     pieces.tip.AddTruncatedPrimitive(profile.lowerCentre.x + lowerRadius, lowerRadius, 0, {0, lower.y},
-                                     krCollOrigin::RoundTop);
+                                     kSide);
   } else {
     if (!ComputeLensTipGeometry(lower.x, lowerRadius, 0, 0)) {
       throw misc::krException(0, L"Incorrect BarrelDoubleProfileMill params.");
     }
-    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, blendRadius, profile.topHeight}, 0,
-                       krCollOrigin::LensTip);
+    pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, blendRadius, profile.topHeight}, 0);
   }
   if (blend.x > kSlack) {
-    AddFullTorus(blend, blendRadius, pieces.tip);
+    AddCorner(blend, blendRadius, {lower.y, upper.y}, pieces.tip);
   } else {
     AddArc(blend, blendRadius, {lower.y, upper.y}, upper.y, pieces.tip);
   }
   if (main.x > kSlack) {
     const double bottom = main.y - upperRadius;
     pieces.cutting.AddTruncatedPrimitive(main.x + upperRadius, upperRadius, upper.y,
-                                         {upper.y - bottom, profile.topHeight - bottom},
-                                         krCollOrigin::RoundBottom);
+                                         {upper.y - bottom, profile.topHeight - bottom}, kSide);
   } else {
     AddArc(main, upperRadius, {upper.y, profile.topHeight}, profile.topHeight, pieces.cutting);
   }

@@ -12,6 +12,7 @@
 #include "collision/primitives/converttypedtool.h"
 #include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
+#include "collision/primitives/piecejoints.h"
 
 namespace cc {
 
@@ -71,48 +72,6 @@ void AddHolderAndArbor(const cadcam::krToolWithHolder& tool, krCollToolParts& pa
   AddSolid(arbor, tool.GetShoulderLength(), parts.cutting.tolerance, parts.arbor);
 }
 
-bool Covers(const krCollPiece& piece, double radius, double z) {
-  const double height = z - piece.z;
-  if (height < 0 || height > piece.GetHeight() || piece.As<krCollMesh>()) return false;
-  const auto arc = piece.GetArc();
-  return radius <=
-         (arc ? std::min(arc->GetRadiusAt(z - piece.GetFrameHeight()), piece.GetMaxRadius())
-              : std::lerp(piece.GetBottomRadius(), piece.GetTopRadius(), height / piece.GetHeight()));
-}
-
-// Finds the steps in the outline of a tool, from the tip to the shank.
-void MarkFreeRims(krCollToolParts& parts) {
-  std::vector<krCollPiece*> pieces;
-  double end = 0;
-  for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder, &parts.arbor, &parts.holder}) {
-    for (krPrimitiveVector& list : part->vectors) {
-      for (krCollPiece& piece : list.GetPieces()) {
-        pieces.push_back(&piece);
-        end = std::max(end, piece.GetTop());
-      }
-    }
-  }
-  constexpr double kBeyond = 1e-6;
-  const double smallestStep = parts.cutting.tolerance.GetValue() / 10;
-  const auto isFree = [&](double radius, double z) {
-    return z > 0 && z < end && std::none_of(pieces.begin(), pieces.end(), [&](const krCollPiece* piece) {
-             return Covers(*piece, radius - smallestStep, z);
-           });
-  };
-  for (krCollToolPart* part : {&parts.tip, &parts.cutting, &parts.shoulder}) {
-    for (krPrimitiveVector& list : part->vectors) {
-      for (krCollPiece& piece : list.GetPieces()) {
-        // Balls, tori and lenses have no rims; free faces of cylinders and cones grow already.
-        const bool isSide = piece.origin == krCollOrigin::Side || piece.origin == krCollOrigin::Shaft;
-        const bool isBarrel = piece.As<krCollBarrel>() || piece.As<krCollBarrelAdvanced>();
-        if (piece.GetArc() ? !piece.cut && !isBarrel : !isSide) continue;
-        piece.hasFreeBottomRim = isFree(piece.GetBottomRadius(), piece.z - kBeyond);
-        piece.hasFreeTopRim = isFree(piece.GetTopRadius(), piece.GetTop() + kBeyond);
-      }
-    }
-  }
-}
-
 template <class Tool>
 void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
   AddHolderAndArbor(tool, parts);
@@ -123,7 +82,6 @@ void ConvertTypedTool(const Tool& tool, krCollToolParts& parts) {
   AddList(pieces.shoulder, parts.shoulder);
   AddList(pieces.tip, parts.tip);
   AddList(pieces.cutting, parts.cutting);
-  MarkFreeRims(parts);
 }
 
 void Convert(const cadcam::krGenericRevolvedTool& tool, krCollToolParts& parts) {
@@ -165,7 +123,7 @@ void Convert(const cadcam::krWireTool& wire, krCollToolParts& parts) {
   if (wire.IsInfinite()) throw misc::krException(0, L"Can't convert infinite wire tool to primitive.");
   krPrimitiveVector list(parts.cutting.tolerance);
   if (wire.GetWireLength() <= list.GetTolerance().GetValue()) return;
-  list.AddCylinder(wire.GetWireDiameter() / 2, wire.GetWireLength(), 0, krCollOrigin::RoundBottom);
+  list.AddCylinder(wire.GetWireDiameter() / 2, wire.GetWireLength(), 0, krCollOrigin::Side);
   AddList(list, parts.cutting);
 }
 
@@ -182,6 +140,8 @@ void ConvertTool(const cadcam::krTool& tool, krCollToolParts& parts) {
       throw misc::krException(0, L"krTool2PrimitiveConversionFactory: Not Implemented");
     }
   });
+  CompleteCutPieces(parts);
+  MarkFreeRims(parts);
 }
 
 }  // namespace cc

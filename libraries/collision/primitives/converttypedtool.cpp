@@ -12,24 +12,21 @@ namespace {
 
 constexpr double kSlack = 1e-12;
 constexpr double kPoint = 1e-5;  // the radius of a pointed tip
-constexpr auto kAllSides = krCollOrigin::AllSides;
 constexpr auto kSide = krCollOrigin::Side;
-constexpr auto kBottom = krCollOrigin::RoundBottom;
 
 double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
   return tool.GetToolDiameter() / 2;
 }
 
 // Cylinders thinner than the tolerance are left out.
-void AddShank(double radius, double from, double to, krCollOrigin origin, krPrimitiveVector& list) {
-  if (to - from > list.GetTolerance().GetValue()) list.AddCylinder(radius, to - from, from, origin);
+void AddShank(double radius, double from, double to, krPrimitiveVector& list) {
+  if (to - from > list.GetTolerance().GetValue()) list.AddCylinder(radius, to - from, from, kSide);
 }
 
-// The corner between the flat end and a side that it touches at a height. Without the side its whole torus
-// could stick out of the tool.
-void AddCorner(double outerRadius, double corner, double sideHeight, double widest, krPrimitiveVector& tip) {
-  if (outerRadius <= widest + kSlack) return tip.AddSphereOrTorus(outerRadius, corner, 0);
-  if (sideHeight > kSlack) tip.AddTruncatedPrimitive(outerRadius, corner, 0, {0, sideHeight}, kSide);
+// The corner between the flat end and a side that it touches at a height.
+void AddCorner(double outerRadius, double corner, double sideHeight, krPrimitiveVector& tip) {
+  if (corner <= kSlack || sideHeight <= kSlack) return;
+  tip.AddTruncatedPrimitive(outerRadius, corner, 0, {0, sideHeight}, kSide);
 }
 
 // The height and radius at which a side that leans away from the axis leaves the corner of the tip. The sine
@@ -46,21 +43,21 @@ CornerEnd GetCornerEnd(double toolRadius, double cornerRadius, double angle) {
 void AddTaperedPieces(const cadcam::krTaperedTool& mill, double angle, krTypedToolPieces& pieces) {
   const double corner = mill.GetCornerRadius(), flutes = mill.GetFluteLength();
   const CornerEnd start = GetCornerEnd(GetRadius(mill), corner, angle);
-  const double height = flutes - start.height;
+  const double height = std::max(0.0, flutes - start.height);
   const double topRadius = start.radius + height * mathdef::FastTan(angle);
-  const bool hasCorner = std::abs(corner) > kSlack;
-  if (hasCorner) pieces.tip.AddSphereOrTorus(GetRadius(mill), corner, 0);
-  pieces.cutting.AddCone(start.radius, topRadius, height, start.height, hasCorner ? kSide : kBottom);
-  AddShoulder(mill, flutes, topRadius, pieces.shoulder);
+  AddCorner(GetRadius(mill), corner, start.height, pieces.tip);
+  pieces.cutting.AddCone(start.radius, topRadius, height, start.height, kSide);
+  AddShoulder(mill, start.height + height, topRadius, pieces.shoulder);
 }
 
 // Above the ball of a lollipop mill the neck is a cone that reaches the shank where that begins. It goes on
 // into the ball, so that none is missing when both are made smaller.
-void AddNeck(const cadcam::krLolMill& mill, double ball, double neck, krTypedToolPieces& pieces) {
+void AddNeck(const cadcam::krLolMill& mill, double junction, krTypedToolPieces& pieces) {
+  const double ball = mill.GetCornerRadius(), neck = mill.GetUpperDiameter() / 2;
   const auto& shank = mill.GetShoulderDefinitionExtender();
-  const double shankRadius = shank.GetShoulderDiameter() / 2, base = shank.GetShoulderBaseLength();
+  const double shankRadius = shank.GetShoulderDiameter() / 2;
+  const double base = std::max(shank.GetShoulderBaseLength(), junction);
   const double flutes = mill.GetFluteLength(), end = mill.GetShoulderLength();
-  const double junction = ball + std::sqrt(std::max(0.0, (ball - neck) * (ball + neck)));
   const double slope = base > junction ? (shankRadius - neck) / (base - junction) : 0;
   const auto getRadius = [&](double height) { return neck + slope * (height - junction); };
   double start = ball;
@@ -77,49 +74,45 @@ void AddNeck(const cadcam::krLolMill& mill, double ball, double neck, krTypedToo
   } else {
     addNeck(base, pieces.shoulder);
     if (end > base) {
-      pieces.shoulder.AddCylinder(shankRadius, end - base, base,
-                                  pieces.shoulder.IsEmpty() ? kAllSides : kSide);
+      pieces.shoulder.AddCylinder(shankRadius, end - base, base, kSide);
     }
   }
 }
 
 }  // namespace
 
-void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double fluteLength, double radius,
+void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double start, double radius,
                  krPrimitiveVector& shoulder) {
   const auto& shank = tool.GetShoulderDefinitionExtender();
   const double shankRadius = shank.GetShoulderDiameter() / 2, base = shank.GetShoulderBaseLength();
-  const double shortest = shoulder.GetTolerance().GetValue() + kSlack;
-  double start = fluteLength;
-  if (base - fluteLength > shortest && std::abs(radius - shankRadius) > kSlack) {
-    shoulder.AddCone(radius, shankRadius, base - fluteLength, fluteLength, kSide);
+  if (base - start > kSlack && std::abs(radius - shankRadius) > kSlack) {
+    shoulder.AddCone(radius, shankRadius, base - start, start, kSide);
     start = base;
   }
-  // Where a wider shank sits right on the flutes its lower face is free.
-  const bool hasFreeFace = shoulder.IsEmpty() && shankRadius > tool.GetUpperDiameter() / 2 + kSlack;
-  const double end = tool.GetShoulderLength();
-  if (end - start > shortest) {
-    shoulder.AddCylinder(shankRadius, end - start, start, hasFreeFace ? kAllSides : kSide);
-  }
+  shoulder.AddCylinder(shankRadius, tool.GetShoulderLength() - start, start, kSide);
 }
 
 void AddPieces(const cadcam::krEndMill& mill, krTypedToolPieces& pieces) {
   AddShoulder(mill, mill.GetFluteLength(), GetRadius(mill), pieces.shoulder);
-  AddShank(GetRadius(mill), 0, mill.GetFluteLength(), kBottom, pieces.cutting);
+  AddShank(GetRadius(mill), 0, mill.GetFluteLength(), pieces.cutting);
 }
 
 void AddPieces(const cadcam::krBullMill& mill, krTypedToolPieces& pieces) {
   const double corner = mill.GetCornerRadius(), radius = GetRadius(mill);
-  AddShoulder(mill, mill.GetFluteLength(), radius, pieces.shoulder);
-  if (corner > 0) pieces.tip.AddSphereOrTorus(radius, corner, 0);
-  AddShank(radius, corner, mill.GetFluteLength(), corner > 0 ? kSide : kBottom, pieces.cutting);
+  AddShoulder(mill, std::max(mill.GetFluteLength(), corner), radius, pieces.shoulder);
+  AddCorner(radius, corner, corner, pieces.tip);
+  AddShank(radius, corner, mill.GetFluteLength(), pieces.cutting);
 }
 
 void AddPieces(const cadcam::krSpherMill& mill, krTypedToolPieces& pieces) {
   const double radius = GetRadius(mill);
-  AddShoulder(mill, mill.GetFluteLength(), radius, pieces.shoulder);
-  if (radius > 0) pieces.tip.AddSphere(radius, 0);
-  AddShank(radius, radius, mill.GetFluteLength(), kSide, pieces.cutting);
+  AddShoulder(mill, std::max(mill.GetFluteLength(), radius), radius, pieces.shoulder);
+  if (mill.GetShoulderLength() > radius + kSlack) {
+    AddCorner(radius, radius, radius, pieces.tip);
+  } else if (radius > 0) {
+    pieces.tip.AddSphere(radius, 0);  // nothing else is left of the mill: it stands for a whole ball
+  }
+  AddShank(radius, radius, mill.GetFluteLength(), pieces.cutting);
 }
 
 void AddPieces(const cadcam::krTaperMill& mill, krTypedToolPieces& pieces) {
@@ -133,26 +126,24 @@ void AddPieces(const cadcam::krDoveMill& mill, krTypedToolPieces& pieces) {
 void AddPieces(const cadcam::krChamferMill& mill, krTypedToolPieces& pieces) {
   const double angle = mill.GetTaperAngle() * mathdef::kDegToRad, slope = mathdef::FastTan(angle);
   const double tipRadius = GetRadius(mill), outerRadius = mill.GetOutsideDiameter() / 2;
-  const double flutes = mill.GetFluteLength(), coneTop = std::min((outerRadius - tipRadius) / slope, flutes);
-  const double topRadius = coneTop < flutes - kSlack ? outerRadius : tipRadius + coneTop * slope;
-  AddShoulder(mill, flutes, topRadius, pieces.shoulder);
-
+  const double flutes = mill.GetFluteLength(), coneTop = (outerRadius - tipRadius) / slope;
   // The corner touches the bottom plane and the cone, which reaches the tool radius there.
-  const bool hasCorner = mill.GetCornerRadiusType() != cadcam::krCornerRadiusType::None;
   double start = 0;
-  if (hasCorner) {
+  if (mill.GetCornerRadiusType() != cadcam::krCornerRadiusType::None) {
     const double corner = mill.GetCornerRadius();
     start = corner * (1 - mathdef::FastSin(angle));
     const double ring = tipRadius - (corner * mathdef::FastCos(angle) - start * slope);
-    AddCorner(ring + corner, corner, start, outerRadius, pieces.tip);
+    AddCorner(ring + corner, corner, start, pieces.tip);
   }
-  const double startRadius = hasCorner ? tipRadius + start * slope : std::max(tipRadius, 1e-9);
-  pieces.cutting.AddCone(startRadius, tipRadius + coneTop * slope, coneTop - start, start,
-                         hasCorner ? kSide : kBottom);
-  if (flutes > coneTop) {
-    const bool isLowest = pieces.tip.IsEmpty() && pieces.cutting.IsEmpty();
-    pieces.cutting.AddCylinder(outerRadius, flutes - coneTop, coneTop, isLowest ? kBottom : kSide);
-  }
+  // Where the flutes end below the top of the cone the shank goes on with it.
+  const auto addCone = [&](double from, double to, krPrimitiveVector& list) {
+    list.AddCone(std::max(tipRadius + from * slope, 1e-9), tipRadius + to * slope, to - from, from, kSide);
+  };
+  const double end = std::max(start, std::min(coneTop, flutes));
+  addCone(start, end, pieces.cutting);
+  addCone(end, coneTop, pieces.shoulder);
+  if (flutes > coneTop) pieces.cutting.AddCylinder(outerRadius, flutes - coneTop, coneTop, kSide);
+  AddShoulder(mill, std::max(flutes, coneTop), outerRadius, pieces.shoulder);
 }
 
 // The flat bottom reaches to the tool radius, the corner lies outside of it.
@@ -162,17 +153,20 @@ void AddPieces(const cadcam::krFaceMill& mill, krTypedToolPieces& pieces) {
   double startRadius = GetRadius(mill), start = 0;
   if (corner > kSlack) {
     start = corner * (1 - mathdef::FastCos(rise));
-    AddCorner(startRadius + corner, corner, start, outerRadius, pieces.tip);
+    AddCorner(startRadius + corner, corner, start, pieces.tip);
     startRadius += corner * mathdef::FastSin(rise);
   }
   const double coneTop = start + (outerRadius - startRadius) * mathdef::FastTan(rise);
-  // Without a corner the lowest piece has the free face.
-  const auto getOrigin = [&] { return pieces.tip.IsEmpty() ? kBottom : kSide; };
   if (coneTop > start + kSlack) {
-    pieces.tip.AddCone(startRadius, outerRadius, coneTop - start, start, getOrigin());
+    pieces.tip.AddCone(startRadius, outerRadius, coneTop - start, start, kSide);
   }
-  if (flutes - kSlack > coneTop) pieces.tip.AddCylinder(outerRadius, flutes - coneTop, coneTop, getOrigin());
-  AddShoulder(mill, flutes, outerRadius, pieces.shoulder);
+  const double top = std::max(flutes, coneTop), end = mill.GetShoulderLength();
+  if (top - kSlack > coneTop) pieces.tip.AddCylinder(outerRadius, top - coneTop, coneTop, kSide);
+  if (mill.HasShoulderExtension()) {
+    AddShoulder(mill, top, outerRadius, pieces.shoulder);
+  } else {
+    AddShank(outerRadius, top, end, pieces.shoulder);
+  }
 }
 
 void AddPieces(const cadcam::krSlotMill& mill, krTypedToolPieces& pieces) {
@@ -182,42 +176,39 @@ void AddPieces(const cadcam::krSlotMill& mill, krTypedToolPieces& pieces) {
   AddShoulder(mill, flutes, shank.GetShoulderDiameter() / 2, pieces.shoulder);
   if (straight < -kSlack) throw misc::krException(7003, L"tool is defined wrong");
 
-  const bool hasLower = lower > kSlack, hasUpper = upper > kSlack;
-  const krCollOrigin freeFaces =
-      hasLower ? (hasUpper ? kSide : krCollOrigin::RoundTop) : (hasUpper ? kBottom : krCollOrigin::RoundEnds);
-  AddShank(radius, lower, lower + straight, freeFaces, pieces.cutting);
-  // Half of each torus: the other half could stick out of a thin disc.
-  if (hasLower) pieces.tip.AddTruncatedPrimitive(radius, lower, 0, {0, lower}, kSide);
-  if (hasUpper) {
+  AddShank(radius, lower, lower + straight, pieces.cutting);
+  AddCorner(radius, lower, lower, pieces.tip);
+  if (upper > kSlack) {
     pieces.cutting.AddTruncatedPrimitive(radius, upper, lower + straight, {upper, 2 * upper}, kSide);
   }
 }
 
 void AddPieces(const cadcam::krLolMill& mill, krTypedToolPieces& pieces) {
   const double ball = mill.GetCornerRadius(), neck = mill.GetUpperDiameter() / 2;
+  const double junction = ball + std::sqrt(std::max(0.0, (ball - neck) * (ball + neck)));
   const double flutes = mill.GetFluteLength(),
                base = mill.GetShoulderDefinitionExtender().GetShoulderBaseLength();
   const auto isSame = [](double a, double b) { return std::abs(a - b) <= kSlack; };
   if (mill.HasShoulderExtension() && !(isSame(flutes, base) && isSame(mill.GetShoulderLength(), base))) {
-    AddNeck(mill, ball, neck, pieces);
+    AddNeck(mill, junction, pieces);
   } else {
-    AddShoulder(mill, flutes, neck, pieces.shoulder);
+    AddShoulder(mill, std::max(flutes, junction), neck, pieces.shoulder);
     if (flutes > ball) pieces.cutting.AddCylinder(neck, flutes - ball, ball, kSide);
   }
-  if (ball > 0) pieces.tip.AddSphere(ball, 0);
+  AddCorner(ball, ball, junction, pieces.tip);
 }
 
 void AddPieces(const cadcam::krThreadTapTool& tap, krTypedToolPieces& pieces) {
   AddShoulder(tap, tap.GetFluteLength(), GetRadius(tap), pieces.shoulder);
-  AddShank(tap.GetPitchLength() / 2 + GetRadius(tap), 0, tap.GetFluteLength(), kBottom, pieces.cutting);
+  AddShank(tap.GetPitchLength() / 2 + GetRadius(tap), 0, tap.GetFluteLength(), pieces.cutting);
 }
 
 void AddPieces(const cadcam::krDrill& drill, krTypedToolPieces& pieces) {
   const double radius = GetRadius(drill), flutes = drill.GetFluteLength();
-  AddShoulder(drill, flutes, radius, pieces.shoulder);
   const double tip = radius / mathdef::FastTan(drill.GetTipAngle() / 2 * mathdef::kDegToRad);
-  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, radius, tip, 0, kBottom);
-  pieces.cutting.AddCylinder(radius, flutes - tip, tip, pieces.cutting.IsEmpty() ? kBottom : kSide);
+  AddShoulder(drill, std::max(flutes, tip), radius, pieces.shoulder);
+  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, radius, tip, 0, kSide);
+  pieces.cutting.AddCylinder(radius, flutes - tip, tip, kSide);
 }
 
 void AddPieces(const cadcam::krCtrDrill& drill, krTypedToolPieces& pieces) {
@@ -225,22 +216,21 @@ void AddPieces(const cadcam::krCtrDrill& drill, krTypedToolPieces& pieces) {
   const auto getHeight = [](double width, double angle) {
     return width / mathdef::FastTan(angle / 2 * mathdef::kDegToRad);
   };
-  AddShoulder(drill, flutes, radius, pieces.shoulder);
   const double tip = getHeight(pilot, drill.GetTipAngle()), pilotTop = drill.GetTipLength();
   const double cone = getHeight(radius - pilot, drill.GetShoulderAngle()), coneTop = pilotTop + cone;
-  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, pilot, tip, 0, kBottom);
-  pieces.cutting.AddCylinder(pilot, pilotTop - tip, tip, pieces.cutting.IsEmpty() ? kBottom : kSide);
+  AddShoulder(drill, std::max(flutes, coneTop), radius, pieces.shoulder);
+  if (std::abs(tip) > kSlack) pieces.cutting.AddCone(kPoint, pilot, tip, 0, kSide);
+  pieces.cutting.AddCylinder(pilot, pilotTop - tip, tip, kSide);
   if (std::abs(cone) > kSlack) pieces.cutting.AddCone(pilot, radius, cone, pilotTop, kSide);
   pieces.cutting.AddCylinder(radius, flutes - coneTop, coneTop, kSide);
 }
 
 void AddPieces(const cadcam::krReamer& reamer, krTypedToolPieces& pieces) {
   const double radius = GetRadius(reamer), flutes = reamer.GetFluteLength();
-  AddShoulder(reamer, flutes, reamer.GetShoulderDefinitionExtender().GetShoulderDiameter() / 2,
-              pieces.shoulder);
   const double chamfer = reamer.GetChamferFactor() * radius;
-  pieces.cutting.AddCone(std::max(radius - chamfer, 1e-9), radius, chamfer, 0, kBottom);
-  pieces.cutting.AddCylinder(radius, flutes - chamfer, chamfer, pieces.cutting.IsEmpty() ? kBottom : kSide);
+  AddShoulder(reamer, std::max(flutes, chamfer), radius, pieces.shoulder);
+  pieces.cutting.AddCone(std::max(radius - chamfer, 1e-9), radius, chamfer, 0, kSide);
+  pieces.cutting.AddCylinder(radius, flutes - chamfer, chamfer, kSide);
 }
 
 }  // namespace cc

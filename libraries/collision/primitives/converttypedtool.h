@@ -12,8 +12,8 @@ struct krTypedToolPieces {
   krPrimitiveVector shoulder, tip, cutting;
 };
 
-// The shank from the end of the flutes up, where the flutes have the radius.
-void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double fluteLength, double radius,
+// The shank from the end of the flutes or the tip up, where that has the radius.
+void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double start, double radius,
                  krPrimitiveVector& shoulder);
 
 // The height at which a corner of the tool radius meets a tip that is part of a ball, and the radius where

@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/tools/krsoliddefinition.h"
 #include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
@@ -48,7 +47,7 @@ class KR_EXPORT krPrimitiveVector {
   // What a whole circle passes through as it turns about the axis: a torus, a ball, or, where its centre lies
   // beyond the axis, a body that is pointed at both ends.
   void AddTurnedCircle(double centreRadius, double radius, double z);
-  void AddLens(const krCollLens& lens, double z, krCollOrigin origin);
+  void AddLens(const krCollLens& lens, double z);
   void AddBarrel(const krCollBarrel& barrel, double z);
   void AddBarrelAdvanced(const krCollBarrelAdvanced& barrel, double z);
   void AddTruncatedSphere(double radius, double z, const krCollCut& cut, krCollOrigin origin);
@@ -69,11 +68,6 @@ class KR_EXPORT krPrimitiveVector {
   void Stretch(krPrimitiveVector& above);
   // The same between all neighbours of the list, which is sorted by height.
   void CloseGaps();
-
-  // Takes the full shape in place of each cut piece for which it stays within the profile.
-  void ReplaceTruncatedByPlain();
-  // The closed half-profile: x is the radius, y the height. Bores raise, as does an empty list (2229).
-  cadcam::kr2dContour<double> GetProfileContour() const;
 
  private:
   std::vector<krCollPiece> pieces_;

@@ -30,9 +30,24 @@ struct SplitOffsets {
   double lower, upper, across, along;
 };
 
-// The ring around an end that grows round.
+// The ring around an end that grows round. Two neighbours may have the same.
 void AddRim(double radius, double offset, double z, krPrimitiveVector& result) {
-  if (offset > kThinnest) result.AddSphereOrTorus(radius + offset, offset, z - offset);
+  if (offset <= kThinnest) return;
+  const auto isSame = [&](const krCollPiece& piece) {
+    const bool isRing = !piece.cut && (piece.As<krCollSphere>() || piece.As<krCollTorus>());
+    if (!isRing || std::abs(piece.z - (z - offset)) > kThinnest) return false;
+    const krCollArc arc = *piece.GetArc();
+    return std::abs(arc.centreRadius - radius) <= kThinnest && std::abs(arc.radius - offset) <= kThinnest;
+  };
+  const std::vector<krCollPiece>& pieces = result.GetPieces();
+  if (std::none_of(pieces.begin(), pieces.end(), isSame)) {
+    result.AddSphereOrTorus(radius + offset, offset, z - offset);
+  }
+}
+
+// The height that a piece loses at an end when the tool shrinks.
+double GetTrim(const std::optional<double>& rim, double offset) {
+  return std::max(0.0, -offset) * rim.value_or(0);
 }
 
 // A cone, or a cylinder as the cone that doesn't lean.
@@ -52,48 +67,11 @@ class ConeOffsetter {
     }
   }
 
-  void Offset(const SplitOffsets& offsets, const krOffsetRules& rules) {
-    if (rules.isRough || piece_.origin == krCollOrigin::AllSides)
-      return GrowAllSides(offsets.lower, offsets.upper);
-    if (piece_.origin == kSide) return GrowSide(offsets.lower, offsets.upper);
-    if (!offsets.IsEven()) {
-      throw misc::krException(0, L"Lower and Upper offset are supported only for rough offset!");
-    }
-    const double offset = offsets.upper;
-    const bool isRoundBelow = piece_.origin != krCollOrigin::RoundTop && piece_.origin != krCollOrigin::Shaft;
-    if (rules.isThreeAxis && isRoundBelow && GrowForThreeAxes(offset)) return;
-    // An end that touches a neighbour goes on to do so when the piece shrinks.
-    if (offset < 0 && piece_.origin == krCollOrigin::RoundBottom && !isCylinder_) {
-      return AddGrown(offset, offset, 0);
-    }
-    if (offset < 0 && piece_.origin == krCollOrigin::RoundTop) {
-      return AddGrown(offset, std::min(0.0, offset + piece_.z), offset);
-    }
-    if (offset < 0 && piece_.origin != krCollOrigin::Shaft) return GrowAllSides(offset, offset);
-    switch (piece_.origin) {
-      case krCollOrigin::RoundBottom:
-        AddGrown(offset, sine_ * offset, offset);
-        return AddRim(bottom_, offset, piece_.z, result_);
-      case krCollOrigin::RoundTop:
-        AddGrown(offset, offset, -sine_ * offset);
-        return AddRim(top_, offset, piece_.z + height_, result_);
-      case krCollOrigin::RoundEnds:
-        AddGrown(offset, sine_ * offset, -sine_ * offset);
-        AddRim(bottom_, offset, piece_.z, result_);
-        return AddRim(top_, offset, piece_.z + height_, result_);
-      default:
-        return GrowSide(offset, offset);
-    }
+  void Offset(const SplitOffsets& offsets, bool hasFreeEnds) {
+    hasFreeEnds ? GrowAllSides(offsets.lower, offsets.upper) : GrowSide(offsets.lower, offsets.upper);
   }
 
  private:
-  // The side moved outwards by the offset and then cut so far below the bottom and above the top.
-  void AddGrown(double offset, double below, double above) {
-    const double slope = (top_ - bottom_) / height_, outwards = offset / cosine_;
-    const double atBottom = bottom_ + outwards - slope * below, atTop = top_ + outwards + slope * above;
-    AddLimited(atBottom, atTop, height_ + below + above, piece_.z - below, GetWidest(offset, offset), kSide);
-  }
-
   void GrowAllSides(double lower, double upper) {
     const double height = height_ + lower + upper;
     if (height <= 0) return;
@@ -112,23 +90,20 @@ class ConeOffsetter {
     }
   }
 
-  // The side moves outwards along its normal. Where that leads away from a neighbour the cone goes on to it.
+  // The side moves outwards along its normal.
   void GrowSide(double lower, double upper) {
-    const bool movesBottom = sine_ > 0 || lower < 0, movesTop = sine_ < 0 || upper < 0;
-    const double below = movesBottom ? sine_ * lower : 0, above = movesTop ? -sine_ * upper : 0;
-    double bottom = bottom_ + (movesBottom ? lower * cosine_ : lower / cosine_);
-    const double top = top_ + (movesTop ? upper * cosine_ : upper / cosine_);
+    const double bottom = bottom_ + cosine_ * lower, top = top_ + cosine_ * upper;
     const bool isGone = std::max(lower, upper) < 0 && (top_ > bottom_) != (top > bottom);
     if (!isCylinder_ && isGone) return;
-    double z = piece_.z - below, height = height_ + below + above;
-    // A tool that shrinks ends higher: what began at its tip is shortened.
-    const double cut = lower < 0 ? std::min(-lower - z, height) : 0;
-    if (cut > 0) {
-      bottom = std::lerp(bottom, top, cut / height);
-      z += cut;
-      height -= cut;
-    }
-    AddLimited(bottom, top, height, z, GetWidest(lower, upper), kSide);
+    const double z = piece_.z - sine_ * lower, height = height_ + sine_ * (lower - upper);
+    // What is cut off when the tool shrinks, also below its tip and beyond the axis.
+    double from = GetTrim(piece_.bottomRim, lower), to = height - GetTrim(piece_.topRim, upper);
+    if (lower < 0) from = std::max(from, -lower - z);
+    if (bottom < 0 && top > 0) from = std::max(from, height * bottom / (bottom - top));
+    if (top < 0 && bottom > 0) to = std::min(to, height * bottom / (bottom - top));
+    if (to - from <= kSlack) return;
+    AddCone(std::lerp(bottom, top, from / height), std::lerp(bottom, top, to / height), to - from, z + from,
+            kSide);
   }
 
   // No point of the grown piece lies farther from the axis.
@@ -155,18 +130,6 @@ class ConeOffsetter {
     result_.AddCone(std::max(bottom, kSmallestCone), std::max(top, kSmallestCone), height, z, origin);
   }
 
-  // Whether that was all.
-  bool GrowForThreeAxes(double offset) {
-    if (isCylinder_ && offset < 0) {
-      AddCone(bottom_ + offset, bottom_ + offset, height_, piece_.z - offset, piece_.origin);
-      return true;
-    }
-    if (offset < 0) return false;
-    if (!isCylinder_ && (piece_.origin != krCollOrigin::RoundBottom || top_ > bottom_)) return false;
-    AddRim(bottom_, offset, piece_.z, result_);
-    return true;
-  }
-
   const krCollPiece& piece_;
   krPrimitiveVector& result_;
   double bottom_, top_, height_;
@@ -174,24 +137,6 @@ class ConeOffsetter {
   // Of the angle between side and axis, positive for a cone that widens upwards.
   double cosine_ = 1, sine_ = 0;
 };
-
-// Where an end of an arc comes to lie that grows about its centre; heights count from there. It stays on the
-// ray from the centre, as does a neighbour that touches the arc. Where that leads away from the neighbour it
-// goes on as far as the arc doesn't become wider than the offset.
-double MoveEnd(const krCollArc& arc, double end, double offset, bool isTop) {
-  const double radius = arc.radius + offset, side = isTop ? 1 : -1;
-  if (offset < 0 || side * end >= 0) return end * radius / arc.radius;
-  const double widest = arc.GetRadiusAt(arc.centreHeight + end) + offset - arc.centreRadius;
-  return side * std::min(side * end, -std::sqrt(std::max(0.0, (radius - widest) * (radius + widest))));
-}
-
-// From there on a cylinder leads to the neighbour above.
-void FillToNeighbour(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
-  const double from = result.GetPieces().back().GetTop(), height = piece.GetTop() - from;
-  if (offset > 0 && height > result.GetTolerance().GetValue()) {
-    result.AddCylinder(piece.GetTopRadius() + offset, height, from, kSide);
-  }
-}
 
 // Free ends of a cut piece stay flat and move by the offset.
 void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, krPrimitiveVector& result) {
@@ -204,12 +149,13 @@ void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, k
   if (hasFreeEnds) {
     cut.upper += 2 * offset;
   } else {
-    cut = {centre + MoveEnd(arc, cut.lower - arc.centreHeight, offset, false),
-           centre + MoveEnd(arc, cut.upper - arc.centreHeight, offset, true)};
+    const double factor = radius / arc.radius;  // the ends stay on the rays from the centre
+    cut = {centre + factor * (cut.lower - arc.centreHeight),
+           centre + factor * (cut.upper - arc.centreHeight)};
   }
-  // Nothing of a tool that shrinks is left below its tip.
+  cut.lower = std::max(cut.lower + GetTrim(piece.bottomRim, offset), 0.0);
   if (offset < 0) cut.lower = std::max(cut.lower, -piece.GetFrameHeight());
-  cut.lower = std::max(cut.lower, 0.0);
+  cut.upper -= GetTrim(piece.topRim, offset);
   if (cut.upper <= cut.lower + kSlack) return;
   krCollPiece grown = piece;
   grown.cut = cut;
@@ -227,38 +173,24 @@ void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, k
         krCollBarrelAdvanced{height, grownArc.GetRadiusAt(height), widest, arc.centreRadius, centre};
   }
   result.Add(grown);
-  FillToNeighbour(piece, offset, result);
 }
 
-// The ends stay on the rays from the arc's centre. A flat end at the tip grows round.
-void OffsetBarrel(const krCollBarrel& barrel, double z, double offset, krPrimitiveVector& result) {
-  const double radius = barrel.maxRadius + barrel.centreOffset, factor = (radius + offset) / radius;
-  if (factor <= 0 || barrel.maxRadius + offset <= kThinnest) return;
-  const krCollPiece piece{barrel};
-  const double bottom = z - (factor - 1) * piece.GetArc()->centreHeight;
-  const double cut = offset < 0 ? std::max(0.0, -offset - bottom) : 0, height = factor * barrel.height - cut;
-  if (height <= kSlack) return;
-  result.AddBarrel({height, factor * (barrel.topRadius + barrel.centreOffset) - barrel.centreOffset,
-                    barrel.maxRadius + offset, barrel.centreOffset},
-                   bottom + cut);
-  if (z <= kSlack) AddRim(piece.GetBottomRadius(), offset, z, result);
-}
-
-// A flat end at the tip moves down by the offset, but not beyond where the arc meets the axis.
-void OffsetBarrel(const krCollBarrelAdvanced& barrel, double z, double offset, krPrimitiveVector& result) {
-  const krCollPiece piece{barrel, z};
+// The ends stay on the rays from the arc's centre.
+void OffsetBarrel(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
   const krCollArc arc = *piece.GetArc();
-  const double radius = arc.radius + offset, widest = barrel.maxRadius + offset;
+  const double radius = arc.radius + offset, widest = arc.centreRadius + radius;
   if (radius <= kThinnest || widest <= kThinnest) return;
-  const double centre = z + arc.centreHeight, beyond = std::max(0.0, -arc.centreRadius);
-  double bottom = z <= kSlack ? -arc.centreHeight - offset : MoveEnd(arc, -arc.centreHeight, offset, false);
+  const double factor = radius / arc.radius, centre = piece.z + arc.centreHeight;
+  double bottom = -factor * arc.centreHeight + GetTrim(piece.bottomRim, offset);
   if (offset < 0) bottom = std::max(bottom, -offset - centre);
-  bottom = std::max(bottom, -std::sqrt((radius - beyond) * (radius + beyond)));
-  const double top = MoveEnd(arc, barrel.height - arc.centreHeight, offset, true);
+  const double top = factor * (piece.GetHeight() - arc.centreHeight) - GetTrim(piece.topRim, offset);
   if (top - bottom <= kSlack) return;
   const double topRadius = krCollArc{arc.centreRadius, 0, radius}.GetRadiusAt(top);
-  result.AddBarrelAdvanced({top - bottom, topRadius, widest, arc.centreRadius, -bottom}, centre + bottom);
-  FillToNeighbour(piece, offset, result);
+  if (piece.As<krCollBarrel>()) {
+    result.AddBarrel({top - bottom, topRadius, widest, -arc.centreRadius}, centre + bottom);
+  } else {
+    result.AddBarrelAdvanced({top - bottom, topRadius, widest, arc.centreRadius, -bottom}, centre + bottom);
+  }
 }
 
 void GrowLens(const krCollLens& lens, double z, double offset, krPrimitiveVector& result) {
@@ -268,7 +200,7 @@ void GrowLens(const krCollLens& lens, double z, double offset, krPrimitiveVector
       2 * (lens.flatRadius + grown.capRadius / lens.capRadius * (lens.diameter / 2 - lens.flatRadius));
   grown.cornerRadius += offset;
   grown.depth += offset;
-  result.AddLens(grown, z - offset, krCollOrigin::LensTip);
+  result.AddLens(grown, z - offset);
   AddRim(lens.diameter / 2, offset, z + lens.GetHeight() / 2, result);
 }
 
@@ -287,9 +219,9 @@ void ShrinkLens(const krCollLens& lens, double z, double shrink, krPrimitiveVect
   if (left.diameter <= kSlack) return;
   if (left.diameter <= 2 * lens.flatRadius + kSlack || left.capRadius <= kSlack) {
     // Only the flat middle is left; how high it reaches no longer shows.
-    return result.AddCylinder(left.diameter / 2, lens.depth - shrink, z + shrink, krCollOrigin::Shaft);
+    return result.AddCylinder(left.diameter / 2, lens.depth - shrink, z + shrink, kSide);
   }
-  result.AddLens(left, z + shrink, krCollOrigin::LensTip);
+  result.AddLens(left, z + shrink);
 }
 
 // By what the offsets have in common.
@@ -297,18 +229,15 @@ void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, krOffse
                   krPrimitiveVector& result) {
   // Pieces that shrink away from each other would leave gaps.
   if (offsets.IsEven() && offsets.upper < 0) rules.isRough = false;
-  if (!piece.GetArc()) return ConeOffsetter(piece, result).Offset(offsets, rules);
+  const bool hasFreeEnds = rules.isRough || piece.origin == krCollOrigin::AllSides;
+  if (!piece.GetArc()) return ConeOffsetter(piece, result).Offset(offsets, hasFreeEnds);
   if (!offsets.IsEven()) {
     throw misc::krException(0, L"Lower and Upper offset are not supported for current primitive!");
   }
   const double offset = offsets.upper;
-  if (piece.cut) {
-    const bool hasFreeEnds = rules.isRough || piece.origin == krCollOrigin::AllSides;
-    return OffsetCutPiece(piece, offset, hasFreeEnds, result);
-  }
-  if (const auto* barrel = piece.As<krCollBarrel>()) return OffsetBarrel(*barrel, piece.z, offset, result);
-  if (const auto* barrel = piece.As<krCollBarrelAdvanced>())
-    return OffsetBarrel(*barrel, piece.z, offset, result);
+  if (piece.cut) return OffsetCutPiece(piece, offset, hasFreeEnds, result);
+  if (piece.As<krCollBarrel>() || piece.As<krCollBarrelAdvanced>())
+    return OffsetBarrel(piece, offset, result);
   if (const auto* lens = piece.As<krCollLens>()) {
     return offset > 0 ? GrowLens(*lens, piece.z, offset, result)
                       : ShrinkLens(*lens, piece.z, -offset, result);
@@ -332,15 +261,16 @@ void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const
     }
     grown.AddInteriorCone(bottom, top, depth);
   }
-  for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
-  if (piece.hasFreeBottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
-  if (piece.hasFreeTopRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
+  for (const krCollPiece& part : grown.GetPieces()) {
+    if (part.GetMaxRadius() > kThinnest) result.Add(part);  // the rest has shrunk beyond the axis
+  }
+  if (piece.bottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
+  if (piece.topRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
 }
 
-// Of a cut ball or torus the same as one arc. Pieces that can't be moved across or along the axis raise.
+// Of a cut piece the same as a barrel. Pieces that can't be moved across or along the axis raise.
 krCollPiece RequireShiftable(const krCollPiece& piece) {
-  const bool isRound = piece.As<krCollSphere>() || piece.As<krCollTorus>();
-  if (piece.bore || piece.As<krCollBarrel>() || (piece.cut && !isRound)) {
+  if (piece.bore || piece.As<krCollBarrel>()) {
     throw misc::krException(0, L"Not supported now");
   }
   if (!piece.cut) return piece;
@@ -363,7 +293,7 @@ void OffsetAcross(const krCollPiece& original, double offset, krPrimitiveVector&
     krCollLens shifted = *lens;
     shifted.diameter += 2 * offset;
     shifted.flatRadius = std::max(0.0, lens->flatRadius + offset);
-    return result.AddLens(shifted, piece.z, piece.origin);
+    return result.AddLens(shifted, piece.z);
   }
   const krCollArc arc = *piece.GetArc();
   const double centre = arc.centreRadius + offset, widest = centre + arc.radius;
@@ -424,7 +354,8 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
   if (offsets.IsZero()) return part;
   krCollToolPart grown{{}, part.tolerance, part.isActive};
   for (const krPrimitiveVector& vector : part.vectors) {
-    const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
+    const krCollPiece* single = vector.GetPieces().size() == 1 ? &vector.GetPieces()[0] : nullptr;
+    const bool isCylinder = single && single->As<krCollCylinder>() && !single->bore;
     krPrimitiveVector list(part.tolerance);
     if (vector.GetSolid() && !isCylinder) {
       // A part may be grown more coarsely than its shape is known.

@@ -9,9 +9,6 @@ namespace cc {
 struct krOffsetRules {
   // Every piece grows flat on all sides, also towards its neighbours. Doesn't count for tools that shrink.
   bool isRough = false;
-  // Of a flat end that grows only the rounded rim below is made: nothing else is met by a tool that never
-  // tilts.
-  bool isThreeAxis = false;
 };
 
 // Appends the pieces that cover those of the source, grown by the offsets: nothing for a piece that vanishes.

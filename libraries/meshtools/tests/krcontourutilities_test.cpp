@@ -80,6 +80,10 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
       {"left of it", line(3, 3), {{0, 0}, {5, 0}, {10, 0}}, true},
       {"right of it", line(-3, -3), {{0, -3}, {5, -3}, {10, -3}}, false},
       {"goes to the right", line(3, -5), {{0, 0}, {3.75, 0}, {5, -1}, {10, -5}}, true},
+      {"goes to the right far from its own end",
+       krContour::FromPoints({{8, -1}, {9, -1.2}}),
+       {{0, 0}, {3, 0}, {8, -1}, {9, -1.2}},
+       true},
       {"goes to the left", line(-3, 5), {{0, -3}, {3.75, 0}, {5, 0}, {10, 0}}, true},
   };
   for (const auto& c : cases) {

@@ -4,7 +4,9 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "meshtools/indexedmesh.h"
 
 namespace {
@@ -83,6 +85,58 @@ TEST(MeshFunctions, TrianglesWithoutAreaKeepMeshesClosed) {
   const double pi = std::numbers::pi;
   EXPECT_EQ(Measure(result).borders, 0);
   EXPECT_NEAR(Measure(result).volume, 1000 + 6 * 200 + 12 * 10 * pi + 4 * pi * 8 / 3, 0.001 * 900);
+}
+
+double GetDistance(const Mesh& mesh, const Point& p) {
+  double nearest = 1e308;
+  for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+    const cadcam::krTriangleCorners corners{mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1),
+                                            mesh->GetTrianglePoint(i, 2)};
+    nearest = std::min(nearest, cadcam::Distance(p, cadcam::ClosestPointOnTriangle3d(corners, p)));
+  }
+  return nearest;
+}
+
+// Some points of the mesh, each moved along the normal there.
+std::vector<Point> SamplePoints(const Mesh& mesh, double distance) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<> share(0, 1);
+  std::vector<Point> points;
+  for (int i = 0; i < 2000; ++i) {
+    const size_t triangle = random() % mesh->GetNumberOfTriangles();
+    const Point a = mesh->GetTrianglePoint(triangle, 0), b = mesh->GetTrianglePoint(triangle, 1) - a,
+                c = mesh->GetTrianglePoint(triangle, 2) - a;
+    const double u = share(random), v = share(random) * (1 - u);
+    points.push_back(a + b * u + c * v + b.Cross(c).Normalized() * distance);
+  }
+  return points;
+}
+
+TEST(MeshFunctions, ClippedOffsetKeepsItsDistance) {
+  // A slot between a low and a high wall.
+  const std::vector<Point> outline{{0, 0, 0},  {20, 0, 0}, {20, 14, 0}, {15, 14, 0},
+                                   {13, 3, 0}, {6, 3, 0},  {6, 8, 0},   {0, 8, 0}};
+  const Mesh part =
+      MakePrism(outline, {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {0, 4, 5}, {0, 5, 6}, {0, 6, 7}}, 10);
+  constexpr double kTolerance = 0.05;
+  Mesh result;
+  bool isClipped = false;
+  for (const double distance : {2.0, 4.0, -1.5}) {
+    krMeshFunctions::CreateClippedOffset(distance, kTolerance, part, isClipped, result);
+    EXPECT_TRUE(isClipped);
+    for (const Point& p : SamplePoints(result, 0))
+      EXPECT_NEAR(GetDistance(part, p), std::abs(distance), kTolerance);
+    // What lies at the distance on the right side belongs to the result.
+    std::vector<Point> expected = SamplePoints(part, distance);
+    std::erase_if(expected, [&](const Point& p) { return GetDistance(part, p) < std::abs(distance) - 1e-9; });
+    EXPECT_GT(expected.size(), 200);
+    for (const Point& p : expected) EXPECT_LT(GetDistance(result, p), kTolerance);
+  }
+
+  krMeshFunctions::CreateClippedOffset(2, kTolerance, MakePrism(kSquare, kSquareFaces, 10), isClipped,
+                                       result);
+  EXPECT_FALSE(isClipped);
+  EXPECT_EQ(Measure(result).borders, 0);
 }
 
 TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {

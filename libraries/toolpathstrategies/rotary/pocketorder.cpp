@@ -21,9 +21,9 @@ struct Outline {
                  tree, s.GetBox(), [&](const Segment& t) { return Geometry::SegmentsIntersect(s, t); });
            });
   }
-  // For outlines that don't cross.
+  // For outlines that don't cross. Those that go all round start on the seam, where neither side counts.
   bool Contains(const Outline& other) const {
-    return Geometry::IsPointInLoop(other.segments.front().start, tree, kTurn);
+    return Geometry::IsPointInLoop(other.segments.front().GetPoint(0.5), tree, kTurn);
   }
 
   SegmentVec segments;

@@ -17,14 +17,9 @@ using Point = krContour::Point;
 
 using Contour = krContourCreator::Contour;
 
-// How far tools go beyond the blades.
-struct Reach {
-  double always;             // until the ball is clear of them, if need be on straight ends
-  double trailing, leading;  // further on, where cuts are lengthened: only as far as the profile goes
-};
-
 // The part of a contour beside the blades. It ends at the axis; beyond it nothing is left.
-Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades, const Reach& reach) {
+Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
+                    const krContourCreator::Reach& reach) {
   double lowest = blades.empty() ? 0 : 1e308, highest = blades.empty() ? contour.GetLength() : -1e308;
   for (const Point& point : blades) {
     const double t = contour.GetTAtPoint(point.x, point.y);
@@ -120,18 +115,30 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
   return raised;
 }
 
-// Marks the longest stretch that the layer shares with the hub.
-void MarkStretchOnHub(krContour& layer, const krContour& hub, double tolerance) {
+// Marks the longest stretch where the ball touches the hub.
+void MarkStretchOnHub(krContour& layer, const krContour& hub, double radius, double tolerance) {
   double start = 0, bestStart = 0, bestEnd = 0;
   bool wasOnHub = false;
   for (const krContourElement& element : layer.GetElements()) {
-    const krContourElement onHub = hub.FindT(hub.GetTAtPoint(element.x, element.y));
-    const bool isOnHub = cadcam::Distance(onHub.GetPoint(), element.GetPoint()) <= tolerance;
+    const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
+    const bool isOnHub = GetDistance(hub, center, 2 * radius) <= radius + tolerance;
     if (isOnHub && !wasOnHub) start = element.t;
     if (isOnHub && element.t - start > bestEnd - bestStart) bestStart = start, bestEnd = element.t;
     wasOnHub = isOnHub;
   }
   if (bestEnd > bestStart) layer.SetBoundaryPoints(bestStart, bestEnd);
+}
+
+krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpellerLayerInfo& info,
+                                 double toolRadius) {
+  const krImpellerTrimAndExtendParams& lengths = params.GetTrimAndExtendParams();
+  const double bladeOffset =
+      params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
+  const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
+  const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
+  // What a ball touches beside its place counts too.
+  return {1.1 * toolRadius + std::max(bladeOffset, 0.0), std::max(0.0, trailing) + 2 * toolRadius,
+          std::max(0.0, leading) + 2 * toolRadius};
 }
 
 }  // namespace
@@ -142,28 +149,19 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
                                    double toolRadius, double calcTol)
     : floor_(krVirtualContour::CreateReal(geo.GetFloorContour())),
       shroud_(krVirtualContour::CreateReal(geo.GetShroudContour() ? geo.GetShroudContour() : geo.topContour)),
+      blades_(geo.bladeSilhouette.GetPoints()),
+      reach_(GetReach(params, info, toolRadius)),
+      toolRadius_(toolRadius),
       calcTol_(calcTol),
       contour_(misc::MakeAutoPointer<krCachedContour>()) {
-  const Contours contours = CreateContour(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
-  const Contour hub = GetContour(contours.hub);
-  if (!hub || !GetContour(contours.shroud)) return;
-  const auto& offsets = params.GetOffsetAndClearanceParams();
-  const double bladeOffset = offsets.GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
-  Contour layer = GetContour(contours.layer);
-  if (layer) {
-    const krImpellerTrimAndExtendParams& lengths = params.GetTrimAndExtendParams();
-    layer = FitToBlades(
-        *layer, geo.bladeSilhouette.GetPoints(),
-        {1.1 * toolRadius + std::max(bladeOffset, 0.0),
-         std::max(0.0, lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen()),
-         std::max(0.0, lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen())});
-  }
-  if (layer) layer = KeepBallOff(layer, toolRadius, 0.25 * calcTol);
+  const Contour layer = CreateLayer(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
   if (!layer) return;
-  if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *hub, 2 * calcTol);
+  const Contours contours = CreateContour(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
+  if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *GetContour(contours.hub), toolRadius, 2 * calcTol);
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
   layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*space, layer);
 
+  const auto& offsets = params.GetOffsetAndClearanceParams();
   const Contours job = CreateContour(offsets.GetHubOffset(), offsets.GetShroudOffset(), 1);
   lowestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.hub, toolRadius));
   highestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.layer, toolRadius));
@@ -179,6 +177,15 @@ krContourCreator::Contours krContourCreator::CreateContour(double hubOffset, dou
   contours.layer = krVirtualContour::CreateMorph(
       contours.hub, krVirtualContour::CreateTop(contours.hub, contours.shroud), blendValue);
   return contours;
+}
+
+krContourCreator::Contour krContourCreator::CreateLayer(double hubOffset, double shroudOffset,
+                                                        double blendValue) const {
+  const Contours contours = CreateContour(hubOffset, shroudOffset, blendValue);
+  if (!GetContour(contours.hub) || !GetContour(contours.shroud)) return {};
+  Contour layer = GetContour(contours.layer);
+  if (layer) layer = FitToBlades(*layer, blades_, reach_);
+  return layer ? KeepBallOff(layer, toolRadius_, 0.25 * calcTol_) : layer;
 }
 
 // Half of the tolerance is for the contour, and each of its offsets may use up its part.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "mathdef/krtcylcoordspace.h"
+#include "meshtools/krcontour.h"
 #include "meshtools/krvirtualcontour.h"
 #include "platform/tpengine/impeller/krimpellerlayerinfo.h"
 #include "platform/tpengine/impeller/krrotaryconfigurationspacegeo.h"
@@ -12,8 +13,6 @@
 class krImpellerParams;
 
 namespace RotConfSpace {
-
-class krCachedContour;
 
 class krContourCreator {
  public:
@@ -43,12 +42,23 @@ class krContourCreator {
     VirtualContour layer;        // between them by the blend value
   };
   Contours CreateContour(double hubOffset, double shroudOffset, double blendValue) const;
+  // The layer between them as the ball passes it: beside the blades, and raised where the ball doesn't get to
+  // the ground. Missing when nothing is left.
+  Contour CreateLayer(double hubOffset, double shroudOffset, double blendValue) const;
+
+  // How far layers go beyond the blades.
+  struct Reach {
+    double always = 0;                 // until the ball is clear of them, if need be on straight ends
+    double trailing = 0, leading = 0;  // further on, for longer cuts: only as far as the profile goes
+  };
 
  private:
   Contour GetContour(const VirtualContour& contour) const;
 
   VirtualContour floor_, shroud_;
-  double calcTol_;
+  std::vector<krContourElement::Point> blades_;  // the outline of their silhouette
+  Reach reach_;
+  double toolRadius_, calcTol_;
   misc::krAutoPointer<krCachedContour> contour_;
   misc::krAutoPointer<krLayerDefinition> layerDefinition_;
   std::vector<double> specialVs_;

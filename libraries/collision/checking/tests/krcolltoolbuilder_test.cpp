@@ -3,10 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
+#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/geometry/kr2dline.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "cadcam/tools/krbarrelmills.h"
-#include "cadcam/tools/krmills.h"
-#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/toolshape/krtoolprofilecontourextractor.h"
+#include "cadcam/toolshape/tests/randomtools.h"
 #include "collision/checking/colloperation.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcollopmeshset.h"
@@ -14,6 +18,8 @@
 namespace cc {
 namespace {
 
+using Contour = cadcam::kr2dContour<double>;
+using Point = Contour::Point;  // (radius, height above the tip)
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 krCollToolPartsSettings MakeSettings() {
@@ -72,20 +78,83 @@ TEST(CollToolBuilder, FillsWhatLiesBetweenTheParts) {
   EXPECT_FALSE(IsInTool(clipped.GetPrimitives(), 19, 161.1));
 }
 
-// Flutes that end at 20, on a shank of 6 mm.
-TEST(CollToolBuilder, StepsGrowRound) {
-  const auto dimensions = cadcam::test::MakeDimensions().WithShoulder(6, 20);
-  krCollToolPartsSettings settings = MakeSettings();
-  for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {1, 1, 1};
-  const misc::krAutoPointer<cadcam::krTool> mills[] = {
-      cadcam::krEndMill(dimensions).Clone(), cadcam::krBullMill(dimensions, 2).Clone(),
-      cadcam::krSpherMill(dimensions).Clone(), cadcam::krConvexTipMill(dimensions, {1, 11, 2}).Clone()};
-  for (const auto& mill : mills) {
-    const krCollTool tool = BuildCollTool(*mill, settings, {});
-    EXPECT_TRUE(IsInTool(tool.GetPrimitives(), 5.75, 20.6)) << typeid(*mill).name();
-    EXPECT_FALSE(IsInTool(tool.GetPrimitives(), 4.5, 21.1)) << typeid(*mill).name();
+// Boundary points of a half-profile after it moved outwards by a distance.
+std::vector<Point> GetOffsetPoints(const Contour& profile, double distance) {
+  // Beyond the axis the region goes on, so that nothing grows round there.
+  constexpr double kBeyond = 1000;
+  const Point start = profile.GetStartPoint(), end = profile.GetEndPoint();
+  Contour region = profile;
+  const Point corners[] = {end, {-kBeyond, end.y}, {-kBeyond, start.y}, start};
+  for (int i = 0; i < 3; ++i) {
+    region.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(corners[i], corners[i + 1]));
   }
-  // The shank of a slot mill may begin right on the disc.
+  std::vector<Point> points;
+  for (const Contour& contour : cadcam::kr2dContourOffsetter::Offset({region}, distance)) {
+    const auto polygon = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(contour, 1e-4);
+    for (size_t i = 1; i < polygon.GetPoints().size(); ++i) {
+      const Point &a = polygon.GetPoints()[i - 1], &b = polygon.GetPoints()[i];
+      for (const double share : {0.0, 0.01, 0.3, 0.7, 0.99}) points.push_back(a + (b - a) * share);
+    }
+  }
+  std::erase_if(points, [](const Point& p) { return p.x < 0; });
+  return points;
+}
+
+// Tools whose outline isn't the one of their pieces: it leaves out a shank of its own, folds back, or falls
+// into two bodies.
+bool HasOtherOutline(const cadcam::krTool& tool, const Contour& profile) {
+  const auto* drill = dynamic_cast<const cadcam::krCtrDrill*>(&tool);
+  const auto* mill = dynamic_cast<const cadcam::krFaceMill*>(&tool);
+  if ((drill && drill->HasShoulderExtension()) || (mill && mill->HasShoulderExtension())) return true;
+  const auto& elements = profile.GetElements();
+  return std::any_of(elements.begin(), elements.end(), [&](const auto& element) {
+    const Point start = element->GetStartPoint(), end = element->GetEndPoint();
+    return end.y < start.y - 1e-6 || (start.y > 1e-6 && start.x < 1e-6);
+  });
+}
+
+// The pieces of a grown tool lie neither within its profile grown by the same nor beyond it.
+TEST(CollToolBuilder, GrownToolsFollowTheirProfile) {
+  constexpr double kNear = 0.002, kOffsets[] = {0, 0.03, 0.4, 5};
+  cadcam::test::RandomTools random(1);
+  std::map<std::string, int> compared;
+  for (int i = 0; i < 40 * cadcam::test::RandomTools::kKinds; ++i) {
+    const auto tool = random.Make(i);
+    const std::string kind = typeid(*tool).name();
+    // Arbor and holder aren't checked, but hide the upper end of the shank.
+    const Contour profile = *cadcam::krToolProfileContourExtractor::GetContour(*tool, cadcam::ShoulderParts);
+    const Contour whole = *cadcam::krToolProfileContourExtractor::GetContour(*tool);
+    if (HasOtherOutline(*tool, profile)) continue;
+    const double offset = kOffsets[i / cadcam::test::RandomTools::kKinds % std::size(kOffsets)];
+    SCOPED_TRACE(testing::Message() << i << " " << kind << " grown by " << offset);
+    krCollToolPartsSettings settings = MakeSettings();
+    for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {offset, offset, offset};
+    settings.holder.isActive = settings.arbor.isActive = settings.extender.isActive = false;
+    std::optional<krCollTool> grown;
+    try {
+      grown.emplace(BuildCollTool(*tool, settings, {}));
+    } catch (const misc::krException& exception) {
+      EXPECT_EQ(exception.GetMessage(), L"krTool2PrimitiveConversionFactory: Not Implemented");
+      continue;
+    }
+    int missing = 0, beyond = 0;
+    for (const Point& p : GetOffsetPoints(profile, offset - kNear)) {
+      missing += p.y < tool->GetShoulderLength() - kNear && !IsInTool(grown->GetPrimitives(), p.x, p.y);
+    }
+    for (const Point& p : GetOffsetPoints(whole, offset + kNear)) {
+      beyond += IsInTool(grown->GetPrimitives(), p.x, p.y);
+    }
+    EXPECT_EQ(missing, 0);
+    EXPECT_EQ(beyond, 0);
+    ++compared[kind];
+  }
+  EXPECT_EQ(compared.size(), 22u);
+  for (const auto& [kind, count] : compared) EXPECT_GT(count, 10) << kind;
+}
+
+// The shank of a slot mill may begin right on the disc.
+TEST(CollToolBuilder, ShankOnADisc) {
+  const auto dimensions = cadcam::test::MakeDimensions().WithShoulder(6, 20);
   const krCollTool slotMill = BuildCollTool(cadcam::krSlotMill(dimensions, {1, 1}), MakeSettings(), {});
   EXPECT_TRUE(IsInTool(slotMill.GetPrimitives(krCollTool::Shoulder), 2.9, 30));
 }

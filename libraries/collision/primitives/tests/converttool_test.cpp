@@ -112,7 +112,7 @@ TEST(Contour2PrimitiveConversion, KeepsArcsThatBulgeOutwards) {
   krContour2PrimitiveConversion::ConvertContour(profile, 3, list);
   const auto& pieces = list.GetPieces();
   EXPECT_TRUE(pieces.front().As<krCollSphere>() && pieces.front().cut);
-  EXPECT_TRUE(pieces.back().As<krCollTorus>() && !pieces.back().cut);
+  EXPECT_TRUE(pieces.back().As<krCollTorus>() && pieces.back().bore);
   EXPECT_TRUE(pieces[pieces.size() - 2].bore);
 
   // The profile of a ball from a polyline gives a ball again.
@@ -252,6 +252,15 @@ TEST(ConvertTool, FlutesOfOtherTools) {
     EXPECT_LT(largestStep, 10 * step);
     EXPECT_EQ(outline.GetRadius(box.max.z + step), 0);
   }
+}
+
+// Strategies ask with it for the places of a ball's centre.
+TEST(ConvertTool, MillsThatEndWithTheirTipAreBalls) {
+  krCollToolParts parts = MakeParts();
+  ConvertTool(cadcam::krSpherMill({kMetric, 10, 5, 5, cadcam::krHolderDefinition(kMetric),
+                                   cadcam::krArborDefinition(kMetric)}),
+              parts);
+  EXPECT_NEAR(GetOutline(parts).GetRadius(8), 4, 1e-9);
 }
 
 TEST(ConvertTool, RefusesWhatItCantConvert) {

@@ -6,6 +6,7 @@
 
 #include "collision/primitives/krcolltoolpart.h"
 #include "collision/primitives/krtoolrotationcenterfinder.h"
+#include "collision/primitives/piecejoints.h"
 #include "collision/primitives/tests/outline.h"
 
 namespace cc {
@@ -158,29 +159,28 @@ TEST(PrimitiveVector, ClosesAllGaps) {
   EXPECT_EQ(list.GetTopPrimitive()->GetTop(), 40);
 }
 
-TEST(PrimitiveVector, ReplacesCutPiecesThatHideTheRest) {
-  // The upper half of the ball lies in the shank; a narrower shank leaves it bare.
-  for (const double shank : {5.0, 4.0}) {
-    krPrimitiveVector list =
-        MakeList({{krCollSphere{5}, 0, kSide, krCollCut{0, 5}}, {krCollCylinder{shank, 20}, 5, kSide}});
-    list.ReplaceTruncatedByPlain();
-    EXPECT_EQ(list.GetPieces()[0].cut.has_value(), shank < 5);
-    EXPECT_EQ(list.GetPieces()[0].z, 0);
+TEST(PieceJoints, CutPiecesThatHideTheRestAreCompleted) {
+  const krCollPiece halfBall{krCollSphere{5}, 0, kSide, krCollCut{0, 5}};
+  const struct {
+    const char* name;
+    krCollPiece cut, shank;
+    bool isCompleted;
+  } cases[] = {
+      {"in the shank", halfBall, {krCollCylinder{5, 20}, 5, kSide}, true},
+      {"narrower shank", halfBall, {krCollCylinder{4, 20}, 5, kSide}, false},
+      {"short shank", halfBall, {krCollCylinder{5, 4.9}, 5, kSide}, false},
+      {"within", {krCollTorus{3, 2}, 1, kSide, krCollCut{1, 2}}, {krCollCylinder{5, 9}, 0, kSide}, true},
+  };
+  for (const auto& [name, cut, shank, isCompleted] : cases) {
+    const krCollToolPart none{{}, kTolerance};
+    krCollToolParts parts{none, none, none, none, none};
+    parts.tip.vectors.push_back(MakeList({cut}));
+    parts.cutting.vectors.push_back(MakeList({shank}));
+    CompleteCutPieces(parts);
+    const krCollPiece& piece = parts.tip.vectors[0].GetPieces()[0];
+    EXPECT_EQ(!piece.cut, isCompleted) << name;
+    EXPECT_EQ(piece.GetFrameHeight(), cut.GetFrameHeight()) << name;
   }
-  krPrimitiveVector list =
-      MakeList({{krCollTorus{3, 2}, 1, kSide, krCollCut{1, 2}}, {krCollCylinder{5, 9}, 0, kSide}});
-  list.ReplaceTruncatedByPlain();
-  EXPECT_TRUE(list.GetPieces()[0].cut.has_value()) << "a profile that runs back is none";
-}
-
-TEST(PrimitiveVector, ProfileContourIsClosed) {
-  krPrimitiveVector list(kTolerance);
-  EXPECT_THROW(list.GetProfileContour(), misc::krException);
-  list.AddSphereOrTorus(5, 2, 0);
-  list.AddCylinder(6, 10, 6, kSide);
-  const auto contour = list.GetProfileContour();
-  EXPECT_TRUE(contour.IsClosed());
-  EXPECT_EQ(contour.GetBoundingBox(), cadcam::kr2dBoundingBox<double>({0, 0}, {6, 16}));
 }
 
 // Within the band a clipped part has the old outline.

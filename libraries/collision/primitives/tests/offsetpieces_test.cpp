@@ -199,13 +199,25 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
   }
 }
 
+// The cone of the tip meets the side where both have moved inwards.
+TEST(OffsetPieces, ShrunkTipsStaySharp) {
+  constexpr double kShrink = 0.5, kSlope = 1.5, kReach = 1.802775637731995;  // of a cone: sqrt(1 + 1.5 * 1.5)
+  const double tipAngle = 2 * std::atan(kSlope) * 180 / std::numbers::pi;
+  const Outline drill =
+      GetFlutes(Convert(cadcam::krDrill(MakeDimensions(), tipAngle)), {-kShrink, -kShrink, -kShrink});
+  for (double z = 0.05; z < 19; z += 0.1) {
+    const double cone = kSlope * z - kShrink * kReach;
+    EXPECT_NEAR(drill.GetRadius(z), std::clamp(cone, 0.0, 5 - kShrink), 2e-5) << z;
+  }
+}
+
 // Above the flutes the lower face of a wide shank is free.
 TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   auto dimensions = MakeDimensions();
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(16, 20, kMetric);
   const krCollToolParts parts = Convert(cadcam::krEndMill(dimensions));
   const Outline even = GetOutline({OffsetPart(parts.shoulder, {1, 1, 1}, {})});
-  EXPECT_NEAR(even.GetRadius(19.01), 9, 1e-9);
+  EXPECT_NEAR(even.GetRadius(19.4), 8.8, 1e-9);
   EXPECT_EQ(even.GetRadius(18.99), 0);
   // A part that grows more below than above doesn't end narrower than it was.
   krPrimitiveVector ring({kMetric, 0.01}), uneven({kMetric, 0.01});
@@ -269,31 +281,37 @@ TEST(OffsetPieces, CoarsePartsKeepTheirShape) {
   }
 }
 
-// A ball of the offset that rolls over the lip of a bore stays in the solid.
+// A ball of the offset that rolls over the lip of a bore stays in the solid. The mouths of the bore stay
+// open.
 TEST(OffsetPieces, BoresBecomeNarrower) {
   const cadcam::kr2dPolyLine<double> tube({{5, 0}, {15, 0}, {15, 20}, {9, 20}, {9, 10}, {5, 10}, {5, 0}});
   const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(tube, kMetric);
   const Outline grown(OffsetSolid({solid, 0}, {1, 1, 1}, {kMetric, 0.01}));
-  for (double z = 0.05; z < 20; z += 0.1) {
-    const double lip = z < 10 ? 4 : z < 11 ? 5 - std::sqrt(1 - (z - 10) * (z - 10)) : 8;
+  for (double z = -0.95; z < 21; z += 0.1) {
+    const auto getReach = [&](double height) { return std::sqrt(1 - (z - height) * (z - height)); };
+    const double lip = z < 0    ? 5 - getReach(0)
+                       : z < 10 ? 4
+                       : z < 11 ? 5 - getReach(10)
+                       : z < 20 ? 8
+                                : 9 - getReach(20);
     EXPECT_LT(grown.GetBoreRadius(z), lip + 1e-6) << z;
     EXPECT_GT(grown.GetBoreRadius(z), z < 11 ? 3.99 : 7.99) << z;
-    EXPECT_NEAR(grown.GetRadius(z), 16, 1e-6) << z;
+    EXPECT_NEAR(grown.GetRadius(z), z < 0 ? 15 + getReach(0) : z < 20 ? 16 : 15 + getReach(20), 1e-6) << z;
   }
 }
 
-TEST(OffsetPieces, FlatEndsByOtherRules) {
-  krPrimitiveVector flat({kMetric, 0.01});
-  flat.AddCylinder(5, 10, 3, krCollOrigin::RoundBottom);
+TEST(OffsetPieces, FlatEndsOfCylinders) {
   const struct {
+    krCollOrigin origin;
     krOffsetRules rules;
     double offset, bottom, top, bottomRadius, topRadius;
-  } cases[] = {{{.isRough = true}, 1, 2, 14, 6, 6},
-               {{.isRough = true}, -1, 4, 12, 4, 4},
-               {{.isThreeAxis = true}, 1, 2, 4, 5, 5},
-               {{.isThreeAxis = true}, -1, 4, 14, 4, 4}};
-  for (const auto& [rules, offset, bottom, top, bottomRadius, topRadius] : cases) {
-    krPrimitiveVector result(flat.GetTolerance());
+  } cases[] = {{krCollOrigin::AllSides, {}, 1, 2, 14, 6, 6},
+               {krCollOrigin::AllSides, {}, -1, 4, 12, 4, 4},
+               {krCollOrigin::Side, {.isRough = true}, 1, 2, 14, 6, 6},
+               {krCollOrigin::Side, {.isRough = true}, -1, 3, 13, 4, 4}};
+  for (const auto& [origin, rules, offset, bottom, top, bottomRadius, topRadius] : cases) {
+    krPrimitiveVector flat({kMetric, 0.01}), result(flat.GetTolerance());
+    flat.AddCylinder(5, 10, 3, origin);
     OffsetPrimitiveVector(flat, {offset, offset, offset}, rules, result);
     const Outline outline(result);
     SCOPED_TRACE(testing::Message() << rules.isRough << " " << offset);

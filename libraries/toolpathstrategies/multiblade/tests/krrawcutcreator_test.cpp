@@ -7,6 +7,7 @@
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/tests/channel.h"
 
 namespace {
 
@@ -125,6 +126,32 @@ TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}, {2, 2, 2}}));
+}
+
+TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
+  tip->toolCenterToTipDist = test::Channel::kBallRadius;
+  layer->SetPointCreator(tip);
+  layer->positionCreator = channel.creator;
+  const auto area = std::make_shared<krRoughingArea>();
+  area->first = std::make_shared<krDirRoughingArea>();
+  // Behind a splitter a channel may widen to its side at once.
+  for (const double wall : {0.0, 1.0})
+    (*area->first)[wall] = channel.MakeSlice([&](double t) { return wall + t / 10; }, {{0, 5, 10}});
+  area->cutCount = 1;
+  layer->GetRoughAreas().push_back(area);
+  Convert({layer});
+  ASSERT_EQ(cuts.GetPassList().size(), 1);
+  const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
+  for (size_t i = 1; i < points.size(); ++i) {
+    const Point middle = (points[i - 1].position + points[i].position) / 2;
+    EXPECT_GT(std::hypot(middle.x, middle.y), test::Channel::kHubRadius - params.GetCutTolerance());
+  }
 }
 
 TEST_F(RawCuts, HelicalCutsGoOnWhereTheyMeet) {

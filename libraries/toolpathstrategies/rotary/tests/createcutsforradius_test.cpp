@@ -161,19 +161,38 @@ TEST(CreateCutsForRadius, FinishingGoesOnceRoundEachBoss) {
 }
 
 TEST(CreateCutsForRadius, SpiralsWhereTheShaftIsFree) {
-  krRotaryConfig config = MakeConfig();
-  config.spiral = true;
-  const CreateCutsForRadiusResult result = Create(config);
-  ASSERT_EQ(result.helicalLoops.size(), 2);
-  std::vector<double> ends;
-  for (const SegmentVec& helix : result.helicalLoops) {
-    ends.push_back(helix.front().start.y);
-    ends.push_back(helix.back().end.y);
+  const struct {
+    bool isLimited;
+    double ends[4];
+    size_t rampPlaces;
+  } cases[] = {{false, {-3, 27, 53, 83}, 2}, {true, {10, 27, 53, 70}, 4}};
+  for (const auto& c : cases) {
+    krRotaryConfig config = MakeConfig();
+    config.spiral = true;
+    config.axialLimitEnabled = c.isLimited;
+    config.axialLimitStart = 10;
+    config.axialLimitEnd = 70;
+    const CreateCutsForRadiusResult result = Create(config);
+    ASSERT_EQ(result.helicalLoops.size(), 2);
+    EXPECT_EQ(result.rampPlaces.size(), c.rampPlaces);
+    std::vector<double> ends;
+    for (const SegmentVec& helix : result.helicalLoops) {
+      ends.push_back(helix.front().start.y);
+      ends.push_back(helix.back().end.y);
+    }
+    std::ranges::sort(ends);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(ends[i], c.ends[i], 0.02);
+    if (!c.isLimited) continue;
+    // Once round at each limit.
+    for (const double limit : {10, 70}) {
+      double ring = 0;
+      for (const SegmentVec& helix : result.helicalLoops) {
+        for (const Segment& s : helix)
+          ring += s.start.y == s.end.y && std::abs(s.end.y - limit) < 0.01 ? s.end.x - s.start.x : 0;
+      }
+      EXPECT_NEAR(std::abs(ring), kTurn, 1e-9);
+    }
   }
-  std::ranges::sort(ends);
-  const double expected[] = {-3, 27, 53, 83};
-  for (int i = 0; i < 4; ++i) EXPECT_NEAR(ends[i], expected[i], 0.02);
-  EXPECT_EQ(result.rampPlaces.size(), 2);
 }
 
 TEST(CreateCutsForRadius, KeepsToTheAxialLimits) {
@@ -183,13 +202,22 @@ TEST(CreateCutsForRadius, KeepsToTheAxialLimits) {
   config.axialLimitEnd = 45;
   const CreateCutsForRadiusResult result = Create(config);
   EXPECT_FALSE(result.rampPlaces.empty());
+  double alongLimits = 0;
   for (const auto& pocket : result.cuts) {
     for (const auto& region : pocket) {
       for (const CutWithLeads& cut : region) {
-        for (const Point& p : cut.cut.points) EXPECT_TRUE(35 - 1e-9 <= p.y && p.y <= 45 + 1e-9);
+        const std::vector<Point>& points = cut.cut.points;
+        for (const Point& p : points) EXPECT_TRUE(35 - 1e-9 <= p.y && p.y <= 45 + 1e-9);
+        for (size_t i = 1; i < points.size(); ++i) {
+          if (points[i].y == points[i - 1].y && (points[i].y == 35 || points[i].y == 45))
+            alongLimits += std::abs(points[i].x - points[i - 1].x);
+        }
       }
     }
   }
+  // Between the bosses a pass follows each limit.
+  const double boss = 40 * mathdef::kDegToRad + 2 * kMillRadius / kRadius;
+  EXPECT_NEAR(alongLimits, 2 * (kTurn - 2 * boss), 0.01);
   config.useStock = true;
   StockAndPartSlices slices = MakeSlices(0);
   slices.stock.reset();

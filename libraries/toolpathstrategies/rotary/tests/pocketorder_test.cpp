@@ -28,4 +28,15 @@ TEST(PocketOrder, CutsWhatLiesOverAPocketFirst) {
   EXPECT_EQ(CollectChildTrimContours(tree.children[3], pockets), pockets[2].part.GetUnwrappedLoops().front());
 }
 
+// A groove all round the part, which a band runs over.
+TEST(PocketOrder, CutsGroovesAfterWhatLiesOverThem) {
+  const auto makeBand = [](double distance, double low, double high) {
+    return StockAndPartSlices{
+        SlicerResult({}, distance, 0.01, SlicerResult::Band{low, high}), {}, {0, distance}};
+  };
+  const NestingTree tree =
+      CreatePocketFirstNestingTreeForSlices({makeBand(20, 0, 40), makeBand(18, 0, 40), makeBand(16, 10, 20)});
+  EXPECT_EQ(tree.depths, (std::vector<uint32_t>{0, 1, 2}));
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "cadcam/contours/krdistcalcpolyline.h"
 #include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krretracttolayer.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -113,6 +114,35 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
     }
     EXPECT_NEAR(lowest, kBallRadius, 0.01) << shroudOffset;
   }
+}
+
+// Each of the layers between two others meets the hub at another place.
+TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
+  const Wheel wheel;
+  krImpellerLayerInfo info;
+  info.SetBlendValue(1);
+  info.upperBlendValue = 1;
+  info.SetShroudOffset(-25);
+  info.upperShroudOffset = -15;
+  const auto creator = misc::MakeAutoPointer<krContourCreator>(wheel.Create(info));
+  krRetractToLayer retract(info, creator, *wheel.space, 0.01);
+  const krContour& layer = *creator->GetContour()->GetContour();
+  double lowest = 1e308;
+  for (const double level : {0.25, 0.5, 0.75}) {
+    krCut cut;
+    for (double t = 5; t < layer.GetLength() - 5; t += 0.2) {
+      const krContourElement element = layer.FindT(t);
+      const Point center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({center.x, 0, center.y});
+    }
+    retract.ApplyRetract(level, cut, true);
+    for (const auto& position : cut) {
+      lowest = std::min(
+          lowest, wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, position->GetSphereCenter()));
+    }
+  }
+  EXPECT_NEAR(lowest, kBallRadius, 0.01);
 }
 
 // Hubs are turned from cylinders, cones and faces.

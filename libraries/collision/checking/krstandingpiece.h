@@ -1,0 +1,127 @@
+// A piece of a tool at one position, and quick bounds for what it may touch there. Only the sources beside
+// this header need it.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "collision/checking/colloptmesh.h"
+#include "collision/contact/dreieck.h"
+#include "collision/primitives/krcollprimitive.h"
+
+namespace cc::detail_ {
+
+using prof::Tippunkt;
+using prof::Vektor;
+using Box = cadcam::kr3dBoundingBox<double>;
+
+inline constexpr double kPlane = 1e-12;  // mm; so close to a plane a corner lies in it
+inline constexpr double kLeft = 1e-7;    // mm; a contact that ends sooner is left already
+
+// A box or a triangle: its middle, and how far it reaches from there against a direction.
+struct BoxReach {
+  explicit BoxReach(const Box& box) : middle((box.min + box.max) * 0.5), half((box.max - box.min) * 0.5) {}
+  double operator()(const Vektor& n) const {
+    return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+  }
+  Vektor middle, half;
+};
+struct TriangleReach {
+  explicit TriangleReach(const collTri& triangle)
+      : middle((triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0)), triangle(triangle) {}
+  double operator()(const Vektor& n) const {
+    return n.Dot(middle) - std::min({n.Dot(triangle.p0), n.Dot(triangle.p1), n.Dot(triangle.p2)});
+  }
+  Vektor middle;
+  const collTri& triangle;
+};
+
+inline prof::Dreieck MakeSimplex(const collTri& triangle) {
+  return {triangle.p0, triangle.p1, triangle.p2};
+}
+
+// The plane that touches a piece of the tool where it is nearest to a point.
+struct TouchingPlane {
+  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point) {
+    const prof::Kontakt contact = primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, point));
+    distance = contact.abstand;
+    normal = prof::richtungInWelt(tip, contact.normale);
+  }
+  double distance;
+  Vektor normal;
+};
+
+// The largest dot product of the direction with the way from the tip to a point of the piece.
+inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
+  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
+}
+
+// Encloses a piece of a tool: the quickest test of all.
+struct Ball {
+  Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : centre(tip.ursprung + tip.z * GetHeight(primitive)),
+        radius(GetRadius(primitive.GetPiece()) + kLeft) {}
+
+  static double GetHeight(const krCollPrimitive& primitive) {
+    return (primitive.GetBottom() + primitive.GetTop()) / 2;
+  }
+  static double GetRadius(const krCollPiece& piece) {
+    const double radius = piece.GetMaxRadius();
+    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+  }
+  bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
+
+  Vektor centre;
+  double radius;
+};
+
+// A piece of a tool at one position.
+class Standing {
+ public:
+  Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
+
+  // False only where nothing within the box can be touched.
+  bool MayTouch(const Box& box) const {
+    if (!ball_.MayTouch(box)) return false;
+    const BoxReach reach(box);
+    const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
+    return !IsBeyondEnds(height - half, height + half) && MayTouch(reach);
+  }
+  // The same within a reach.
+  template <class Reach>
+  bool MayTouch(const Reach& reach) const {
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
+    return plane.distance <= reach(plane.normal);
+  }
+
+  // Mills often stand on a face: nothing of it is touched.
+  bool IsBeyondEnds(const collTri& triangle) const {
+    const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };
+    const auto [low, high] =
+        std::minmax({heightOf(triangle.p0), heightOf(triangle.p1), heightOf(triangle.p2)});
+    return IsBeyondEnds(low, high);
+  }
+
+  bool IsTouching(const collTri& triangle) const {
+    if (IsBeyondEnds(triangle)) return false;
+    prof::Dreieck simplex = MakeSimplex(triangle);
+    if (!(simplex.AbstandWerkzeug(tip_, primitive_.GetElement()).abstand <= 0)) return false;
+    return !primitive_.GetHollow() || !primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
+  }
+
+ protected:
+  bool IsBeyondEnds(double low, double high) const {
+    return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
+  }
+
+  const krCollPrimitive& primitive_;
+  Tippunkt tip_;
+  Ball ball_;
+};
+
+inline bool IsMesh(const krCollPrimitive& primitive) {
+  return primitive.GetPiece().As<krCollMesh>() != nullptr;
+}
+
+}  // namespace cc::detail_
