@@ -94,7 +94,6 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
   impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
-  impeller.GetTiltParams().SetMinLeadAngle(-60);       // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);

@@ -145,7 +145,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   params.mapCreator = maps;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
-  params.minLeadAngle = info_.isAdaptive ? -mathdef::kPi / 4 : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
