@@ -5,6 +5,7 @@
 
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -144,8 +145,10 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
       params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
   const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
+  const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
+  const double arcs = info.isAdaptive ? toolRadius + adaptive.GetCutRadius() + adaptive.GetStepRadius() : 0;
   // What a ball touches beside its place counts too.
-  return {1.1 * toolRadius + std::max(bladeOffset, 0.0), std::max(0.0, trailing) + 2 * toolRadius,
+  return {1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs, std::max(0.0, trailing) + 2 * toolRadius,
           std::max(0.0, leading) + 2 * toolRadius};
 }
 
