@@ -1,6 +1,7 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -11,47 +12,81 @@ using namespace impellerjob;
 using Blend = krImpellerBlendFinishParams;
 using Direction = krImpellerCutParams::CutDirection;
 
-// The ball touches blades and hub, from the line where a larger one touched the blade to that on the hub.
-TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
-  const struct {
-    const char* name;
-    const wchar_t* switches;
-    Wheel wheel;
-    Direction direction = Direction::CdZigStartFromLeadEdge;
-    bool isSpiral = false;
-  } cases[] = {
-      {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
-      {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
-      {"layers on a helix", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, true},
-      {"rolling on a helix",
-       L"NewBlendFinish=true",
-       {.bladeCount = 1},
-       Direction::CdHelicalStartFromLeadingEdge,
-       true},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.name);
-    Job job(c.wheel);
-    kr5axParams& params = job.GetMachParam();
+struct Case {
+  const char* name;
+  const wchar_t* switches;
+  Wheel wheel;
+  Direction direction = Direction::CdZigStartFromLeadEdge;
+  size_t passes = 0;  // 0: any number
+  double referenceRadius = 6;
+  Blend::SequencingMode sequence = Blend::SequencingMode::SeqSteepFirst;
+};
+
+struct BlendJob : Job {
+  explicit BlendJob(const Case& c) : Job(c.wheel) {
+    kr5axParams& params = GetMachParam();
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBlendFinishing);
     impeller.GetCutParams().SetCutDirection(c.direction);
     Blend& blend = impeller.GetBlendFinishParams();
-    blend.SetReferenceToolRadius(6);
-    blend.SetStepover(2);
+    blend.SetReferenceToolRadius(c.referenceRadius);
+    blend.SetStepover(kStepover);
     blend.SetBladeSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
     blend.SetHubSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
-    blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+    blend.SetSequencingMode(c.sequence);
     params.SetResearchProjectSettings(c.switches);
+  }
+  static constexpr double kStepover = 2.5;
+};
+
+// The ball touches blades and hub, from the line where a larger one touched the blade to that on the hub.
+TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
+  constexpr auto kHelical = Direction::CdHelicalStartFromLeadingEdge;
+  const Case cases[] = {
+      {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+      {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
+      {"layers on a helix, tilted together", L"TiltLater=true", {.bladeCount = 1}, kHelical, 1},
+      {"layers on a helix in a large fillet", L"", {.bladeCount = 1, .fillet = 5}, kHelical, 1},
+      {"rolling on a helix as high as the blade goes",
+       L"NewBlendFinish=true",
+       {.bladeCount = 1},
+       kHelical,
+       1,
+       9},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    BlendJob job(c);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
-    EXPECT_EQ(path.GetPassesCount() == 1, c.isSpiral);
+    EXPECT_TRUE(c.passes == 0 || path.GetPassesCount() == c.passes);
     for (const auto& pass : path.GetChildren()) EXPECT_GE(pass->GetChildren().size(), c.wheel.bladeCount);
     const auto [onCuts, onLinks] = MeasureGouges(job, path);
-    EXPECT_LT(onCuts, params.GetCutTolerance());
-    EXPECT_LT(onLinks, params.GetCutTolerance());
-    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+    EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
   }
+}
+
+// Cuts that don't lie side by side are no helix: half way round, all ways from one to the next would meet.
+TEST(ImpellerBlend, HelicesLeaveNothingBetweenAlternatingCuts) {
+  using Sequence = Blend::SequencingMode;
+  const auto getCenters = [](Sequence sequence) {
+    BlendJob job({"", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, 0, 6, sequence});
+    krShapeDepot::krCollisionsReport report;
+    std::vector<Point> centers;
+    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+      if (!position.isLink) centers.push_back(position.tip + position.axis * kBallRadius);
+    }
+    return centers;
+  };
+  cadcam::kr3dPolyLine<double> alternating;
+  for (const Point& center : getCenters(Sequence::SeqInsideOutAlt)) alternating.AddPoint(center);
+  const cadcam::kr3dDistCalcPolyLineOpt distance(alternating);
+  double widest = 0;
+  for (const Point& center : getCenters(Sequence::SeqSteepFirst))
+    widest = std::max(widest, distance.Calculate(center).distance);
+  EXPECT_LT(widest, 0.6 * BlendJob::kStepover);
 }
 
 }  // namespace

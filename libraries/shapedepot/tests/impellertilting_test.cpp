@@ -4,6 +4,7 @@
 
 #include "cadcam/tools/krbarrelmills.h"
 #include "collision/checking/colloperation.h"
+#include "mathdef/krangles.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -23,8 +24,8 @@ using Strategy = krImpellerTiltParams::TiltStrategy;
 constexpr int kBlades = 2;
 
 struct SmallJob : Job {
-  explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades)
-      : Job(Wheel{.bladeCount = blades}) {
+  explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades, double twist = 1)
+      : Job(Wheel{.bladeCount = blades, .twist = twist}) {
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(layers);
     GetMachParam().SetResearchProjectSettings(switches);
@@ -91,6 +92,26 @@ TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
   EXPECT_EQ(path.GetPassesCount(), 1);
   EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+}
+
+// Where the layer above leans otherwise, the tool turns on its way up.
+TEST(ImpellerTilting, HelicalPathsDontJerkBetweenLayers) {
+  SmallJob job(L"", 2, 1, 0);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+  job.impeller.GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  size_t from = 0;
+  for (size_t to = 1; to < positions.size(); ++to) {
+    const auto getWay = [&] {
+      return cadcam::Distance(positions[from].tip + positions[from].axis * kBallRadius,
+                              positions[to].tip + positions[to].axis * kBallRadius);
+    };
+    while (getWay() > 1) ++from;
+    if (positions[from].isLink || positions[to].isLink) continue;
+    EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
+  }
 }
 
 // Turns the lines that it's offered, or refuses.

@@ -55,7 +55,8 @@ std::shared_ptr<krBlade> MorphLongestCuts(const krLongestCut& a, const krLongest
   const auto blade = MakeBladeAlongCurve(MorphPolylines(GetLongestCutCurve(a), GetLongestCutCurve(b), share),
                                          a.slice->GetType());
   krCut& cut = *blade->front()->front();
-  cut.SetClosed(a.cut->IsClosed());
+  // Layers that only look for their cuts don't mark them.
+  cut.SetClosed(a.cut->IsClosed() || a.cut->front()->GetSphereCenter() == a.cut->back()->GetSphereCenter());
   cut.SetHeights();
   BladePositions onA(*a.cut), onB(*b.cut);
   for (const auto& position : cut) {

@@ -26,22 +26,44 @@ namespace {
 // The numbers by which collisions are traced back to their surfaces.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
 
+// Turns the tool at an end of a cut, and on the way to it as far as the ramp reaches.
+void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, double ramp,
+             const krToolPositionCreator& creator) {
+  if (direction == krToolPosition::Point()) return;
+  krToolPosition& end = isStart ? *cut.front() : *cut.back();
+  krToolPositionCreator::UpdateToolDirReverse(end);
+  const double lead = end.GetLeadTilt(), side = end.GetSideTilt();
+  end.SetToolDir(direction);
+  krToolPositionCreator::UpdateToolDirReverse(end);
+  const double leadChange = end.GetLeadTilt() - lead;
+  const double sideChange = mathdef::NormalizeAngleSigned(end.GetSideTilt() - side);
+  for (const auto& position : cut) {
+    const double distance = std::abs(position->GetHeight() - end.GetHeight());
+    if (position.get() == &end || distance >= ramp) continue;
+    const double s = 1 - distance / ramp, share = (3 - 2 * s) * s * s;
+    krToolPositionCreator::UpdateToolDirReverse(*position);
+    position->SetLeadTilt(position->GetLeadTilt() + share * leadChange);
+    position->SetSideTilt(position->GetSideTilt() + share * sideChange);
+    creator.UpdateToolDir(*position);
+  }
+}
+
 // The tool comes from one layer and goes over to the next as it leans there.
-void SetEndDirections(const krImpellerLayerInfo& info, krImpellerLayer& layer) {
-  const auto setDirection = [](krToolPosition& position, const krImpellerLayerInfo::Reference& reference) {
-    if (reference.direction == krToolPosition::Point()) return;
-    position.SetToolDir(reference.direction);
-    krToolPositionCreator::UpdateToolDirReverse(position);
-  };
+void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krToolPositionCreator& creator,
+                      krImpellerLayer& layer) {
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
       for (const auto& cut : *slice) {
         if (cut->empty()) continue;
+        cut->SetHeights();
         const krToolPosition::Point& start = cut->front()->GetSphereCenter();
         const bool isForward = cadcam::Distance(start, info.startReference.point) <
                                cadcam::Distance(start, info.endReference.point);
-        setDirection(*cut->front(), isForward ? info.startReference : info.endReference);
-        setDirection(*cut->back(), isForward ? info.endReference : info.startReference);
+        const double length = std::min(ramp, cut->GetLength() / 2);
+        const auto &first = isForward ? info.startReference : info.endReference,
+                   &last = isForward ? info.endReference : info.startReference;
+        TurnEnd(*cut, true, first.direction, length, creator);
+        TurnEnd(*cut, false, last.direction, length, creator);
       }
     }
   }
@@ -162,9 +184,12 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
-  if (helicalMode_ != krHelicalMode::None && info_.hasReferences) SetEndDirections(info_, layer);
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilterParams(), positionCreator_,
-                                                             surroundings_.tiltCache);
+  const krNewTilterParams params = MakeTilterParams();
+  // Directions that are only changed where something is in the way have to meet those at the ends.
+  if (params.keepCutEnds)
+    SetEndDirections(info_, params.swarfTilt ? params.swellDistance : 0, *positionCreator_, layer);
+  layer.tilter =
+      misc::MakeAutoPointer<krNewTilterInterface>(params, positionCreator_, surroundings_.tiltCache);
   if ((!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) || info_.railMode == 2)
     layer.tilter->Do(layer);
 }

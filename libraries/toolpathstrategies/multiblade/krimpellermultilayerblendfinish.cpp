@@ -24,6 +24,16 @@ bool IsCorner(const krBlendCut& cut) {
   return !cut.filletShare && std::abs(cut.offset) <= 1e-12;
 }
 
+// The least distance of the blades' tops from the hub.
+double GetLowestHeight(const krContour& top, const krContour& hub) {
+  double lowest = 1e308;
+  for (const krContourElement& element : top.GetElements()) {
+    const auto foot = hub.FindT(hub.GetTAtPoint(element.x, element.y)).GetPoint();
+    lowest = std::min(lowest, cadcam::Distance(foot, element.GetPoint()));
+  }
+  return lowest;
+}
+
 }  // namespace
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
@@ -87,13 +97,17 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   std::vector<krLongestCut> beside, inMiddle;
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
+  // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
+  const auto isBesideNext = [&](size_t i) {
+    return i + 1 < cuts.size() && std::abs(cuts[i + 1].place - cuts[i].place) == 1;
+  };
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
     info.SetSecondCut(i % 2 == 1);
-    info.isHelixStart = isHelical && i == 0;
-    info.isHelixEnd = isHelical && i + 1 == cuts.size();
+    info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
+    info.isHelixEnd = isHelical && !isBesideNext(i);
     info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
     if (cut.filletShare && beside.empty()) {
       beside = FindLongestCuts(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
@@ -104,7 +118,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
         cut.filletShare ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
     layer->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
-    if (isHelical && i > 0) {
+    if (isHelical && !info.isHelixStart) {
       // Up the blade a transition keeps to it, elsewhere to the hub.
       krImpellerLayerInfo between = describer_.DescribeBlendLayer(0);
       if (cutsOnBlade >= 2) {
@@ -181,6 +195,9 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.hubContour = geo_->GetFloorContour();
   input.toolRadius = tool_.GetDiameter() / 2;
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  const double hubOffset = impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
+  input.highestOffset =
+      GetLowestHeight(*geo_->topContour, *geo_->GetFloorContour()) - input.toolRadius - hubOffset;
   input.ballRadius = input.toolRadius + bladeOffset;
   input.getHub = [&](double offset) {
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);

@@ -116,7 +116,8 @@ krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, cons
     throw misc::krException(0, L"New blend finish only supports steep first or steep last sequencing.");
 }
 
-// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left.
+// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left. A
+// reference tool may be larger than the blade is high: up there the ball would cross the blade's top.
 double krNewBlendFinishCreator::FindOffsetForOverlap(const PolyLine& reference, double overlap,
                                                      bool isOnBlade) const {
   const cadcam::kr3dDistCalcPolyLineOpt line(reference);
@@ -127,6 +128,7 @@ double krNewBlendFinishCreator::FindOffsetForOverlap(const PolyLine& reference, 
   const double step = Helper::GetBlendFinishParams(params_).GetStepover() * (isOnBlade ? 1 : -1);
   double before = 0, offset = 0;
   while (!isReached(offset)) {
+    if (offset >= input_.highestOffset) return std::max(0.0, input_.highestOffset);
     before = offset;
     offset += step;
   }
@@ -134,7 +136,7 @@ double krNewBlendFinishCreator::FindOffsetForOverlap(const PolyLine& reference, 
     const double middle = (before + offset) / 2;
     (isReached(middle) ? offset : before) = middle;
   }
-  return offset;
+  return std::min(offset, std::max(0.0, input_.highestOffset));
 }
 
 // Counter-clockwise, from the trailing edge or from the point farthest from there.
@@ -179,9 +181,16 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   if (!isCounterClockwise) std::ranges::reverse(partners);
   meshtools::krMeshes surfaces = input_.surfaces;
   surfaces.push_back(hub);
-  const krGeodesicInterface geodesics(surfaces, input_.ballRadius);
-  const krGeodesicInterface::Paths found = geodesics.CalculateGeodesicPathsByMorph(
-      partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(), !IsSteepLast(params_));
+  const krGeodesicInterface::Paths found = [&] {
+    try {
+      return krGeodesicInterface(surfaces, input_.ballRadius)
+          .CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(),
+                                         !IsSteepLast(params_));
+    } catch (const misc::krException& e) {
+      throw misc::krException(
+          0, L"New blend finish found no way round the blade. Try another reference tool or overlap.", &e);
+    }
+  }();
 
   std::vector<std::vector<Point>> edgePoints;
   for (const Path& path : found.paths)

@@ -21,6 +21,7 @@ class krNewBlendFinishCreator {
     // The longest cut of a layer that is moved up the blade (positive) or away from it, always at one blade.
     // Empty where no cut is left.
     std::function<krLongestCut(double offset)> getCut;
+    double highestOffset = 0;  // where the ball still touches the blade below its top, all round it
     // Where the tool that cut before touched the hub and the blade.
     PolyLine referenceOnHub, referenceOnBlade;
     misc::krAutoPointer<krContactAndNormalFinder> finder;

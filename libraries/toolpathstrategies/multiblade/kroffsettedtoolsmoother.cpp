@@ -64,6 +64,22 @@ krOffsettedToolSmoother::Records krOffsettedToolSmoother::MakeRecords(const krCu
     record.radius = position->GetR();
     record.isRight = position->flank == krFlank::Right;
     record.way = 0;
+    double free = record.angle;
+    if (position->HasSphereTriangle()) {
+      const auto find = [&](bool isRight) {
+        return checker_
+            ->MoveOutOfCollision({position->GetR(), position->GetH(), options_.minStep}, record.angle,
+                                 isRight, position->GetSphereTriangle())
+            .angle;
+      };
+      free = find(record.isRight);
+      // Where channels share an area, the border between them may meet the far side of a blade.
+      const double other = find(!record.isRight);
+      if (std::abs(other - record.angle) < std::abs(free - record.angle)) {
+        free = other;
+        record.isRight = !record.isRight;
+      }
+    }
     bool isBreak = surfaceChanged;
     if (previous) {
       const double step = std::abs(position->GetT() - previous->GetT());
@@ -79,10 +95,7 @@ krOffsettedToolSmoother::Records krOffsettedToolSmoother::MakeRecords(const krCu
       record.outer = record.angle + options_.angleTolerance;
     } else {
       record.inner = record.angle - record.GetSign() * options_.offset / record.radius;
-      record.outer = checker_
-                         ->MoveOutOfCollision({position->GetR(), position->GetH(), options_.minStep},
-                                              record.angle, record.isRight, position->GetSphereTriangle())
-                         .angle;
+      record.outer = free;
     }
     records.push_back(record);
     previous = position.get();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krretracttolayer.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
@@ -10,6 +11,7 @@
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/followtool.h"
 #include "toolpathstrategies/multiblade/krimpellertoolretractor.h"
+#include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krroughareaslicecreator.h"
 
 namespace RotConfSpace {
@@ -38,6 +40,30 @@ Attributes MakeAttributes(const krRoughingCut& cut, bool isIncomplete, int areaI
   return attributes;
 }
 
+const krDirRoughingArea* GetPart(const krRoughingArea& area, const krRoughingCut& cut) {
+  return (cut.isSecondArea ? area.second : area.first).get();
+}
+
+// Between the slices of the channel, which were tilted already. There the tool leans as they do, unless
+// something is in the way.
+std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, const krRoughingArea& area,
+                                                 const std::vector<krRoughingCut>& plan, double tolerance) {
+  const krRoughAreaSliceCreator creator(layer.positionCreator);
+  std::vector<std::shared_ptr<krSlice>> slices;
+  for (const krRoughingCut& cut : plan) {
+    slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
+    for (const auto& part : *slices.back()) {
+      layer.positionCreator->FollowLayer(*part, tolerance);
+      if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
+    }
+  }
+  if (layer.tilter) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
+                        [&](int32_t i) { layer.tilter->TestFinalSlice(*slices[static_cast<size_t>(i)]); });
+  }
+  return slices;
+}
+
 }  // namespace
 
 bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerIndex, pass& layerPass) {
@@ -53,14 +79,18 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
   int areaIndex = 0;
   for (const auto& area : order) {
     if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
-    for (const krRoughingCut& cut :
-         PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side)) {
-      const krDirRoughingArea& part = cut.isSecondArea ? *area->second : *area->first;
+    const std::vector<krRoughingCut> plan =
+        PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side);
+    const std::vector<std::shared_ptr<krSlice>> slices =
+        MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
+    for (size_t i = 0; i < plan.size(); ++i) {
+      const krDirRoughingArea& part = *GetPart(*area, plan[i]);
+      const bool isTorn = part.IsIncomplete() || slices[i]->IsIncomplete();
       slice built =
-          BuildSlice(layer, part, cut, MakeAttributes(cut, part.IsIncomplete(), areaIndex, layerIndex));
+          BuildSlice(layer, part, plan[i], slices[i], MakeAttributes(plan[i], isTorn, areaIndex, layerIndex));
       if (built.GetContList().empty()) continue;
       layerPass.GetSliceList().push_back(std::move(built));
-      isIncomplete = isIncomplete || part.IsIncomplete();
+      isIncomplete = isIncomplete || isTorn;
     }
     ++areaIndex;
   }
@@ -88,9 +118,9 @@ double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const 
 }
 
 slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area,
-                                       const krRoughingCut& cut, const Attributes& attributes) {
+                                       const krRoughingCut& cut, std::shared_ptr<krSlice> cuts,
+                                       const Attributes& attributes) {
   slice result;
-  auto cuts = krRoughAreaSliceCreator(layer.positionCreator).CreateOneSidedSlice(area, cut.place);
   cuts->Filter();
   if (cuts->empty()) return result;
   const auto [low, high] = std::minmax({cuts->front()->front()->GetT(), cuts->back()->back()->GetT()});
@@ -107,10 +137,6 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    layer.positionCreator->FollowLayer(*part, 0.5 * params_.GetCutTolerance());
-    if (cut.level > 0) {
-      for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
-    }
     for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
       place.position = position.get();
       double offset =

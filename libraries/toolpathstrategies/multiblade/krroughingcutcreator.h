@@ -23,7 +23,7 @@ class krRoughingCutCreator {
  private:
   void RemoveUnreachableCuts(krRoughingAreas& areas);
   slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
-                   const cadcam::krTPGenericAttributes& attributes);
+                   std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes);
   double GetFeedRatePercent(const krRoughingCut& cut) const;
 
   const kr5axParams& params_;

@@ -42,19 +42,33 @@ Point krRoughingTiltLineOrientationFinder::GetRailDirection(const Point& point,
                                   (isLeftWall ? rail.tuRight : rail.tuLeft).Evaluate(t));
 }
 
+// Of channels side by side in one free area, only the outermost ones reach the blades.
+double krRoughingTiltLineOrientationFinder::GetShareOfRightBlade(const krRoughingArea::FreeArea& free,
+                                                                 bool isLeftWall) {
+  return static_cast<double>(free.splitIndex + (isLeftWall ? 0 : 1)) / free.splitCount;
+}
+
+bool krRoughingTiltLineOrientationFinder::LeanAlike(const krRoughingArea::FreeArea& a,
+                                                    const krRoughingArea::FreeArea& b,
+                                                    bool isLeftWall) const {
+  const double share = GetShareOfRightBlade(a, isLeftWall);
+  return share == GetShareOfRightBlade(b, isLeftWall) &&
+         (share == 1 || FindBlade(a, true) == FindBlade(b, true)) &&
+         (share == 0 || FindBlade(a, false) == FindBlade(b, false));
+}
+
 Point krRoughingTiltLineOrientationFinder::GetSegmentDirection(const Point& point, const krRoughingArea& area,
                                                                Segment segment, double t,
                                                                bool isLeftWall) const {
-  // Of channels side by side in one free area, only the outermost ones reach the blades.
   const krRoughingArea::FreeArea& free = segment->second;
-  const double share = static_cast<double>(free.splitIndex + (isLeftWall ? 0 : 1)) / free.splitCount;
+  const double share = GetShareOfRightBlade(free, isLeftWall);
   Point direction;
   if (share < 1) direction = direction + GetRailDirection(point, free, t, true) * (1 - share);
   if (share > 0) direction = direction + GetRailDirection(point, free, t, false) * share;
 
   if (segment == area.freeAreas.begin() || !(t - free.startT < fadeLength_)) return direction;
   const auto previous = std::prev(segment);
-  if (FindBlade(previous->second, isLeftWall) == FindBlade(free, isLeftWall)) return direction;
+  if (LeanAlike(previous->second, free, isLeftWall)) return direction;
   const Point before = GetSegmentDirection(point, area, previous, previous->second.endT, isLeftWall);
   if (IsNone(before)) return direction;
   const double weight = std::min(1.0, 1 - (t - free.startT) / fadeLength_);

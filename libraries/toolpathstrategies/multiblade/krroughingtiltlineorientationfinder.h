@@ -10,7 +10,7 @@ namespace RotConfSpace {
 // away from the hub.
 class krRoughingTiltLineOrientationFinder : public krForEachDirRoughingAreaGroup {
  public:
-  // Where another blade begins beside the channel, the direction changes over the length, in t.
+  // Where another blade or channel begins beside this one, the direction changes over the length, in t.
   krRoughingTiltLineOrientationFinder(const krBlades& blades, double fadeLength)
       : blades_(blades), fadeLength_(fadeLength) {}
 
@@ -23,6 +23,8 @@ class krRoughingTiltLineOrientationFinder : public krForEachDirRoughingAreaGroup
 
   void ProcessRow(double t, Row& row) override;
   const krBlade* FindBlade(const krRoughingArea::FreeArea& free, bool isLeftWall) const;
+  static double GetShareOfRightBlade(const krRoughingArea::FreeArea& free, bool isLeftWall);
+  bool LeanAlike(const krRoughingArea::FreeArea& a, const krRoughingArea::FreeArea& b, bool isLeftWall) const;
   Point GetRailDirection(const Point& point, const krRoughingArea::FreeArea& free, double t,
                          bool isLeftWall) const;
   Point GetSegmentDirection(const Point& point, const krRoughingArea& area, Segment segment, double t,

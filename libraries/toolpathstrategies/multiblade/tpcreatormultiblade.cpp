@@ -95,8 +95,10 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
   const auto meshes = RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
-  // Cuts touch the surfaces.
-  collisions.AddMeshes(meshes, -params_.GetCutTolerance());
+  // Cuts touch the surfaces. The shroud only says how high the blades are: tools reach through it.
+  kr5axImpellerGeos surfaces = arguments_.geoSet.ImpellerGeos;
+  surfaces.ShroudSurfaces = {};
+  collisions.AddMeshes(RotConfSpace::GetImpellerMeshes(surfaces, params_), -params_.GetCutTolerance());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight =

@@ -7,6 +7,7 @@
 #include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/planar/kr2dpolygonboolean.h"
 #include "cadcam/planar/krcontourarcfitter.h"
 #include "misc/kropenmpparams.h"
 #include "misc/krparallelfor.h"
@@ -48,16 +49,44 @@ Contours FitContours(const std::vector<PolyLine>& polylines, double tolerance) {
   return contours;
 }
 
+// In too far and out again: convex corners become round, and narrow places disappear.
+Contours CreateRoundedRegion(const Contours& contours, double inside, double rounding) {
+  const Contours region = cadcam::kr2dContourOffsetter::Offset(contours, -(inside + rounding));
+  return rounding == 0 ? region : cadcam::kr2dContourOffsetter::Offset(region, rounding);
+}
+
+// Gives a rounded ring back the corners and narrow places that neither it nor the ring outside of it clears.
+Contours RestoreUncleared(const Contours& contours, Contours rounded, const OffsetSettings& settings,
+                          int32_t ring) {
+  using cadcam::kr2dContourOffsetter::Offset;
+  using cadcam::kr2dPolygonBoolean::Operation;
+  const double inside = ring * settings.stepOver, rounding = settings.smoothCornersFactor * settings.stepOver;
+  const double tolerance = settings.cutTolerance, reach = settings.reach + tolerance;
+  const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
+    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
+  };
+  if (rounding + settings.stepOver <= reach) return rounded;
+  const Contours beyondOuterRing = Offset(contours, -(inside - settings.stepOver + reach));
+  if (beyondOuterRing.empty()) return rounded;
+  const Contours missed = rounded.empty()
+                              ? beyondOuterRing
+                              : combine(beyondOuterRing, Offset(rounded, reach), Operation::Difference);
+  if (missed.empty()) return rounded;
+  // A little inside, so that no sides of the two regions coincide.
+  const Contours restored = combine(Offset(missed, reach + rounding), Offset(contours, -(inside + tolerance)),
+                                    Operation::Intersection);
+  return rounded.empty() ? restored : combine(rounded, restored, Operation::Union);
+}
+
 Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings, double tolerance,
                        int32_t ring) {
-  using cadcam::kr2dContourOffsetter::Offset;
   double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
   if (settings.smoothCornersFactor == 0) smoothing = 0;
-  // In too far and out again: convex corners become round.
-  Contours offset = Offset(contours, -(ring + smoothing) * settings.stepOver);
-  if (smoothing != 0) offset = Offset(offset, smoothing * settings.stepOver);
+  Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);
+  if (ring > 0 && smoothing != 0) offset = RestoreUncleared(contours, std::move(offset), settings, ring);
   auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);
   cadcam::kr2dPolyLineUtils::RemoveShortSegments(polylines, tolerance * 0.0005);
+  if (ring > 0 && smoothing != 0) OrientByNesting(polylines);
   Loops loops;
   for (const PolyLine& polyline : polylines) {
     SegmentVec loop = Geometry::PolylineToSegments(polyline.GetPoints());

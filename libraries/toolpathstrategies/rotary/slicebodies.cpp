@@ -71,6 +71,7 @@ class BodySlicer {
         offset_(isPart ? config.wallStockToLeave : config.stockTolerance - config.cutTolerance),
         tolerance_(config.cutTolerance * kSlicingToleranceFactor) {
     const cadcam::krTMesh<double>& mesh = isPart ? *config.partMesh : *config.stockMesh;
+    largestRadius_ = rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
     const auto selected = rotary::SelectTrianglesOutsideCone(mesh, space_, GetCone(innermost - offset_));
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
@@ -159,6 +160,9 @@ class BodySlicer {
     params.calcTol = tolerance_;
     params.partSize = box_.GetDiagonalLength();
     params.maxRayDist = std::min(params.partSize * 0.01, config_.toolRadius * 0.2);
+    // Near the axis the ways are short, but holders touch the body far out.
+    params.minSamples = std::max(
+        params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     return params;
@@ -180,6 +184,7 @@ class BodySlicer {
   const bool isPart_;
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
+  double largestRadius_;
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers

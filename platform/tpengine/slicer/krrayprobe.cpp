@@ -11,7 +11,6 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kMaxSamples = 1e7;
-constexpr double kMinSamples = 8;
 
 // Both ends, evenly spaced places between them, and the hints. The shift is that of the places, in steps.
 std::vector<double> GetSamples(double from, double to, double count, double shift,
@@ -34,7 +33,8 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
   // Each ray looks at other places: what one misses the next ones find. Multiples of the golden ratio spread
   // the shifts most evenly.
   const double turn = v / params_.maxRayDist * std::numbers::phi, shift = turn - std::floor(turn);
-  const std::vector<double> samples = GetSamples(from, to, std::max(count, kMinSamples), shift, hints);
+  const std::vector<double> samples =
+      GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
   std::vector<krRayEnd> ends;
   const bool collidesAtStart = Collides(from, v);

@@ -13,8 +13,9 @@ using RotConfSpace::test::Wheel;
 using Point = Wheel::Point;
 
 std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) {
-  std::vector<Point> rail = wheel.MakeSection(0, {height});
-  rail.push_back(Point(rail.front()));
+  std::vector<Point> rail;
+  for (int place = 0; place <= Wheel::kPlaces; ++place)
+    rail.push_back(wheel.GetPlace(0, place % Wheel::kPlaces, height));
   if (isReversed) std::reverse(rail.begin(), rail.end());
   return rail;
 }

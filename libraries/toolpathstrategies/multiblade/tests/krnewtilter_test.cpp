@@ -8,7 +8,10 @@
 #include "mathdef/krangles.h"
 #include "meshtools/smoothcontour.h"
 #include "misc/krparallelfor.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/samplepoints.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 #include "toolpathstrategies/multiblade/tests/wheelloops.h"
@@ -207,26 +210,31 @@ TEST(NewTilter, TiltedCutsAreFreeAndStayAsTheyAre) {
   EXPECT_GT((*std::next(slice.front()->begin(), 21))->GetToolDir().Dot(direction), std::cos(10 * kDegToRad));
 }
 
+// A triangle above a channel, at an angle about its axis.
+void AddPost(MillSetup& setup, double angle, double halfWidth) {
+  const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(out * 16 + up * (50 - halfWidth), out * 16 + up * (50 + halfWidth),
+                        out * 40 + up * 50);
+  const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  post->Assign(triangles);
+  setup.AddMeshes(0, {post}, false);
+}
+
 TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   for (const bool hasPost : {false, true}) {
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxSideTiltAngle = 0;
     // A post that hangs over the middle of the channel.
-    const double angle = hasPost ? 0.5 : 3;
-    const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
-    cadcam::krTriangleCollector<double> triangles(1e-9);
-    triangles.AddTriangle(out * 16 + up * 45, out * 16 + up * 55, out * 40 + up * 50);
-    const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-    post->Assign(triangles);
-    setup.AddMeshes(0, {post}, false);
+    AddPost(setup, hasPost ? 0.5 : 3, 5);
 
     std::vector<double> ts;
     for (double t = 30; t <= 70; ++t) ts.push_back(t);
     krDirRoughingArea area;
     for (const double place : {0.0, 1.0}) {
       area[place] = channel.MakeSlice([&](double) { return place; }, {ts});
-      for (const auto& position : *area[place]->front()) position->SetCutDir(up);
+      for (const auto& position : *area[place]->front()) position->SetCutDir({0, 0, 1});
     }
     krNewTilterInterface(setup.params, channel.creator).Do(area);
     EXPECT_EQ(area.size() > 2, hasPost);
@@ -238,6 +246,78 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
           EXPECT_FALSE(checker.CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
         }
       }
+    }
+  }
+}
+
+// Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
+TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  std::vector<double> ts;
+  for (double t = 30; t <= 50; ++t) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  krCut& cut = *slice->front();
+  const Point up(0, 0, 1), round(-std::sin(1.15), std::cos(1.15), 0);
+  for (const auto& position : cut) position->SetCutDir(up);
+  cut.push_back(channel.MakePosition(1.15, 50));
+  cut.back()->SetCutDir(round);
+
+  const auto corner = channel.MakePosition(1.075, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const Point& side : {round + up, round - up, up - round, -round - up}) {
+    const Point way = corner->GetHubDir() + side * (std::tan(setup.params.maxSideTiltAngle) / 2);
+    const Point place = corner->GetSphereCenter() + way.Normalized() * 20;
+    triangles.AddTriangle(place, place + round * 0.5, place + up * 0.5);
+  }
+  const auto obstacles = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  obstacles->Assign(triangles);
+  setup.AddMeshes(0, {obstacles}, false);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_FALSE(slice->IsIncomplete());
+  EXPECT_EQ(slice->size(), 1);
+}
+
+// The post hangs where a cut runs, but none of the slices that were tilted.
+TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  AddPost(setup, 0.25, 1);
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krImpellerLayer layer;
+  layer.positionCreator = channel.creator;
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
+  layer.SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator));
+  const auto area = std::make_shared<krRoughingArea>();
+  layer.GetRoughAreas().push_back(area);
+  area->cutCount = 5;
+  area->first = std::make_shared<krDirRoughingArea>();
+  for (const double place : {0.0, 1.0}) {
+    (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
+  }
+  layer.tilter->Do(*area->first);
+  EXPECT_EQ(area->first->size(), 2);
+
+  kr5axParams job(WheelLoops::kMetric);
+  job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  const krVariableOffsetter noOffsets;
+  krCutConverter converter(noOffsets, nullptr, 0);
+  pass cuts;
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, cuts));
+  EXPECT_EQ(cuts.GetSliceList().size(), 5);
+  for (slice& cut : cuts.GetSliceList()) {
+    ASSERT_EQ(cut.GetContList().size(), 1);
+    const auto& points = cut.GetContList().front()->points;
+    EXPECT_GE(points.size(), ts.size());
+    for (const CIntersectionPoint& point : points) {
+      const Point axis(point.toolAxis);
+      EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
     }
   }
 }

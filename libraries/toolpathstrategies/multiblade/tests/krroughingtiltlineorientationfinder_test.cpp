@@ -63,4 +63,25 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   EXPECT_EQ(first->GetToolDir(), first->GetHubDir());
 }
 
+// The middle one of three channels that become two, between the same two blades.
+TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverWhereAChannelEnds) {
+  const Channel channel;
+  const Point left = Point(2, 0, 1).Normalized(), right(1, 0, 0);
+  krBlades blades;
+  blades.push_back(MakeBlade(left, {{1, true}, {2, true}}));
+  blades.push_back(MakeBlade(right, {{1, false}, {2, false}}));
+  krRoughingArea area;
+  area.freeAreas[0] = {1, 0, 50, 1, 2};
+  area.freeAreas[50] = {2, 50, 100, 1, 3};
+  const krRoughingTiltLineOrientationFinder finder(blades, 4);
+  const auto getDirection = [&](double t) {
+    const auto first = channel.MakePosition(1, t), last = channel.MakePosition(2, t);
+    finder.OrientPair(area, *first, *last);
+    return first->GetToolDir();
+  };
+  EXPECT_LT(cadcam::Distance(getDirection(49), (left + right).Normalized()), 1e-9);
+  EXPECT_LT(cadcam::Distance(getDirection(50), (left + right).Normalized()), 1e-9);
+  EXPECT_LT(cadcam::Distance(getDirection(60), (left * 2 + right).Normalized()), 1e-9);
+}
+
 }  // namespace

@@ -38,69 +38,75 @@ struct Wheel {
     return {p.x * std::cos(angle), p.x * std::sin(angle), p.y};
   }
 
-  // Round the blade at one height. Fillets add a way above the hub and the width they have there.
-  struct Level {
-    double height, above = 0, wider = 0;
-  };
-  std::vector<Point> MakeSection(int blade, const Level& level) const {
-    constexpr int kAlong = 120, kRound = 24;
-    const double half = thickness / 2 + level.wider;
-    std::vector<Point> section;
-    for (const int side : {1, -1}) {
-      for (int i = 0; i <= kAlong; ++i) {
-        const double share = side > 0 ? i : kAlong - i;
-        const double degrees = from + (to - from) * share / kAlong;
-        const double height = level.height + level.above / (GetTip(degrees) - GetHub(degrees)).Length();
-        const Point along =
-            (GetMiddle(blade, degrees + 0.01, height) - GetMiddle(blade, degrees - 0.01, height));
-        const Point up =
-            GetMiddle(blade, degrees, height + 0.001) - GetMiddle(blade, degrees, height - 0.001);
-        const Point sideways = along.Cross(up).Normalized() * (side * half);
-        section.push_back(GetMiddle(blade, degrees, height) + sideways);
-        if (i < kAlong) continue;
-        const Point outwards = along.Normalized() * (side * half);
-        for (int k = 1; k < kRound; ++k) {
-          const double a = std::numbers::pi * k / kRound;
-          section.push_back(GetMiddle(blade, degrees, height) + sideways * std::cos(a) +
-                            outwards * std::sin(a));
-        }
+  static constexpr int kAlong = 120, kRound = 24;
+  static constexpr int kPlaces = 2 * (kAlong + kRound);
+  // A place round the blade at one height, moved away from it.
+  Point GetPlace(int blade, int place, double height, double away = 0) const {
+    const int side = place < kAlong + kRound ? 1 : -1, i = place % (kAlong + kRound);
+    const double share = std::min(i, kAlong) / static_cast<double>(kAlong);
+    const double degrees = from + (to - from) * (side > 0 ? share : 1 - share);
+    const Point middle = GetMiddle(blade, degrees, height);
+    const Point along = GetMiddle(blade, degrees + 0.01, height) - GetMiddle(blade, degrees - 0.01, height);
+    const Point up = GetMiddle(blade, degrees, height + 0.001) - GetMiddle(blade, degrees, height - 0.001);
+    const double angle = i <= kAlong ? 0 : std::numbers::pi * (i - kAlong) / kRound;
+    return middle + (along.Cross(up).Normalized() * std::cos(angle) + along.Normalized() * std::sin(angle)) *
+                        (side * (thickness / 2 + away));
+  }
+
+  // How far a point lies above the hub, which goes on straight beyond its ends, and the direction away from
+  // it.
+  static std::pair<double, Point> GetWayFromHub(const Point& point) {
+    const PlanePoint p(std::hypot(point.x, point.y), point.z);
+    double nearest = 45;
+    for (double step = 22.5; step > 1e-9; step /= 2) {
+      for (const double degrees : {nearest + step, nearest - step}) {
+        if ((GetHub(degrees) - p).SquaredLength() < (GetHub(nearest) - p).SquaredLength()) nearest = degrees;
       }
     }
-    return section;
+    const PlanePoint along = (GetHub(nearest + 0.01) - GetHub(nearest - 0.01)).Normalized();
+    const Point up(along.y * point.x / p.x, along.y * point.y / p.x, -along.x);
+    return {(p - GetHub(nearest)).Dot(PlanePoint(along.y, -along.x)), up};
   }
 
-  std::vector<Level> MakeLevels() const {
-    constexpr int kLayers = 20;
-    std::vector<Level> levels;
-    if (fillet == 0) {
-      for (int i = 0; i <= kLayers; ++i) levels.push_back({-0.1 + 1.1 * i / kLayers});
-      return levels;
+  // From below the hub's surface round the fillet to the tip. A ball that touches hub and blade rolls out the
+  // fillet.
+  std::vector<Point> MakeColumn(int blade, int place) const {
+    constexpr int kArc = 20, kLayers = 20;
+    std::vector<Point> column;
+    double foot = -0.1;
+    if (fillet > 0) {
+      double low = -0.5, high = 1;
+      while (high - low > 1e-10) {
+        const double middle = (low + high) / 2;
+        (GetWayFromHub(GetPlace(blade, place, middle, fillet)).first > fillet ? high : low) = middle;
+      }
+      foot = low;
+      const Point center = GetPlace(blade, place, foot, fillet), fromHub = GetWayFromHub(center).second;
+      const Point fromBlade = (center - GetPlace(blade, place, foot)).Normalized();
+      const double angle = std::acos(fromHub.Dot(fromBlade));
+      column.push_back(center - fromHub * (fillet + 0.5));
+      for (int i = 0; i < kArc; ++i) {
+        const double a = angle * i / kArc;
+        column.push_back(center - (fromHub * std::sin(angle - a) + fromBlade * std::sin(a)) *
+                                      (fillet / std::sin(angle)));
+      }
     }
-    levels.push_back({-0.1, 0, fillet});
-    for (int i = 0; i < kLayers; ++i) {
-      const double a = std::numbers::pi / 2 * i / kLayers;
-      levels.push_back({0, fillet * (1 - std::cos(a)), fillet * (1 - std::sin(a))});
-    }
-    for (int i = 0; i <= kLayers; ++i) {
-      const double height = static_cast<double>(i) / kLayers;
-      levels.push_back({height, fillet * (1 - height)});
-    }
-    return levels;
+    for (int i = 0; i <= kLayers; ++i)
+      column.push_back(GetPlace(blade, place, foot + (1 - foot) * i / kLayers));
+    return column;
   }
 
-  // From a little below the hub to the tip, which is open.
+  // The tip is open.
   meshtools::krMeshPointer MakeBlade(int blade) const {
     cadcam::krTriangleCollector<double> triangles(1e-9);
-    const std::vector<Level> levels = MakeLevels();
-    std::vector<Point> lower = MakeSection(blade, levels.front());
-    for (size_t layer = 1; layer < levels.size(); ++layer) {
-      const std::vector<Point> upper = MakeSection(blade, levels[layer]);
-      for (size_t i = 0; i < upper.size(); ++i) {
-        const size_t next = (i + 1) % upper.size();
-        triangles.AddTriangle(lower[i], lower[next], upper[next]);
-        triangles.AddTriangle(lower[i], upper[next], upper[i]);
+    std::vector<Point> column = MakeColumn(blade, 0);
+    for (int place = 1; place <= kPlaces; ++place) {
+      const std::vector<Point> next = MakeColumn(blade, place % kPlaces);
+      for (size_t i = 1; i < column.size(); ++i) {
+        triangles.AddTriangle(column[i - 1], next[i - 1], next[i]);
+        triangles.AddTriangle(column[i - 1], next[i], column[i]);
       }
-      lower = upper;
+      column = next;
     }
     auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
     mesh->Assign(triangles);

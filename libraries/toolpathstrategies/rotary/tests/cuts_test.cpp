@@ -100,12 +100,45 @@ TEST(CreateOffsets, SmoothingRoundsCorners) {
                                                    .cutTolerance = 0.001,
                                                    .smoothCornersFactor = corners,
                                                    .smoothFinalContourFactor = final,
+                                                   .reach = 2,
                                                    .allRings = true})[ring]);
   };
   const double corner = 4 - mathdef::kPi;  // what a radius of 1 takes away
   EXPECT_NEAR(getArea(0.5, 0.25, 0), 400 - corner / 4, 0.01);
   EXPECT_NEAR(getArea(0.5, 0.25, 1), 256 - corner, 0.01);
   EXPECT_NEAR(getArea(0, 0.25, 0), 400, 1e-9);
+}
+
+// Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle.
+TEST(CreateOffsets, SmoothingLeavesNothingBetweenTheRings) {
+  constexpr double kReach = 3, kTolerance = 0.01;
+  std::mt19937 random(2);
+  for (int round = 0; round < 6; ++round) {
+    const Loops loops{MakeStar(random, {0, 0}, 40), MakeStar(random, {-9, 2}, 5),
+                      MakeStar(random, {8, 0}, 5)};
+    const Offsets rings = CreateOffsets(loops, {.stepOver = kReach * (0.7 + 0.06 * round),
+                                                .cutTolerance = kTolerance,
+                                                .smoothCornersFactor = 1,
+                                                .reach = kReach,
+                                                .allRings = true});
+    SegmentVec all, region;
+    for (const Loops& ring : rings) {
+      for (const SegmentVec& loop : ring) all.insert(all.end(), loop.begin(), loop.end());
+    }
+    for (const SegmentVec& loop : loops) region.insert(region.end(), loop.begin(), loop.end());
+    const Tree tree = BuildSegmentTree(region, true, 8), cuts = BuildSegmentTree(all, true, 8);
+    for (double x = -40; x < 40; x += 0.3) {
+      for (double y = -40; y < 40; y += 0.3) {
+        const Point p(x, y);
+        if (!IsPointInLoop(p, tree, kNoWidth)) continue;
+        const double limit = kReach + 3 * kTolerance;
+        EXPECT_TRUE(ForEachInBox(
+            cuts, Box(p - Point(limit, limit), p + Point(limit, limit)),
+            [&](const Segment& s) { return ClosestPointParameter(s, p).squaredDistance < limit * limit; }))
+            << round << ": " << x << " " << y;
+      }
+    }
+  }
 }
 
 TEST(CreateOffsets, LeavesOutRingsThatNobodyWants) {

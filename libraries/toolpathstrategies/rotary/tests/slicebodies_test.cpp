@@ -55,6 +55,29 @@ TEST(SliceBodies, FindsBossesAtEachLayer) {
   }
 }
 
+// Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.
+TEST(SliceBodies, KeepsHoldersOffBossesNearTheAxis) {
+  const BossedShaft job;
+  const C5AxisTool shortTool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 6, 10, 13, cadcam::CreateCylindricalHolder(10, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+  rotary::krRotaryConfig config = job.Read();
+  config.tool = &shortTool;
+  config.useStock = false;
+  constexpr double kLayer = 0.5;
+  for (const double place : {21, 70, 112}) {
+    const auto shaft = shaft::Revolve({{0, 20}, {80, 20}}, 0.01);
+    shaft::AddBoss(*shaft, {0, 19, place - 1}, {12, 25, place + 1});
+    config.partMesh = shaft;
+    const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+    // The holder reaches over the boss if it stands within 3.5 mm of its side.
+    for (const auto& [turned, isFree] :
+         {std::pair(0, false), {-8, false}, {8, false}, {-12, true}, {12, true}})
+      EXPECT_EQ(slices[0].part.IsInside({(place + turned) * mathdef::kDegToRad * kLayer, -3.5}), isFree)
+          << place << " " << turned;
+  }
+}
+
 // Near a cone's tip the way round is short, but the mill leans: between two positions its axis must keep the
 // tolerance also where its side passes the part.
 TEST(AddContours, KeepsTheToleranceAlongLeaningMills) {
