@@ -76,8 +76,8 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, kTolerance);
   const auto makeRail = [&](double height) {
-    std::vector<Point> rail = wheel.MakeSection(0, {height});
-    rail.resize(121);  // one side, from end to end
+    std::vector<Point> rail = MakeRail(wheel, height, false);
+    rail.resize(Wheel::kAlong + 1);  // one side, from end to end
     return rail;
   };
   const auto calculate = [&](double start, double end, double angle) {
