@@ -194,8 +194,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->SetPointCreator(staticPosCreator_);
   layer->toolRetractor = toolRetractor_;
   layer->positionCreator = positionCreator_;
-  layer->retractToLayer =
-      misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(), GetCalcTol());
+  layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(),
+                                                                  GetCalcTol(), bladeChecker_);
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();
