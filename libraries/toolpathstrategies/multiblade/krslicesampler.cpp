@@ -244,6 +244,21 @@ void krSliceSampler::Interpolate(krSlice& slice, const krSliceLayout& layout, co
   }
 }
 
+// A transition of a helix begins and ends with the directions that the layers have there.
+void krSliceSampler::JoinToLayers(Entry& entry, const Group& group) {
+  krToolPosition* const ends[] = {entry.slice->front()->front().get(), entry.slice->back()->back().get()};
+  for (const Entry& layer : group) {
+    if ((layer.turn + 1 != entry.turn && layer.turn != entry.turn + 1) || layer.slice->empty()) continue;
+    for (const auto& position : {layer.slice->front()->front(), layer.slice->back()->back()}) {
+      for (krToolPosition* end : ends) {
+        if (cadcam::Distance(end->GetSphereCenter(), position->GetSphereCenter()) > 1e-9) continue;
+        end->SetToolDir(position->GetToolDir());
+        krToolPositionCreator::UpdateToolDirReverse(*end);
+      }
+    }
+  }
+}
+
 // All slices that have no directions of their own get those between their neighbours. Along the transitions
 // of a helix they go over from one layer to the next.
 void krSliceSampler::Complete(Group& group) const {
@@ -252,8 +267,9 @@ void krSliceSampler::Complete(Group& group) const {
     if (group[i].IsTilted()) tilted.push_back(static_cast<int>(i));
   }
   if (tilted.empty()) return;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(group.size()), [&](int32_t i) {
+  const auto complete = [&](int32_t i, bool isTransition) {
     Entry& entry = group[static_cast<size_t>(i)];
+    if (isTransition == (GetRound(entry) != nullptr)) return;
     if (!isHelical_ && entry.IsTilted()) return;
     const auto next = std::ranges::lower_bound(tilted, i);
     const int upper = next == tilted.end() ? tilted.back() : *next;
@@ -270,8 +286,13 @@ void krSliceSampler::Complete(Group& group) const {
       return;
     }
     Interpolate(*entry.slice, layout, blend);
+    if (isTransition) JoinToLayers(entry, group);
     entry.tilter->TestSlice(*entry.slice);
-  });
+  };
+  for (const bool isTransition : {false, true}) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(group.size()),
+                        [&](int32_t i) { complete(i, isTransition); });
+  }
 }
 
 }  // namespace RotConfSpace

@@ -69,6 +69,7 @@ class krSliceSampler {
   void Fill(Group& group, size_t index, double clearance) const;
   void Interpolate(krSlice& slice, const krSliceLayout& layout, const Blend& blend) const;
   void Complete(Group& group) const;
+  static void JoinToLayers(Entry& entry, const Group& group);
 
   bool isHelical_;
   std::vector<Group> groups_;
