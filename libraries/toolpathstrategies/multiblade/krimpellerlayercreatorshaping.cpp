@@ -169,6 +169,7 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   partition.usesTwistAngle = trimsByAngle;
   partition.twistAngle = layer.twistAngle;
   partition.isPocket = mode == Finishing::BfmPocket;
+  partition.channelCount = info_.clearedChannels;
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading
