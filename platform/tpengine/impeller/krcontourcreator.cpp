@@ -101,12 +101,20 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
     }
     raised = AddPoints(*raised, step);
   }
+  const auto getDepth = [&](const krContourElement& element) {
+    return radius - GetDistance(*profile, element.GetPoint() + element.GetUnitNormal() * radius, 2 * radius);
+  };
+  // Most hubs are smooth, and need no more points than they have.
+  if (std::ranges::all_of(profile->GetElements(), [&](const krContourElement& element) {
+        return getDepth(contour->FindT(element.t)) <= tolerance;
+      }))
+    return contour;
   for (int pass = 0; pass < kMostPasses; ++pass) {
     double deepest = 0;
     std::vector<Point> points;
     for (const krContourElement& element : raised->GetElements()) {
       const Point up = element.GetUnitNormal();
-      const double depth = radius - GetDistance(*profile, element.GetPoint() + up * radius, 2 * radius);
+      const double depth = getDepth(element);
       deepest = std::max(deepest, depth);
       points.push_back(element.GetPoint() + up * std::max(depth, 0.0));
     }
