@@ -80,7 +80,7 @@ class NearPartRemover {
         limit_(distance - 0.75 * tolerance),
         highest_(distance - 0.5 * tolerance),
         tree_(GetTriangles(source)),
-        nearest_(tree_.GetTriangles(), limit_, distance) {}
+        nearest_(tree_.GetTriangles(), limit_, distance - 0.1 * tolerance) {}
 
   bool Run() {
     while (true) {
@@ -152,48 +152,60 @@ class NearPartRemover {
     return IsCrossedStraight(piece, count == 1) ? State::Crossing : State::Unclear;
   }
 
-  // No point between corners comes nearer to anything than this.
-  static bool IsShort(const Piece& piece, double length, double distance) {
-    const double nearest =
-        std::min({piece[0].nearest.distance, piece[1].nearest.distance, piece[2].nearest.distance});
-    return nearest * nearest - length * length / 3 >= distance * distance;
-  }
-
   // For corners that keep the limit.
   bool IsClearBetween(const Piece& piece) const {
     const int side = FindLongestSide(piece);
-    if (IsShort(piece, GetSideLength(piece, side), lowest_)) return true;
-    const Triangle corners{piece[0].point, piece[1].point, piece[2].point};
-    Box near = dt::GetTriangleBox(corners);
+    const double length = GetSideLength(piece, side);
+    const double nearest =
+        std::min({piece[0].nearest.distance, piece[1].nearest.distance, piece[2].nearest.distance});
+    // Sides up to this length leave no room for anything to come nearer than the lowest distance.
+    const double shortLength = std::sqrt(3 * (nearest * nearest - lowest_ * lowest_));
+    if (length <= shortLength) return true;
+    const double halves = std::pow(length / shortLength, 2);
+    switch (LookAround({piece[0].point, piece[1].point, piece[2].point}, 4 * halves)) {
+      case Surroundings::Clear:
+        return true;
+      case Surroundings::Near:
+        return false;
+      case Surroundings::Crowded:
+        break;
+    }
+    const Place middle = Measure(GetMiddle(piece, side));
+    return !IsNear(middle) &&
+           CheckHalves(piece, side, middle, [&](const Piece& half) { return IsClearBetween(half); });
+  }
+
+  enum class Surroundings { Clear, Near, Crowded };
+  // Whether the source comes nearer to a triangle than the lowest distance; looks at so many pieces only.
+  Surroundings LookAround(const Triangle& triangle, double mostPieces) const {
+    Box near = dt::GetTriangleBox(triangle);
     near.Inflate(lowest_, lowest_, lowest_);
     // The source below smooth places touches the lower one of these planes at most. Flat triangles have none.
-    const Point cross = (corners.p1 - corners.p0).Cross(corners.p2 - corners.p0);
-    const double longest = GetSideLength(piece, side);
+    const Point cross = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+    const double longest = near.GetDiagonalLength();
     const Point normal = cross.Length() > 1e-9 * longest * longest ? cross.Normalized() : Point();
     const auto isBetweenPlanes = [&](const Box& box) {
       const Point half = (box.max - box.min) / 2;
       const double reach =
           std::abs(normal.x) * half.x + std::abs(normal.y) * half.y + std::abs(normal.z) * half.z;
-      return std::abs(normal.Dot(box.min + half - corners.p0)) - reach < lowest_;
+      return std::abs(normal.Dot(box.min + half - triangle.p0)) - reach < lowest_;
     };
     const auto isBeyond = [&](const Triangle& other) {
-      const double a = normal.Dot(other.p0 - corners.p0), b = normal.Dot(other.p1 - corners.p0),
-                   c = normal.Dot(other.p2 - corners.p0);
+      const double a = normal.Dot(other.p0 - triangle.p0), b = normal.Dot(other.p1 - triangle.p0),
+                   c = normal.Dot(other.p2 - triangle.p0);
       return std::min({a, b, c}) >= lowest_ || std::max({a, b, c}) <= -lowest_;
     };
-    constexpr int kMostPieces = 50;  // from there on halves are faster
     int count = 0;
-    const bool isStopped = tree_.Visit(
-        [&](const Box& box) { return DoBoxesOverlap(box, near) && isBetweenPlanes(box); },
-        [&](uint32_t, const Triangle& other) {
-          if (isBeyond(other)) return false;
-          return ++count > kMostPieces || dt::GetNearestPoints(corners, other, lowest_).distance < lowest_;
-        });
-    if (!isStopped) return true;
-    if (count <= kMostPieces) return false;
-    const Place middle = Measure(GetMiddle(piece, side));
-    return !IsNear(middle) &&
-           CheckHalves(piece, side, middle, [&](const Piece& half) { return IsClearBetween(half); });
+    bool isNear = false;
+    const bool isStopped =
+        tree_.Visit([&](const Box& box) { return DoBoxesOverlap(box, near) && isBetweenPlanes(box); },
+                    [&](uint32_t, const Triangle& other) {
+                      if (isBeyond(other)) return false;
+                      isNear = dt::GetNearestPoints(triangle, other, lowest_).distance < lowest_;
+                      return isNear || ++count > mostPieces;
+                    });
+    if (isNear) return Surroundings::Near;
+    return isStopped ? Surroundings::Crowded : Surroundings::Clear;
   }
 
   // For corners below the limit. Distances to one triangle are greatest at a corner.

@@ -91,9 +91,10 @@ struct KR_EXPORT krCollPiece {
   double z = 0;  // the height of the bottom above the tool tip; of a cut piece, of the lower cut
   krCollOrigin origin = krCollOrigin::AllSides;
   std::optional<krCollCut> cut = {};    // only where the side is an arc, and not of lenses
-  std::optional<krCollBore> bore = {};  // only of cylinders and cones
-  // Where the neighbour is narrower the rim around it is free: it grows round.
-  bool hasFreeBottomRim = false, hasFreeTopRim = false;
+  std::optional<krCollBore> bore = {};  // not of whole balls, tori and lenses
+  // Set where the side of the tool bends inwards: there it grows round. When the tool shrinks the piece loses
+  // so much of its height there for each millimetre.
+  std::optional<double> bottomRim = {}, topRim = {};
 
   // Null if the shape is another one.
   template <class Shape>

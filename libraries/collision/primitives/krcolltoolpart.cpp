@@ -37,6 +37,7 @@ void AddClipped(const krCollPiece& piece, double shift, double minZ, double maxZ
     if (!piece.cut) result.origin = krCollOrigin::AllSides;
     result.cut = krCollCut{bottom + left.lower, bottom + left.upper};
   }
+  if (piece.bore) result.bore = ClipCone(*piece.bore, height, left);
   clipped.Add(result);
 }
 

@@ -88,23 +88,9 @@ struct Sides {
   }
 };
 
-void AddArcPiece(const Arc& arc, double z, krPrimitiveVector& result) {
-  const double radius = arc.GetRadius(), outerRadius = arc.GetCenter().x + radius;
-  const double bottom = arc.GetCenter().y - radius;
-  const krCollCut cut{arc.GetStartPoint().y - bottom, arc.GetEndPoint().y - bottom};
-  z += arc.GetStartPoint().y;
-  if (cut.upper - cut.lower <= kLowest) return;
-  if (std::abs(cut.lower) <= kSlack && std::abs(cut.upper - 2 * radius) <= kSlack) {
-    result.AddSphereOrTorus(outerRadius, radius, z);
-  } else {
-    result.AddTruncatedPrimitive(outerRadius, radius, z, cut, krCollOrigin::AllSides);
-  }
-}
-
-// The side of the bore that lies next to the line at a height; null where the solid reaches the axis.
-const Side* FindBore(const Side& line, double height, const std::vector<Side>& inner) {
+// The side of the bore that lies next to the outer one at a height; null where the solid reaches the axis.
+const Side* FindBore(double radius, double height, const std::vector<Side>& inner) {
   const Side* nearest = nullptr;
-  const double radius = line.GetRadius(height);
   for (const Side& bore : inner) {
     if (height > bore.start.y || height < bore.end.y || bore.GetRadius(height) > radius + kSlack) continue;
     if (!nearest || bore.GetRadius(height) > nearest->GetRadius(height)) nearest = &bore;
@@ -112,34 +98,64 @@ const Side* FindBore(const Side& line, double height, const std::vector<Side>& i
   return nearest;
 }
 
-void AddConePiece(const Side& line, double from, double to, const Side* bore, double z,
-                  krPrimitiveVector& result) {
-  if (to - from <= kLowest) return;
-  const double bottom = std::max(line.GetRadius(from), kLowest), top = std::max(line.GetRadius(to), kLowest);
-  result.AddCone(bottom, top, to - from, from + z, krCollOrigin::AllSides);
-  if (!bore) return;
-  result.GetPieces().back().bore = krCollBore{std::clamp(bore->GetRadius(from), kLowest, bottom),
-                                              std::clamp(bore->GetRadius(to), kLowest, top)};
-}
-
-void AddLinePieces(const Side& line, const std::vector<Side>& inner, double z, krPrimitiveVector& result) {
-  std::vector<double> heights{line.start.y, line.end.y};
+// Calls addPiece(from, to, bore) for each stretch of the outer side that has the same bore.
+template <class GetRadius, class AddPiece>
+void SplitAtBores(const Side& outer, const std::vector<Side>& inner, const GetRadius& getRadius,
+                  const AddPiece& addPiece) {
+  std::vector<double> heights{outer.start.y, outer.end.y};
   for (const Side& bore : inner) {
     for (const double height : {bore.start.y, bore.end.y}) {
-      if (height > line.start.y + kSlack && height < line.end.y - kSlack) heights.push_back(height);
+      if (height > outer.start.y + kSlack && height < outer.end.y - kSlack) heights.push_back(height);
     }
   }
   std::sort(heights.begin(), heights.end());
+  const auto findBore = [&](size_t i) {
+    const double middle = (heights[i] + heights[i + 1]) / 2;
+    return FindBore(getRadius(middle), middle, inner);
+  };
   double from = heights[0];
-  const Side* bore = FindBore(line, (heights[0] + heights[1]) / 2, inner);
+  const Side* bore = findBore(0);
   for (size_t i = 1; i < heights.size(); ++i) {
     const bool isLast = i + 1 == heights.size();
-    const Side* next = isLast ? nullptr : FindBore(line, (heights[i] + heights[i + 1]) / 2, inner);
+    const Side* next = isLast ? nullptr : findBore(i);
     if (!isLast && next == bore) continue;
-    AddConePiece(line, from, heights[i], bore, z, result);
+    if (heights[i] - from > kLowest) addPiece(from, heights[i], bore);
     from = heights[i];
     bore = next;
   }
+}
+
+// Of the piece that was added last.
+void AddBore(const Side* bore, double from, double to, krPrimitiveVector& result) {
+  if (!bore) return;
+  krCollPiece& piece = result.GetPieces().back();
+  piece.bore = krCollBore{std::clamp(bore->GetRadius(from), kLowest, piece.GetBottomRadius()),
+                          std::clamp(bore->GetRadius(to), kLowest, piece.GetTopRadius())};
+}
+
+void AddArcPieces(const Arc& arc, const std::vector<Side>& inner, double z, krPrimitiveVector& result) {
+  const Point centre = arc.GetCenter();
+  const double radius = arc.GetRadius(), bottom = centre.y - radius, outerRadius = centre.x + radius;
+  const auto getRadius = [&](double height) {
+    return krCollArc{centre.x, centre.y, radius}.GetRadiusAt(height);
+  };
+  const Side side{arc.GetStartPoint(), arc.GetEndPoint()};
+  SplitAtBores(side, inner, getRadius, [&](double from, double to, const Side* bore) {
+    const krCollCut cut{from - bottom, to - bottom};
+    if (!bore && std::abs(cut.lower) <= kSlack && std::abs(cut.upper - 2 * radius) <= kSlack) {
+      return result.AddSphereOrTorus(outerRadius, radius, from + z);
+    }
+    result.AddTruncatedPrimitive(outerRadius, radius, from + z, cut, krCollOrigin::AllSides);
+    AddBore(bore, from, to, result);
+  });
+}
+
+void AddLinePieces(const Side& line, const std::vector<Side>& inner, double z, krPrimitiveVector& result) {
+  const auto getRadius = [&](double height) { return std::max(line.GetRadius(height), kLowest); };
+  SplitAtBores(line, inner, getRadius, [&](double from, double to, const Side* bore) {
+    result.AddCone(getRadius(from), getRadius(to), to - from, from + z, krCollOrigin::AllSides);
+    AddBore(bore, from, to, result);
+  });
 }
 
 void ConvertElements(const std::vector<Contour::Element>& elements, double z, krPrimitiveVector& result) {
@@ -155,7 +171,7 @@ void ConvertElements(const std::vector<Contour::Element>& elements, double z, kr
   }
   for (const auto& [side, arc] : sides.outer) {
     if (arc) {
-      AddArcPiece(*arc, z, result);
+      AddArcPieces(*arc, sides.inner, z, result);
     } else {
       AddLinePieces(side, sides.inner, z, result);
     }

@@ -11,9 +11,9 @@ namespace cc::krContour2PrimitiveConversion {
 // the inside of its bores. It stands at the height z above the tool tip. What lies beyond the axis doesn't
 // count.
 //
-// Lines become cones and cylinders, with a bore where the profile comes down inside of them. Arcs that bulge
-// outwards become balls, tori and pieces of them, always without a bore; of other arcs the chords count,
-// which differ by no more than the tolerance of the list. Where a bore has a rounded lip its tangents count.
+// Lines become cones and cylinders, and arcs that bulge outwards balls, tori and pieces of them, with a bore
+// where the profile comes down inside of them. Of other arcs the chords count, which differ by no more than
+// the tolerance of the list. Where a bore has a rounded lip its tangents count.
 // An arc of more than half a circle raises.
 KR_EXPORT void ConvertContour(const cadcam::kr2dContour<double>& profile, double z,
                               krPrimitiveVector& result);

@@ -185,11 +185,13 @@ void krPrimitiveVector::Stretch(krPrimitiveVector& above) {
   if (gap <= -0.999999 * kPieceOverlap) return;
   // What only bridges a gap is no longer than the overlap.
   if (gap < -kSlack && isUpperNarrower && bottom->GetHeight() <= 1.000001 * kPieceOverlap) return;
+  const double widest = isUpperNarrower ? top->GetTopRadius() : bottom->GetBottomRadius();
   krPrimitiveVector& list = isUpperNarrower ? above : *this;
   krCollPiece& piece = list.pieces_[isUpperNarrower ? bottom - above.pieces_.data() : top - pieces_.data()];
   if (piece.As<krCollMesh>()) return;
-  if (const auto bridge = isUpperNarrower ? StretchDown(piece, gap) : StretchUp(piece, gap))
+  if (const auto bridge = isUpperNarrower ? StretchDown(piece, gap, widest) : StretchUp(piece, gap, widest)) {
     list.Add(*bridge);
+  }
 }
 
 void krPrimitiveVector::CloseGaps() {

@@ -45,6 +45,11 @@ void AddRim(double radius, double offset, double z, krPrimitiveVector& result) {
   }
 }
 
+// The height that a piece loses at an end when the tool shrinks.
+double GetTrim(const std::optional<double>& rim, double offset) {
+  return std::max(0.0, -offset) * rim.value_or(0);
+}
+
 // A cone, or a cylinder as the cone that doesn't lean.
 class ConeOffsetter {
  public:
@@ -87,19 +92,18 @@ class ConeOffsetter {
 
   // The side moves outwards along its normal.
   void GrowSide(double lower, double upper) {
-    double bottom = bottom_ + cosine_ * lower;
-    const double top = top_ + cosine_ * upper;
+    const double bottom = bottom_ + cosine_ * lower, top = top_ + cosine_ * upper;
     const bool isGone = std::max(lower, upper) < 0 && (top_ > bottom_) != (top > bottom);
     if (!isCylinder_ && isGone) return;
-    double z = piece_.z - sine_ * lower, height = height_ + sine_ * (lower - upper);
-    // A tool that shrinks ends higher: what began at its tip is shortened.
-    const double cut = lower < 0 ? std::min(-lower - z, height) : 0;
-    if (cut > 0) {
-      bottom = std::lerp(bottom, top, cut / height);
-      z += cut;
-      height -= cut;
-    }
-    AddCone(bottom, top, height, z, kSide);
+    const double z = piece_.z - sine_ * lower, height = height_ + sine_ * (lower - upper);
+    // What is cut off when the tool shrinks, also below its tip and beyond the axis.
+    double from = GetTrim(piece_.bottomRim, lower), to = height - GetTrim(piece_.topRim, upper);
+    if (lower < 0) from = std::max(from, -lower - z);
+    if (bottom < 0 && top > 0) from = std::max(from, height * bottom / (bottom - top));
+    if (top < 0 && bottom > 0) to = std::min(to, height * bottom / (bottom - top));
+    if (to - from <= kSlack) return;
+    AddCone(std::lerp(bottom, top, from / height), std::lerp(bottom, top, to / height), to - from, z + from,
+            kSide);
   }
 
   // No point of the grown piece lies farther from the axis.
@@ -149,9 +153,9 @@ void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, k
     cut = {centre + factor * (cut.lower - arc.centreHeight),
            centre + factor * (cut.upper - arc.centreHeight)};
   }
-  // Nothing of a tool that shrinks is left below its tip.
+  cut.lower = std::max(cut.lower + GetTrim(piece.bottomRim, offset), 0.0);
   if (offset < 0) cut.lower = std::max(cut.lower, -piece.GetFrameHeight());
-  cut.lower = std::max(cut.lower, 0.0);
+  cut.upper -= GetTrim(piece.topRim, offset);
   if (cut.upper <= cut.lower + kSlack) return;
   krCollPiece grown = piece;
   grown.cut = cut;
@@ -172,29 +176,21 @@ void OffsetCutPiece(const krCollPiece& piece, double offset, bool hasFreeEnds, k
 }
 
 // The ends stay on the rays from the arc's centre.
-void OffsetBarrel(const krCollBarrel& barrel, double z, double offset, krPrimitiveVector& result) {
-  const double radius = barrel.maxRadius + barrel.centreOffset, factor = (radius + offset) / radius;
-  if (factor <= 0 || barrel.maxRadius + offset <= kThinnest) return;
-  const krCollPiece piece{barrel};
-  const double bottom = z - (factor - 1) * piece.GetArc()->centreHeight;
-  const double cut = offset < 0 ? std::max(0.0, -offset - bottom) : 0, height = factor * barrel.height - cut;
-  if (height <= kSlack) return;
-  result.AddBarrel({height, factor * (barrel.topRadius + barrel.centreOffset) - barrel.centreOffset,
-                    barrel.maxRadius + offset, barrel.centreOffset},
-                   bottom + cut);
-}
-
-void OffsetBarrel(const krCollBarrelAdvanced& barrel, double z, double offset, krPrimitiveVector& result) {
-  const krCollArc arc = *krCollPiece{barrel, z}.GetArc();
-  const double radius = arc.radius + offset, widest = barrel.maxRadius + offset;
+void OffsetBarrel(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
+  const krCollArc arc = *piece.GetArc();
+  const double radius = arc.radius + offset, widest = arc.centreRadius + radius;
   if (radius <= kThinnest || widest <= kThinnest) return;
-  const double factor = radius / arc.radius, centre = z + arc.centreHeight;
-  double bottom = -factor * arc.centreHeight;
+  const double factor = radius / arc.radius, centre = piece.z + arc.centreHeight;
+  double bottom = -factor * arc.centreHeight + GetTrim(piece.bottomRim, offset);
   if (offset < 0) bottom = std::max(bottom, -offset - centre);
-  const double top = factor * (barrel.height - arc.centreHeight);
+  const double top = factor * (piece.GetHeight() - arc.centreHeight) - GetTrim(piece.topRim, offset);
   if (top - bottom <= kSlack) return;
   const double topRadius = krCollArc{arc.centreRadius, 0, radius}.GetRadiusAt(top);
-  result.AddBarrelAdvanced({top - bottom, topRadius, widest, arc.centreRadius, -bottom}, centre + bottom);
+  if (piece.As<krCollBarrel>()) {
+    result.AddBarrel({top - bottom, topRadius, widest, -arc.centreRadius}, centre + bottom);
+  } else {
+    result.AddBarrelAdvanced({top - bottom, topRadius, widest, arc.centreRadius, -bottom}, centre + bottom);
+  }
 }
 
 void GrowLens(const krCollLens& lens, double z, double offset, krPrimitiveVector& result) {
@@ -240,9 +236,8 @@ void OffsetEvenly(const krCollPiece& piece, const SplitOffsets& offsets, krOffse
   }
   const double offset = offsets.upper;
   if (piece.cut) return OffsetCutPiece(piece, offset, hasFreeEnds, result);
-  if (const auto* barrel = piece.As<krCollBarrel>()) return OffsetBarrel(*barrel, piece.z, offset, result);
-  if (const auto* barrel = piece.As<krCollBarrelAdvanced>())
-    return OffsetBarrel(*barrel, piece.z, offset, result);
+  if (piece.As<krCollBarrel>() || piece.As<krCollBarrelAdvanced>())
+    return OffsetBarrel(piece, offset, result);
   if (const auto* lens = piece.As<krCollLens>()) {
     return offset > 0 ? GrowLens(*lens, piece.z, offset, result)
                       : ShrinkLens(*lens, piece.z, -offset, result);
@@ -266,9 +261,11 @@ void OffsetWithBore(const krCollPiece& piece, const SplitOffsets& offsets, const
     }
     grown.AddInteriorCone(bottom, top, depth);
   }
-  for (const krCollPiece& part : grown.GetPieces()) result.Add(part);
-  if (piece.hasFreeBottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
-  if (piece.hasFreeTopRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
+  for (const krCollPiece& part : grown.GetPieces()) {
+    if (part.GetMaxRadius() > kThinnest) result.Add(part);  // the rest has shrunk beyond the axis
+  }
+  if (piece.bottomRim) AddRim(piece.GetBottomRadius(), offsets.lower, piece.z, result);
+  if (piece.topRim) AddRim(piece.GetTopRadius(), offsets.upper, piece.GetTop(), result);
 }
 
 // Of a cut piece the same as a barrel. Pieces that can't be moved across or along the axis raise.
@@ -357,7 +354,8 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
   if (offsets.IsZero()) return part;
   krCollToolPart grown{{}, part.tolerance, part.isActive};
   for (const krPrimitiveVector& vector : part.vectors) {
-    const bool isCylinder = vector.GetPieces().size() == 1 && vector.GetPieces()[0].As<krCollCylinder>();
+    const krCollPiece* single = vector.GetPieces().size() == 1 ? &vector.GetPieces()[0] : nullptr;
+    const bool isCylinder = single && single->As<krCollCylinder>() && !single->bore;
     krPrimitiveVector list(part.tolerance);
     if (vector.GetSolid() && !isCylinder) {
       // A part may be grown more coarsely than its shape is known.

@@ -24,7 +24,7 @@ Lists GetLists(std::initializer_list<krCollToolPart*> parts) {
 
 bool Covers(const krCollPiece& piece, const Point& place, double slack) {
   const double total = piece.GetHeight(), above = place.y - piece.z;
-  if (above < -kSlack || above > total + kSlack || piece.As<krCollMesh>()) return false;
+  if (above < -kSlack || above > total + kSlack || piece.bore || piece.As<krCollMesh>()) return false;
   double height = std::clamp(above, 0.0, total);
   const auto arc = piece.GetArc();
   if (piece.As<krCollLens>()) height = std::min(height, total - height);
@@ -69,18 +69,48 @@ bool HidesRest(const Lists& tool, const krCollPiece& piece, const krCollPiece& f
   });
 }
 
-// Whether the side would leave the tool if it went on as it ends. An end that moves away from its neighbour
-// as the piece grows leaves a gap unless both grow together.
-bool IsRimFree(const Lists& tool, const Lists& part, const krCollPiece& piece, bool isTop) {
+struct End {
+  Point place, onwards;  // the direction in which the side would go on
+};
+End GetEnd(const krCollPiece& piece, bool isTop) {
   const Point bottom(piece.GetBottomRadius(), piece.z), top(piece.GetTopRadius(), piece.GetTop());
   const Point end = isTop ? top : bottom;
   Point up = top - bottom;
   if (const auto arc = piece.GetArc()) {
     up = {piece.GetFrameHeight() + arc->centreHeight - end.y, end.x - arc->centreRadius};
   }
-  const double length = std::hypot(up.x, up.y);
-  const bool movesAway = (isTop ? up.x : -up.x) > kSlack * length;
-  return !Covers(movesAway ? part : tool, end + up * ((isTop ? kBeyond : -kBeyond) / length), kSlack);
+  return {end, up * ((isTop ? 1 : -1) / std::hypot(up.x, up.y))};
+}
+
+bool IsRound(const krCollPiece& piece) {
+  return !piece.cut && (piece.As<krCollSphere>() || piece.As<krCollTorus>() || piece.As<krCollLens>());
+}
+
+// Where the outline goes on from an end: along the neighbour's side, or along the face below the tip. None
+// for other faces.
+std::optional<Point> FindNextSide(const Lists& tool, const krCollPiece& piece, const Point& end) {
+  for (const krPrimitiveVector* list : tool) {
+    for (const krCollPiece& other : list->GetPieces()) {
+      if (&other == &piece || IsRound(other) || other.As<krCollMesh>()) continue;
+      for (const bool isTop : {false, true}) {
+        const End next = GetEnd(other, isTop);
+        if (Distance(next.place, end) <= kBeyond) return -next.onwards;
+      }
+    }
+  }
+  return end.y <= kSlack ? std::optional(Point(-1, 0)) : std::nullopt;
+}
+
+// None where the side would stay in the tool if it went on as it ends. An end that moves away from its
+// neighbour as the piece grows leaves a gap unless both grow together.
+std::optional<double> GetRim(const Lists& tool, const Lists& part, const krCollPiece& piece, bool isTop) {
+  const auto [end, onwards] = GetEnd(piece, isTop);
+  if (end.x <= kSlack && std::abs(onwards.y) <= kBeyond) return {};  // an arc that meets the axis level
+  if (Covers(onwards.x > kSlack ? part : tool, end + onwards * kBeyond, kSlack)) return {};
+  const auto next = FindNextSide(tool, piece, end);
+  if (!next) return std::max(0.0, onwards.x);  // the face keeps its height when the tool shrinks
+  const double cosine = onwards.Dot(*next);
+  return cosine > -1 + kSlack ? std::sqrt(std::max(0.0, 1 - cosine) / (1 + cosine)) * std::abs(onwards.y) : 0;
 }
 
 }  // namespace
@@ -90,7 +120,9 @@ void CompleteCutPieces(krCollToolParts& parts) {
                             GetLists({&parts.arbor}), GetLists({&parts.holder})}) {
     for (krPrimitiveVector* list : part) {
       for (krCollPiece& piece : list->GetPieces()) {
-        if (!piece.cut) continue;
+        // One that reaches up to the end of its arc has a face there, which a whole torus wouldn't tell.
+        const krCollPiece arc{piece.shape};
+        if (!piece.cut || piece.bore || piece.cut->upper >= arc.GetRange().upper - kSlack) continue;
         krCollPiece full = piece;
         full.z = piece.GetFrameHeight();
         full.cut.reset();
@@ -110,10 +142,9 @@ void MarkFreeRims(krCollToolParts& parts) {
     for (krPrimitiveVector* list : part) {
       if (list->GetSolid()) continue;  // grows as a whole
       for (krCollPiece& piece : list->GetPieces()) {
-        const bool isRound = !piece.cut && (piece.As<krCollSphere>() || piece.As<krCollTorus>());
-        if (isRound || piece.As<krCollLens>()) continue;
-        piece.hasFreeBottomRim = IsRimFree(tool, part, piece, false);
-        piece.hasFreeTopRim = piece.GetTop() < end - kSlack && IsRimFree(tool, part, piece, true);
+        if (IsRound(piece)) continue;
+        piece.bottomRim = GetRim(tool, part, piece, false);
+        if (piece.GetTop() < end - kSlack) piece.topRim = GetRim(tool, part, piece, true);
       }
     }
   }

@@ -98,18 +98,18 @@ bool StretchInPlace(krCollPiece& piece, double way, bool isUp) {
   return true;
 }
 
-Bridge Stretch(krCollPiece& piece, double distance, bool isUp) {
+Bridge Stretch(krCollPiece& piece, double distance, double widest, bool isUp) {
   const double way = distance + kPieceOverlap;
-  if (StretchInPlace(piece, way, isUp)) return {};
-  double radius = isUp ? piece.GetTopRadius() : piece.GetBottomRadius(), inside = kPieceOverlap;
+  krCollPiece longer = piece;
+  if (StretchInPlace(longer, way, isUp)) {
+    const double reached = isUp ? longer.GetTopRadius() : longer.GetBottomRadius();
+    if (distance <= kPieceOverlap || reached <= widest + kPieceOverlap) return piece = longer, Bridge();
+  }
+  // Balls, tori and lenses are as wide as the bridge only in their middle: there it begins.
   const bool isRound =
       !piece.cut && (piece.As<krCollSphere>() || piece.As<krCollTorus>() || piece.As<krCollLens>());
-  if (isRound && distance > kPieceOverlap) {
-    inside = piece.GetHeight() / 2;  // only there they are as wide as the bridge
-  } else if (isRound) {
-    radius = piece.GetArc()->centreRadius;  // the face at their end touches the neighbour
-    if (radius <= kSmallestRadius) return {};
-  }
+  const double inside = isRound ? piece.GetHeight() / 2 : kPieceOverlap;
+  const double radius = isUp ? piece.GetTopRadius() : piece.GetBottomRadius();
   const krCollOrigin origin = piece.As<krCollCone>() && !piece.bore ? piece.origin : krCollOrigin::Side;
   return krCollPiece{krCollCylinder{std::max(radius, kSmallestRadius), inside + way},
                      isUp ? piece.GetTop() - inside : piece.z - way, origin};
@@ -117,12 +117,12 @@ Bridge Stretch(krCollPiece& piece, double distance, bool isUp) {
 
 }  // namespace
 
-std::optional<krCollPiece> StretchUp(krCollPiece& piece, double distance) {
-  return Stretch(piece, distance, true);
+std::optional<krCollPiece> StretchUp(krCollPiece& piece, double distance, double widest) {
+  return Stretch(piece, distance, widest, true);
 }
 
-std::optional<krCollPiece> StretchDown(krCollPiece& piece, double distance) {
-  return Stretch(piece, distance, false);
+std::optional<krCollPiece> StretchDown(krCollPiece& piece, double distance, double widest) {
+  return Stretch(piece, distance, widest, false);
 }
 
 }  // namespace cc

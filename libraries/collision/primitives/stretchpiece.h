@@ -9,9 +9,9 @@ namespace cc {
 inline constexpr double kPieceOverlap = 1e-6;
 
 // Moves the top up, or the bottom down, by the distance and the overlap. Cylinders grow, cones go on along
-// their slope and barrels and cut pieces along their arc. Where that ends the piece stays as it is, and a
-// cylinder that bridges the distance is returned.
-KR_EXPORT std::optional<krCollPiece> StretchUp(krCollPiece& piece, double distance);
-KR_EXPORT std::optional<krCollPiece> StretchDown(krCollPiece& piece, double distance);
+// their slope and barrels and cut pieces along their arc. Where that ends, or where it leads beyond the
+// widest radius, the piece stays as it is, and a cylinder that bridges the distance is returned.
+KR_EXPORT std::optional<krCollPiece> StretchUp(krCollPiece& piece, double distance, double widest);
+KR_EXPORT std::optional<krCollPiece> StretchDown(krCollPiece& piece, double distance, double widest);
 
 }  // namespace cc

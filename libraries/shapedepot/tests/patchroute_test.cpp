@@ -33,7 +33,9 @@ class PatchRoute : public misc::Settings {
     Write(L"", L"Number_Of_Patches", "2\n");
     Write(L"\\2", L"Path_To_KrShapeDepot_Dll", os::ToNativePath(os::GetLibraryFolder()));
     Write(L"\\2", L"Activate_PreRelease_Patch", "1\n");
-    Write(L"\\2", L"Path_To_Folder_With_Patch", '"' + scratch_.At("patch").string() + '"');
+    std::string folder = scratch_.At("patch").string();  // settings may have any length
+    for (int i = 0; i < 150; ++i) folder += "/.";
+    Write(L"\\2", L"Path_To_Folder_With_Patch", '"' + folder + '"');
     scratch_.Store("patch/krPatch", "#!/bin/sh\n" + script);
     std::filesystem::permissions(scratch_.At("patch/krPatch"), std::filesystem::perms::owner_all);
   }

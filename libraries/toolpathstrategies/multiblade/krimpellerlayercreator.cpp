@@ -173,6 +173,9 @@ cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
     offsets->lower += extraClearance;
     offsets->upper += extraClearance;
   }
+  // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
+  const double descent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
+  parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
   parts.clearance += angle;
   parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
   parts.checkCuttingPart = parts.checkTip = !IsBarrel();
@@ -194,8 +197,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->SetPointCreator(staticPosCreator_);
   layer->toolRetractor = toolRetractor_;
   layer->positionCreator = positionCreator_;
-  layer->retractToLayer =
-      misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(), GetCalcTol());
+  layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(),
+                                                                  GetCalcTol(), bladeChecker_);
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();

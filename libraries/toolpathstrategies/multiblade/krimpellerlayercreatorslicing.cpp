@@ -29,6 +29,18 @@ using Helper = krImpellerParamsHelper;
 
 namespace {
 
+// How far the ball can go along the part. Where no blade stands doesn't count.
+double GetReach(const krFlow& flow) {
+  double lowest = 1e308, highest = -1e308;
+  for (const auto& [t, selected] : flow.GetSelectedAreas()) {
+    const krArea& area = selected.GetArea();
+    if (area.IsCompleteRay()) continue;
+    lowest = std::min(lowest, area.GetStartT());
+    highest = std::max(highest, area.GetEndT());
+  }
+  return highest - lowest;
+}
+
 void SetFlank(krSlice& slice, krFlank flank) {
   for (const auto& cut : slice) {
     for (const auto& position : *cut) position->flank = flank;
@@ -108,10 +120,12 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
   std::unordered_map<const krRay*, size_t> numbers;
   for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
 
+  // Where the end of a blade is hollow, the ball finds a place that is no channel.
+  const double shortest = 0.01 * GetSize();
   for (const krFlow& flow : space.GetFlows()) {
     if (!flow.IsRoughing()) continue;
     const auto& areas = flow.GetSelectedAreas();
-    if (areas.empty()) continue;
+    if (areas.empty() || GetReach(flow) < shortest) continue;
     const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
     const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
     const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();

@@ -27,6 +27,9 @@ using Pieces = std::list<std::shared_ptr<krCut>>;
 // As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
 constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
 constexpr double kExtraClearance = 0.2 * kDegToRad;
+// Within the window, as a part of the wheel's size, directions are levelled out in any case. It grows by this
+// factor as long as the tool would have to turn too fast.
+constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
 
@@ -68,6 +71,7 @@ class CutTilting {
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
       ++piece;
       passes = 0;
+      window_ = GetNarrowestWindow();
     }
     ReplaceCutInSlice(cursor);
     return false;
@@ -126,7 +130,7 @@ class CutTilting {
     } else if (method_ == kTiltCommonPolar) {
       hasDirections = TiltCommonPolar(piece, infos_);
     } else {
-      TiltWindowBand(tilter_, piece, infos_, isClosed);
+      TiltWindowBand(tilter_, piece, infos_, isClosed, window_);
     }
     if (!hasDirections) {
       if (!ChooseNextMethod()) piece.clear();
@@ -148,8 +152,7 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    ChangeMethodOrSplit(at);
-    return isDone;
+    return !ChangeMethodOrSplit(at) && isDone;
   }
 
   std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
@@ -185,14 +188,27 @@ class CutTilting {
     return false;
   }
 
-  // Where this method would have to split the piece, another one may do without.
-  void ChangeMethodOrSplit(Pieces::iterator at) {
-    const auto isMarked = [&](const std::shared_ptr<krToolPosition>& position) {
-      return infos_[position].noFreeDirection || infos_[position].splitBefore;
+  // Where this method would have to split the piece, another one may do without; or the same one when the
+  // tool may turn early, which is returned.
+  bool ChangeMethodOrSplit(Pieces::iterator at) {
+    const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
+      return std::any_of((*at)->begin(), (*at)->end(),
+                         [&](const auto& position) { return infos_[position].*mark; });
     };
-    if (!std::any_of((*at)->begin(), (*at)->end(), isMarked)) return;
-    if (!ChooseNextMethod()) return SplitAtUnusablePositions(at);
+    const bool isUnusable = isAnyMarked(&krPositionTiltInfo::noFreeDirection);
+    if (!isUnusable && !isAnyMarked(&krPositionTiltInfo::splitBefore)) return false;
+    const bool isOtherMethod = ChooseNextMethod();
+    if (!isOtherMethod && (isUnusable || window_ > (*at)->GetLength())) {
+      window_ = GetNarrowestWindow();
+      SplitAtUnusablePositions(at);
+      return false;
+    }
+    if (!isOtherMethod) window_ *= kWindowGrowth;
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
+    return !isOtherMethod;
+  }
+  double GetNarrowestWindow() const {
+    return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
   }
 
   // The ends, about every step, and where extensions begin.
@@ -334,6 +350,7 @@ class CutTilting {
   const krNewTilter::krRun& run_;
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
+  double window_ = GetNarrowestWindow();
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;

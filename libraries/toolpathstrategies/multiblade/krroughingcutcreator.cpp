@@ -54,8 +54,7 @@ std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, c
     slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
     for (const auto& part : *slices.back()) {
       layer.positionCreator->FollowLayer(*part, tolerance);
-      if (cut.level == 0) continue;
-      for (const auto& position : *part) layer.retractToLayer->ApplyRetract(cut.level, *position);
+      if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
     }
   }
   if (layer.tilter) {

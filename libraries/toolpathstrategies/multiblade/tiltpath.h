@@ -14,8 +14,10 @@ namespace RotConfSpace {
 bool TiltSingleDirection(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos);
 // Narrows the maps down to one angle to the rotator's axis. False when there is none.
 bool TiltCommonPolar(krCut& cut, krPositionTiltInfos& infos);
-// Narrows the maps down to what the targets near each position span.
-void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed);
+// Narrows the maps down to what the targets near each position span. The window is as long as a stretch of
+// the cut.
+void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                    double window);
 
 // The slowest turn, in radians a length, with which a path through all reduced maps exists; they keep what
 // such a path can reach. Without one, the cut is to be split where the tool would have to turn too fast:

@@ -17,8 +17,6 @@ using Point = krToolPosition::Point;
 
 constexpr double kSlack = 1e-12;
 constexpr double kPreferredPolar = kPi / 4;
-// As parts of the wheel's size: what is levelled out in any case.
-constexpr double kWindow = 0.02;
 // Targets that turn faster than this over the wheel's size are a jump; their windows are widened.
 constexpr double kSteepTurn = 40 * kPi, kJumpMargin = 25 * kDegToRad;
 
@@ -184,10 +182,10 @@ bool TiltCommonPolar(krCut& cut, krPositionTiltInfos& infos) {
   return true;
 }
 
-void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
-  const double size = tilter.GetParams().impellerSize, length = cut.GetLength();
-  const double window = kWindow * size + tilter.GetParams().sideTiltSmoothDistance;
-  std::vector<Target> targets = CollectTargets(size, cut, infos);
+void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                    double window) {
+  const double length = cut.GetLength();
+  std::vector<Target> targets = CollectTargets(tilter.GetParams().impellerSize, cut, infos);
   if (isClosed) RunOnRoundTheEnd(window, length, targets);
 
   for (const Sample& sample : CollectSamples(cut, infos)) {

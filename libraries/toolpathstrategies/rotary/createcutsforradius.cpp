@@ -38,6 +38,7 @@ class RadiusPipeline {
     CreateRings();
     WrapIntoPeriod();
     if (!config_.finishing) {
+      if (config_.axialLimitEnabled) AddPassesAtLimits();
       TrimByContours(trimContours);
       if (config_.spiral && !offsets_.empty()) AddHelices();
     }
@@ -101,6 +102,27 @@ class RadiusPipeline {
     CloseAndCheck(offsets_, "after toolpath wrap ");
   }
 
+  // Where rings are cut off depends on the walls of the layer. Without these passes a deeper one could reach
+  // farther out than those above, into material as high as all of them.
+  void AddPassesAtLimits() {
+    if (offsets_.empty()) return;
+    SegmentVec outlines;
+    for (const SegmentVec& loop : slices_.part.GetLoops())
+      outlines.insert(outlines.end(), loop.begin(), loop.end());
+    const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(outlines), true, 8);
+    Loops passes;
+    for (const bool isEnd : {false, true}) {
+      const double limit = isEnd ? config_.axialLimitEnd : config_.axialLimitStart;
+      const SegmentVec line = Geometry::CreateFullPeriodLine(limit, isEnd);
+      for (SegmentVec& pass : Geometry::SplitIntoChains(Geometry::ClipSegments(line, tree, false), kTurn))
+        passes.push_back(std::move(pass));
+    }
+    if (passes.empty()) return;
+    if (offsets_.size() == 1) offsets_.emplace_back();
+    offsets_[1].insert(offsets_[1].end(), passes.begin(), passes.end());
+    CloseAndCheck(offsets_, "after adding passes at axial limits");
+  }
+
   // The first ring finishes the walls, and stays.
   void TrimByContours(const SegmentVec& contours) {
     if (contours.empty() || offsets_.empty()) return;
@@ -117,12 +139,11 @@ class RadiusPipeline {
     Range limits{-kNoLimit, kNoLimit};
     if (config_.useStock && !slices_.stock->GetLoops().empty())
       limits = GetLoopsYRange(slices_.stock->GetLoops());
-    const double widening = config_.cutTolerance / 2;
     if (config_.axialLimitEnabled) {
       // Helices end in a ring there. One that is cut off would leave a wedge, into which deeper layers
       // plunge.
-      limits = {std::max(limits.first, config_.axialLimitStart + widening),
-                std::min(limits.second, config_.axialLimitEnd - widening)};
+      limits = {std::max(limits.first, config_.axialLimitStart),
+                std::min(limits.second, config_.axialLimitEnd)};
       if (limits.first >= limits.second) return;
     }
     HelicalSections sections = CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
@@ -130,7 +151,7 @@ class RadiusPipeline {
                                                       .limits = limits,
                                                       .minimumLength = config_.helixCutsOffset,
                                                       .pitch = config_.stepOver,
-                                                      .widening = widening});
+                                                      .widening = config_.cutTolerance / 2});
     if (sections.helices.empty()) return;
     for (const Point& place : sections.rampPlaces) AddRampPlace(place);
     helices_.push_back(std::move(sections.helices));

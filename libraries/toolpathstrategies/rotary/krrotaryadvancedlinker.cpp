@@ -124,7 +124,11 @@ krLayerLinker::Contour krRotaryAdvancedLinker::BuildBlendSplineLink(const CConto
   const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
   CContour link = BuildSmoothConnection(unroll(start), GetDirection(from, false, radius), unroll(end),
                                         GetDirection(to, true, radius));
-  for (CIntersectionPoint& point : link.points) point.position.x /= radius;
+  for (CIntersectionPoint& point : link.points) {
+    point.position.x /= radius;
+    point.position.y =
+        std::clamp(point.position.y, settings_.axialLimits.first, settings_.axialLimits.second);
+  }
   return ConvertToJob(link);
 }
 

@@ -1,6 +1,9 @@
 // Links the cuts of a rotary job. They still have wrapped coordinates (wrappedcontours.h).
 #pragma once
 
+#include <limits>
+#include <utility>
+
 #include "platform/tpengine/link/krlayerlinker.h"
 #include "toolpathstrategies/rotary/wrappedcontours.h"
 
@@ -14,6 +17,9 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     double uncutFrom;        // above cuts from this layer on all the stock may stand, else one depth step
     double depthStep;
     bool allowsRamps;
+    // Beyond them the stock stands as high as at first.
+    std::pair<double, double> axialLimits{-std::numeric_limits<double>::max(),
+                                          std::numeric_limits<double>::max()};
   };
   krRotaryAdvancedLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions,
                          Settings settings);

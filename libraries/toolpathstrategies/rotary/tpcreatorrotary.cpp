@@ -165,15 +165,16 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
                        config.wallStockToLeave - 2.5 * config.cutTolerance);
   collisions.AddMeshes(checkSurfaces, 0);
   const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
-  krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions,
-                         {.space = space,
-                          .clearanceRadius = GetClearanceRadius(params_.GetLinkParams(), largestRadius),
-                          .stockRadius = stockRadius,
-                          .coneAngle = config.coneAngle,
-                          .uncutFrom = config.finishing ? 0 : outermostLayer,
-                          .depthStep = config.depthStep,
-                          .allowsRamps = !config.finishing})
-      .AddRealLinks(cuts);
+  krRotaryAdvancedLinker::Settings settings{
+      .space = space,
+      .clearanceRadius = GetClearanceRadius(params_.GetLinkParams(), largestRadius),
+      .stockRadius = stockRadius,
+      .coneAngle = config.coneAngle,
+      .uncutFrom = config.finishing ? 0 : outermostLayer,
+      .depthStep = config.depthStep,
+      .allowsRamps = !config.finishing};
+  if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
+  krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts);
   rotary::ConvertCutsToCartesian(cuts, space);
 }
 

@@ -5,6 +5,7 @@
 
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -100,12 +101,20 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
     }
     raised = AddPoints(*raised, step);
   }
+  const auto getDepth = [&](const krContourElement& element) {
+    return radius - GetDistance(*profile, element.GetPoint() + element.GetUnitNormal() * radius, 2 * radius);
+  };
+  // Most hubs are smooth, and need no more points than they have.
+  if (std::ranges::all_of(profile->GetElements(), [&](const krContourElement& element) {
+        return getDepth(contour->FindT(element.t)) <= tolerance;
+      }))
+    return contour;
   for (int pass = 0; pass < kMostPasses; ++pass) {
     double deepest = 0;
     std::vector<Point> points;
     for (const krContourElement& element : raised->GetElements()) {
       const Point up = element.GetUnitNormal();
-      const double depth = radius - GetDistance(*profile, element.GetPoint() + up * radius, 2 * radius);
+      const double depth = getDepth(element);
       deepest = std::max(deepest, depth);
       points.push_back(element.GetPoint() + up * std::max(depth, 0.0));
     }
@@ -136,8 +145,10 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
       params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
   const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
+  const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
+  const double arcs = info.isAdaptive ? toolRadius + adaptive.GetCutRadius() + adaptive.GetStepRadius() : 0;
   // What a ball touches beside its place counts too.
-  return {1.1 * toolRadius + std::max(bladeOffset, 0.0), std::max(0.0, trailing) + 2 * toolRadius,
+  return {1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs, std::max(0.0, trailing) + 2 * toolRadius,
           std::max(0.0, leading) + 2 * toolRadius};
 }
 

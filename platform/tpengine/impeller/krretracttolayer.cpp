@@ -1,9 +1,11 @@
 #include "platform/tpengine/impeller/krretracttolayer.h"
 
 #include <cmath>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
 namespace RotConfSpace {
@@ -21,35 +23,50 @@ const krContour& krRetractToLayer::GetContour(double level) {
   return *contour;
 }
 
-void krRetractToLayer::ApplyRetract(double level, krToolPosition& position) {
-  if (level == 0) return;
-  // Blades lean. Only along its own axis the tool stays clear of them.
-  constexpr double kFlattest = 0.1;
-  const krToolPosition::Point from = position.GetSphereCenter(), &up = position.GetHubDir();
-  const krToolPosition::Point& way =
-      position.GetToolDir().Dot(up) > kFlattest ? position.GetToolDir() : position.GetHubDir();
-  const double height = GetContour(0).GetSignedDistance(space_, from);
+void krRetractToLayer::Lift(double level, krToolPosition& position) {
+  const double height = GetContour(0).GetSignedDistance(space_, position.GetSphereCenter());
+  cadcam::krTCylPoint<double> place = space_.ToCylindrical(position.GetSphereCenter());
   const krContour& contour = GetContour(level);
-  const auto getMissingHeight = [&](double length) {
-    return height - contour.GetSignedDistance(space_, from + way * length);
-  };
+  const krContourElement foot = contour.FindT(contour.GetTAtPoint(place.radius, place.height));
+  const krContour::Point center = foot.GetPoint() + foot.GetUnitNormal() * height;
+  position.SetR(center.x);
+  position.SetH(center.y);
+  position.SetSphereCenter(space_.ToCartesian({center.x, center.y, place.angle}));
+}
 
-  constexpr int kMostSteps = 20;
-  double length = 0, missing = getMissingHeight(0), rise = way.Dot(up);
-  for (int i = 0; i < kMostSteps && std::abs(missing) > 0.01 * tolerance_ && rise > 0; ++i) {
-    const double step = missing / rise, stillMissing = getMissingHeight(length + step);
-    rise = (missing - stillMissing) / step;
-    missing = stillMissing;
-    length += step;
+bool krRetractToLayer::TurnAside(krToolPosition& position, double farthest, bool towardsLargerAngles) const {
+  const double angle = space_.GetAngle(position.GetSphereCenter());
+  const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
+  const double free = blades_->MoveOutOfCollision(ball, angle, towardsLargerAngles).angle;
+  if (!(position.GetR() * std::abs(free - angle) < farthest)) return false;
+  position.SetAngleAroundPart(position.GetAngleAroundPart() + free - angle);
+  position.SetSphereCenter(space_.ToCartesian({position.GetR(), position.GetH(), free}));
+  return true;
+}
+
+void krRetractToLayer::ApplyRetract(double level, krCut& cut, bool turnsToLargerAngles) {
+  if (level == 0) return;
+  // Farther off than the flattest blades ask for the ball would be in another channel.
+  constexpr double kFlattestBlade = 3;
+  for (const auto& position : cut) {
+    const krToolPosition::Point from = position->GetSphereCenter();
+    Lift(level, *position);
+    const double rise = cadcam::Distance(from, position->GetSphereCenter());
+    if (blades_) TurnAside(*position, kFlattestBlade * rise, turnsToLargerAngles);
+    position->SetReservoir({});
   }
-
-  const krToolPosition::Point center = from + way * length;
-  const cadcam::krTCylPoint<double> place = space_.ToCylindrical(center);
-  position.SetSphereCenter(center);
-  position.SetR(place.radius);
-  position.SetH(place.height);
-  position.SetAngleAroundPart(
-      mathdef::WrapToNearest(position.GetAngleAroundPart(), place.angle, 2 * mathdef::kPi));
+  // Blades may bend more there than on the layer.
+  for (auto from = cut.begin(), to = from;
+       blades_ && from != cut.end() && (to = std::next(from)) != cut.end();) {
+    const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**from, **to, 0.5);
+    const double length = cadcam::Distance((*from)->GetSphereCenter(), (*to)->GetSphereCenter());
+    if (length > tolerance_ && blades_->Check(middle->GetSphereCenter(), -tolerance_ / 2) &&
+        TurnAside(*middle, length / 2, turnsToLargerAngles)) {
+      cut.insert(to, middle);
+    } else {
+      from = to;
+    }
+  }
 }
 
 }  // namespace RotConfSpace

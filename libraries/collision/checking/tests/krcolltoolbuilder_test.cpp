@@ -113,7 +113,7 @@ bool HasOtherOutline(const cadcam::krTool& tool, const Contour& profile) {
   });
 }
 
-// The pieces of a grown tool lie neither within its profile grown by the same nor far beyond it.
+// The pieces of a grown tool lie neither within its profile grown by the same nor beyond it.
 TEST(CollToolBuilder, GrownToolsFollowTheirProfile) {
   constexpr double kNear = 0.002, kOffsets[] = {0, 0.03, 0.4, 5};
   cadcam::test::RandomTools random(1);

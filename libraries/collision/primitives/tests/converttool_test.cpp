@@ -112,7 +112,7 @@ TEST(Contour2PrimitiveConversion, KeepsArcsThatBulgeOutwards) {
   krContour2PrimitiveConversion::ConvertContour(profile, 3, list);
   const auto& pieces = list.GetPieces();
   EXPECT_TRUE(pieces.front().As<krCollSphere>() && pieces.front().cut);
-  EXPECT_TRUE(pieces.back().As<krCollTorus>() && !pieces.back().cut);
+  EXPECT_TRUE(pieces.back().As<krCollTorus>() && pieces.back().bore);
   EXPECT_TRUE(pieces[pieces.size() - 2].bore);
 
   // The profile of a ball from a polyline gives a ball again.

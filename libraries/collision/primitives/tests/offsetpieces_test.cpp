@@ -199,6 +199,18 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
   }
 }
 
+// The cone of the tip meets the side where both have moved inwards.
+TEST(OffsetPieces, ShrunkTipsStaySharp) {
+  constexpr double kShrink = 0.5, kSlope = 1.5, kReach = 1.802775637731995;  // of a cone: sqrt(1 + 1.5 * 1.5)
+  const double tipAngle = 2 * std::atan(kSlope) * 180 / std::numbers::pi;
+  const Outline drill =
+      GetFlutes(Convert(cadcam::krDrill(MakeDimensions(), tipAngle)), {-kShrink, -kShrink, -kShrink});
+  for (double z = 0.05; z < 19; z += 0.1) {
+    const double cone = kSlope * z - kShrink * kReach;
+    EXPECT_NEAR(drill.GetRadius(z), std::clamp(cone, 0.0, 5 - kShrink), 2e-5) << z;
+  }
+}
+
 // Above the flutes the lower face of a wide shank is free.
 TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
   auto dimensions = MakeDimensions();
@@ -269,16 +281,22 @@ TEST(OffsetPieces, CoarsePartsKeepTheirShape) {
   }
 }
 
-// A ball of the offset that rolls over the lip of a bore stays in the solid.
+// A ball of the offset that rolls over the lip of a bore stays in the solid. The mouths of the bore stay
+// open.
 TEST(OffsetPieces, BoresBecomeNarrower) {
   const cadcam::kr2dPolyLine<double> tube({{5, 0}, {15, 0}, {15, 20}, {9, 20}, {9, 10}, {5, 10}, {5, 0}});
   const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(tube, kMetric);
   const Outline grown(OffsetSolid({solid, 0}, {1, 1, 1}, {kMetric, 0.01}));
-  for (double z = 0.05; z < 20; z += 0.1) {
-    const double lip = z < 10 ? 4 : z < 11 ? 5 - std::sqrt(1 - (z - 10) * (z - 10)) : 8;
+  for (double z = -0.95; z < 21; z += 0.1) {
+    const auto getReach = [&](double height) { return std::sqrt(1 - (z - height) * (z - height)); };
+    const double lip = z < 0    ? 5 - getReach(0)
+                       : z < 10 ? 4
+                       : z < 11 ? 5 - getReach(10)
+                       : z < 20 ? 8
+                                : 9 - getReach(20);
     EXPECT_LT(grown.GetBoreRadius(z), lip + 1e-6) << z;
     EXPECT_GT(grown.GetBoreRadius(z), z < 11 ? 3.99 : 7.99) << z;
-    EXPECT_NEAR(grown.GetRadius(z), 16, 1e-6) << z;
+    EXPECT_NEAR(grown.GetRadius(z), z < 0 ? 15 + getReach(0) : z < 20 ? 16 : 15 + getReach(20), 1e-6) << z;
   }
 }
 

@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <tuple>
+
+#include "cadcam/contours/krdistcalcpolyline.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "platform/tpengine/params/kr5axparams.h"
@@ -141,6 +146,30 @@ TEST_F(LayerCreator, ChannelsRunAlongBothTheirWalls) {
   }
 }
 
+// Between two plates that stand out from its leading edge the ball sinks in a little.
+TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
+  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const int side : {-1, 1}) {
+    const auto getEdge = [&](double height, double length) {
+      const Wheel::Point foot = wheel.GetMiddle(0, wheel.to, height);
+      const Wheel::Point along = (foot - wheel.GetMiddle(0, wheel.to - 0.01, height)).Normalized();
+      const Wheel::Point up = wheel.GetMiddle(0, wheel.to, height + 0.001) - foot;
+      return foot + along * length + along.Cross(up).Normalized() * (side * wheel.thickness / 2);
+    };
+    for (double height = -0.1; height < 0.95; height += 0.1) {
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height, 4), getEdge(height + 0.1, 4));
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height + 0.1, 4), getEdge(height + 0.1, 0));
+    }
+  }
+  blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric));
+  blades.back()->Assign(triangles);
+  for (const Wheel::Point& point : blades.back()->GetPoints())
+    params.GetGeo()->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+  params.GetGeo()->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+  EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
+}
+
 TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
   info.SetFindRayExtremaOnly(true);
   const auto layer = Create();
@@ -191,6 +220,77 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
       }
       EXPECT_LT(deepest, 1.5 * kTolerance);
     }
+  }
+}
+
+using Cuts = std::vector<std::vector<Wheel::Point>>;
+
+Cuts GetCuts(const krImpellerLayer& layer) {
+  Cuts cuts;
+  const auto add = [&cuts](const krSlice& slice) {
+    for (const auto& cut : slice) {
+      cuts.emplace_back();
+      for (const auto& position : *cut) cuts.back().push_back(position->GetSphereCenter());
+    }
+  };
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) add(*slice);
+  }
+  for (const auto& area : layer.GetRoughAreas()) {
+    for (const auto& [place, slice] : area->first ? *area->first : *area->second) add(*slice);
+  }
+  std::ranges::sort(cuts, {}, [](const auto& cut) { return std::tuple(cut[0].x, cut[0].y, cut[0].z); });
+  return cuts;
+}
+
+// How far positions of one lie from the other.
+double GetFarthest(const Cuts& from, const Cuts& to) {
+  std::vector<cadcam::kr3dPolyLine<double>> lines(to.begin(), to.end());
+  double farthest = 0;
+  for (const auto& cut : from) {
+    for (size_t i = 0; i < cut.size(); i += 7) {
+      double nearest = 1e308;
+      for (const auto& line : lines)
+        nearest = std::min(nearest, cadcam::kr3dDistCalcPolyLine(line).GetPointDistance(cut[i]));
+      farthest = std::max(farthest, nearest);
+    }
+  }
+  return farthest;
+}
+
+TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  const auto create = [this] {
+    krImpellerLayerInfo own = info;
+    own.SetPointDistributionData(
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
+    return GetCuts(*krImpellerLayerCreator(params, own, {}).Create());
+  };
+  for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    impeller().GetPatternParams().SetPattern(pattern);
+    const Cuts cuts = create();
+    ASSERT_GE(cuts.size(), 5);
+
+    // By one thread, while others work on the same.
+    std::vector<Cuts> alone(2);
+    misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { alone[i] = create(); });
+    for (const Cuts& same : alone) EXPECT_EQ(same, cuts);
+
+    const auto mesh = params.GetGeo()->GetBladeSurfacesCollOpt();
+    params.GetGeo()->SetBladeSurfacesCollOpt(
+        misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend())));
+    EXPECT_EQ(create(), cuts);
+    params.GetGeo()->SetBladeSurfacesCollOpt(mesh);
+
+    // Angles may begin anywhere, also in the middle of a blade.
+    const auto space = params.GetCylCoordSpace();
+    params.SetCylCoordSpace(misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(
+        Wheel::Point(), Wheel::Point(0, 0, 1), Wheel::Point(0.6, 0.8, 0)));
+    const Cuts shifted = create();
+    EXPECT_EQ(shifted.size(), cuts.size());
+    EXPECT_LT(GetFarthest(cuts, shifted), kTolerance);
+    EXPECT_LT(GetFarthest(shifted, cuts), kTolerance);
+    params.SetCylCoordSpace(space);
   }
 }
 

@@ -250,6 +250,35 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
+// Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
+TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  std::vector<double> ts;
+  for (double t = 30; t <= 50; ++t) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  krCut& cut = *slice->front();
+  const Point up(0, 0, 1), round(-std::sin(1.15), std::cos(1.15), 0);
+  for (const auto& position : cut) position->SetCutDir(up);
+  cut.push_back(channel.MakePosition(1.15, 50));
+  cut.back()->SetCutDir(round);
+
+  const auto corner = channel.MakePosition(1.075, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const Point& side : {round + up, round - up, up - round, -round - up}) {
+    const Point way = corner->GetHubDir() + side * (std::tan(setup.params.maxSideTiltAngle) / 2);
+    const Point place = corner->GetSphereCenter() + way.Normalized() * 20;
+    triangles.AddTriangle(place, place + round * 0.5, place + up * 0.5);
+  }
+  const auto obstacles = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  obstacles->Assign(triangles);
+  setup.AddMeshes(0, {obstacles}, false);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_FALSE(slice->IsIncomplete());
+  EXPECT_EQ(slice->size(), 1);
+}
+
 // The post hangs where a cut runs, but none of the slices that were tilted.
 TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const test::Channel channel;

@@ -202,13 +202,22 @@ TEST(CreateCutsForRadius, KeepsToTheAxialLimits) {
   config.axialLimitEnd = 45;
   const CreateCutsForRadiusResult result = Create(config);
   EXPECT_FALSE(result.rampPlaces.empty());
+  double alongLimits = 0;
   for (const auto& pocket : result.cuts) {
     for (const auto& region : pocket) {
       for (const CutWithLeads& cut : region) {
-        for (const Point& p : cut.cut.points) EXPECT_TRUE(35 - 1e-9 <= p.y && p.y <= 45 + 1e-9);
+        const std::vector<Point>& points = cut.cut.points;
+        for (const Point& p : points) EXPECT_TRUE(35 - 1e-9 <= p.y && p.y <= 45 + 1e-9);
+        for (size_t i = 1; i < points.size(); ++i) {
+          if (points[i].y == points[i - 1].y && (points[i].y == 35 || points[i].y == 45))
+            alongLimits += std::abs(points[i].x - points[i - 1].x);
+        }
       }
     }
   }
+  // Between the bosses a pass follows each limit.
+  const double boss = 40 * mathdef::kDegToRad + 2 * kMillRadius / kRadius;
+  EXPECT_NEAR(alongLimits, 2 * (kTurn - 2 * boss), 0.01);
   config.useStock = true;
   StockAndPartSlices slices = MakeSlices(0);
   slices.stock.reset();

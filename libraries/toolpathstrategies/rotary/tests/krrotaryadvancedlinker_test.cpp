@@ -37,7 +37,8 @@ struct Job {
                             .coneAngle = 0,
                             .uncutFrom = kRadius + 3,
                             .depthStep = kDepthStep,
-                            .allowsRamps = true})
+                            .allowsRamps = true,
+                            .axialLimits = axialLimits})
         .AddRealLinks(cuts);
     ContourList& path = cuts.GetPassList().front().GetSliceList().front().GetContList();
     const auto isCut = [](const auto& contour) { return !contour->linkType; };
@@ -46,6 +47,7 @@ struct Job {
     return second == path.end() ? Contours(path.begin(), first) : Contours(std::next(first), second);
   }
 
+  std::pair<double, double> axialLimits{-1e9, 1e9};
   const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
@@ -100,6 +102,23 @@ TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
       const bool isBlended = action == krMoveHandling::Action::ActionGapBlendSpline;
       EXPECT_NEAR(shortest, length, isBlended ? 0.5 * shortest : 0.01);
     }
+  }
+}
+
+TEST(krRotaryAdvancedLinker, BlendsWithinTheAxialLimits) {
+  for (const double limit : {1000.0, 20.0}) {
+    Job job;
+    job.axialLimits.second = limit;
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        krMoveHandling::Action::ActionGapBlendSpline);
+    job.AddCut(0, 0, 20);
+    job.AddCut(15, 20, 0);
+    const Contours links = job.Link();
+    ASSERT_EQ(1, links.size());
+    double farthest = 0;
+    for (const CIntersectionPoint& point : links.front()->points)
+      farthest = std::max(farthest, job.space.ToCylindrical(point.position).height);
+    EXPECT_NEAR(farthest, limit == 20 ? 20 : 21.3, 0.1);
   }
 }
 

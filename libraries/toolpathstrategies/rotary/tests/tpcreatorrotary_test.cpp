@@ -150,8 +150,15 @@ TEST(TPCreatorRotary, TurnsThePathWithThePart) {
   const auto calculate = [](double degrees) {
     return cutcheck::GetPositions(RotaryJob(degrees).Calculate(GetTPCreatorFactoryRotary()));
   };
-  std::vector<cutcheck::Position> expected = calculate(0);
-  const std::vector<cutcheck::Position> turned = calculate(kDegrees);
+  // Inside this loop each job runs on one thread.
+  std::vector<cutcheck::Position> jobs[2];
+  misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { jobs[i] = calculate(i * kDegrees); });
+  auto& [expected, turned] = jobs;
+  const auto isSame = [](const cutcheck::Position& a, const cutcheck::Position& b) {
+    return a.tip == b.tip && a.axis == b.axis && a.isLink == b.isLink;
+  };
+  EXPECT_TRUE(std::ranges::equal(calculate(0), expected, isSame)) << "many threads give another path";
+
   const double c = mathdef::FastCos(kDegrees * mathdef::kDegToRad),
                s = mathdef::FastSin(kDegrees * mathdef::kDegToRad);
   for (auto& [tip, axis, isLink] : expected) tip = {tip.x, c * tip.y - s * tip.z, s * tip.y + c * tip.z};

@@ -129,16 +129,17 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
   const krContour& layer = *creator->GetContour()->GetContour();
   double lowest = 1e308;
   for (const double level : {0.25, 0.5, 0.75}) {
+    krCut cut;
     for (double t = 5; t < layer.GetLength() - 5; t += 0.2) {
       const krContourElement element = layer.FindT(t);
-      const Point up = element.GetUnitNormal(), center = element.GetPoint() + up * kBallRadius;
-      krToolPosition position;
-      position.SetSphereCenter({center.x, 0, center.y});
-      position.SetHubDir({up.x, 0, up.y});
-      position.SetToolDir(position.GetHubDir());
-      retract.ApplyRetract(level, position);
+      const Point center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({center.x, 0, center.y});
+    }
+    retract.ApplyRetract(level, cut, true);
+    for (const auto& position : cut) {
       lowest = std::min(
-          lowest, wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, position.GetSphereCenter()));
+          lowest, wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, position->GetSphereCenter()));
     }
   }
   EXPECT_NEAR(lowest, kBallRadius, 0.01);
