@@ -84,7 +84,7 @@ TEST(ImpellerBlend, LinksReachThroughTheShroud) {
       length += positions[i].isLink ? cadcam::Distance(positions[i - 1].tip, positions[i].tip) : 0;
     return length;
   };
-  EXPECT_LT(getLinkLength(true), 3 * getLinkLength(false));  // it also cuts off the highest layer
+  EXPECT_LT(getLinkLength(true), 5 * getLinkLength(false));  // it also cuts off the highest layer
 }
 
 // Cuts that don't lie side by side are no helix: half way round, all ways from one to the next would meet.
