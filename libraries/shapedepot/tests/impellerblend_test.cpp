@@ -71,7 +71,7 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
 // The shroud only says how high the blades are.
 TEST(ImpellerBlend, LinksReachThroughTheShroud) {
   const auto getLinkLength = [](bool hasShroud) {
-    BlendJob job({"", L"", {.bladeCount = 1}});
+    BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1}});
     krImpellerGeos geometry = job.GetImpellerGeos();
     krMeshArray shroud;
     shroud.AddMesh(*Wheel::MakeRevolved(Wheel::GetTip));
@@ -84,7 +84,7 @@ TEST(ImpellerBlend, LinksReachThroughTheShroud) {
       length += positions[i].isLink ? cadcam::Distance(positions[i - 1].tip, positions[i].tip) : 0;
     return length;
   };
-  EXPECT_LT(getLinkLength(true), 5 * getLinkLength(false));  // it also cuts off the highest layer
+  EXPECT_LT(getLinkLength(true), 1.5 * getLinkLength(false));
 }
 
 // Cuts that don't lie side by side are no helix: half way round, all ways from one to the next would meet.
