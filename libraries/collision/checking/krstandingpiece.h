@@ -56,18 +56,20 @@ inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, co
   return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
 }
 
-// Encloses a piece of a tool: the quickest test of all.
+// Encloses a piece of a tool: the quickest test of all. Around a part of a ball it is the whole one.
 struct Ball {
   Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
       : centre(tip.ursprung + tip.z * GetHeight(primitive)),
         radius(GetRadius(primitive.GetPiece()) + kLeft) {}
 
   static double GetHeight(const krCollPrimitive& primitive) {
+    const krCollPiece& piece = primitive.GetPiece();
+    if (const auto* sphere = piece.As<krCollSphere>()) return piece.GetFrameHeight() + sphere->radius;
     return (primitive.GetBottom() + primitive.GetTop()) / 2;
   }
   static double GetRadius(const krCollPiece& piece) {
-    const double radius = piece.GetMaxRadius();
-    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+    if (const auto* sphere = piece.As<krCollSphere>()) return sphere->radius;
+    return std::hypot(piece.GetMaxRadius(), piece.GetHeight() / 2);
   }
   bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
 

@@ -46,6 +46,10 @@ const std::vector<krCollPrimitive> kBullMill = {
 const std::vector<krCollPrimitive> kRing = {
     krCollPrimitive({krCollCylinder{14, 10}, 4, krCollOrigin::Side, {}, krCollBore{11, 12}}),
 };
+// The tip of a ball mill, which ends where its side begins.
+const std::vector<krCollPrimitive> kHalfBall = {
+    krCollPrimitive({krCollSphere{12}, 0, krCollOrigin::Side, krCollCut{0, 12}}),
+};
 
 struct Random {
   std::mt19937 engine{7};
@@ -127,7 +131,7 @@ bool IsColliding(const std::vector<double>& intervals, double t) {
 
 TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing}) {
+  for (const auto* tool : {&kBullMill, &kRing, &kHalfBall}) {
     Random random;
     int colliding = 0;
     for (int i = 0; i < 1000; ++i) {
