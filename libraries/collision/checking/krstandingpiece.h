@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "collision/checking/colloptmesh.h"
 #include "collision/contact/dreieck.h"
 #include "collision/primitives/krcollprimitive.h"
@@ -81,14 +82,25 @@ struct Ball {
 class Standing {
  public:
   Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
+      : primitive_(primitive),
+        tip_(tip),
+        ball_(primitive, tip),
+        isBall_(primitive.GetPiece().As<krCollSphere>()),
+        hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
   // False only where nothing within the box can be touched.
   bool MayTouch(const Box& box) const {
     if (!ball_.MayTouch(box)) return false;
+    if (!hasEnds_) return true;
     const BoxReach reach(box);
     const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
-    return !IsBeyondEnds(height - half, height + half) && MayTouch(reach);
+    return !IsBeyondEnds(height - half, height + half) && (isBall_ || MayTouch(reach));
+  }
+  bool MayTouch(const collTri& triangle) const {
+    if (hasEnds_ && IsBeyondEnds(triangle)) return false;
+    if (!isBall_) return MayTouch(TriangleReach(triangle));
+    const Vektor nearest = cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre);
+    return cadcam::SquaredDistance(nearest, ball_.centre) <= ball_.radius * ball_.radius;
   }
   // The same within a reach.
   template <class Reach>
@@ -120,6 +132,7 @@ class Standing {
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
   Ball ball_;
+  bool isBall_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {
