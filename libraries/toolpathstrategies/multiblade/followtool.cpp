@@ -1,5 +1,7 @@
 #include "toolpathstrategies/multiblade/followtool.h"
 
+#include <cmath>
+
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
@@ -15,12 +17,14 @@ class Refiner {
       : accuracy_(accuracy), placeTool_(placeTool), stops_(stops) {}
 
   void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
-    krToolStop middle{
-        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5), {}};
-    middle.tool = placeTool_(*middle.position);
-    const bool isStraight =
-        Distance(middle.tool.point, (from.tool.point + to.tool.point) / 2) <= accuracy_.tolerance;
-    const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    const krToolStop middle = PlaceBetween(from, to, 0.5);
+    const double way = Distance(from.tool.point, to.tool.point);
+    // Where the tool comes down on to the hub, the middle alone may lie on the straight way.
+    const bool isLevel = std::abs(GetHeight(from) - GetHeight(to)) <= 0.1 * way;
+    const bool isStraight = IsOnWay(from, middle, to, 0.5) &&
+                            (isLevel || (IsOnWay(from, PlaceBetween(from, to, 0.25), to, 0.25) &&
+                                         IsOnWay(from, PlaceBetween(from, to, 0.75), to, 0.75)));
+    const bool isShort = way <= accuracy_.longestStep;
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, middle, halvings - 1);
@@ -30,6 +34,20 @@ class Refiner {
   }
 
  private:
+  krToolStop PlaceBetween(const krToolStop& from, const krToolStop& to, double share) const {
+    const auto position =
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
+    return {position, placeTool_(*position)};
+  }
+  bool IsOnWay(const krToolStop& from, const krToolStop& stop, const krToolStop& to, double share) const {
+    const auto way = to.tool.point - from.tool.point;
+    return Distance(stop.tool.point, from.tool.point + way * share) <= accuracy_.tolerance;
+  }
+  // Of the ball that stands for the tip.
+  static double GetHeight(const krToolStop& stop) {
+    return (stop.position->GetSphereCenter() - stop.tool.point).Dot(stop.tool.axis);
+  }
+
   krStaticPosRetractor::Accuracy accuracy_;
   const PlaceTool& placeTool_;
   std::vector<krToolStop>& stops_;
