@@ -1,7 +1,5 @@
 #include "toolpathstrategies/multiblade/followtool.h"
 
-#include <cmath>
-
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
@@ -17,14 +15,15 @@ class Refiner {
       : accuracy_(accuracy), placeTool_(placeTool), stops_(stops) {}
 
   void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
-    const krToolStop middle = PlaceBetween(from, to, 0.5);
-    const double way = Distance(from.tool.point, to.tool.point);
-    // Where the tool comes down on to the hub, the middle alone may lie on the straight way.
-    const bool isLevel = std::abs(GetHeight(from) - GetHeight(to)) <= 0.1 * way;
-    const bool isStraight = IsOnWay(from, middle, to, 0.5) &&
-                            (isLevel || (IsOnWay(from, PlaceBetween(from, to, 0.25), to, 0.25) &&
-                                         IsOnWay(from, PlaceBetween(from, to, 0.75), to, 0.75)));
-    const bool isShort = way <= accuracy_.longestStep;
+    const krToolStop middle = FindStop(from, to, 0.5);
+    // A corner may lie beside the middle.
+    const auto isOnWay = [&](const krToolStop& stop, double share) {
+      const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
+      return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
+    };
+    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(FindStop(from, to, 0.25), 0.25) &&
+                            isOnWay(FindStop(from, to, 0.75), 0.75);
+    const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, middle, halvings - 1);
@@ -34,18 +33,10 @@ class Refiner {
   }
 
  private:
-  krToolStop PlaceBetween(const krToolStop& from, const krToolStop& to, double share) const {
+  krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {
     const auto position =
         krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
     return {position, placeTool_(*position)};
-  }
-  bool IsOnWay(const krToolStop& from, const krToolStop& stop, const krToolStop& to, double share) const {
-    const auto way = to.tool.point - from.tool.point;
-    return Distance(stop.tool.point, from.tool.point + way * share) <= accuracy_.tolerance;
-  }
-  // Of the ball that stands for the tip.
-  static double GetHeight(const krToolStop& stop) {
-    return (stop.position->GetSphereCenter() - stop.tool.point).Dot(stop.tool.axis);
   }
 
   krStaticPosRetractor::Accuracy accuracy_;

@@ -2,36 +2,39 @@
 
 #include <gtest/gtest.h>
 
-#include "toolpathstrategies/multiblade/tests/channel.h"
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
 using namespace RotConfSpace;
-
-constexpr double kTolerance = 0.005;
+using Point = krToolPosition::Point;
 
 struct Retractor : krStaticPosRetractor {
   void Retract(double, cc::krStaticPos&) override {}
   void LiftOff(cc::krStaticPos&) override {}
-  Accuracy GetAccuracy() const override { return {10, kTolerance}; }
+  Accuracy GetAccuracy() const override { return {4, 0.005}; }
 };
 
-// Halfway down a step the tool is where the straight way would have it.
-TEST(FollowTool, SeesStepsBetweenPositions) {
-  const test::Channel channel;
-  const auto getDepth = [](double t) { return std::clamp((t - 10.3) / 0.4, 0.0, 1.0); };
-  const auto cut = channel.MakeCut([](double) { return 0; }, {10, 11});
-  const auto stops =
-      FollowTool(*cut, std::make_unique<Retractor>().get(), [&](const krToolPosition& position) {
-        cc::krStaticPos tool = CreateToolTipFrame({}, position);
-        tool.point -= tool.axis * getDepth(position.GetT());
-        return tool;
-      });
-  ASSERT_GE(stops.size(), 4);
-  for (size_t i = 1; i < stops.size(); ++i) {
-    const cc::krStaticPos &a = stops[i - 1].tool, &b = stops[i].tool;
-    const double depth = test::Channel::kHubRadius + test::Channel::kBallRadius - (a.point.x + b.point.x) / 2;
-    EXPECT_NEAR(depth, getDepth((a.point.z + b.point.z) / 2), 4 * kTolerance);
+// Between two positions the tip may go up and down again, also beside their middle.
+TEST(FollowTool, TipsGoRoundCorners) {
+  for (const double corner : {0.25, 0.5, 0.7}) {
+    const auto getHeight = [corner](double x) { return std::max(0.0, 0.5 - 2.5 * std::abs(x - corner)); };
+    krCut cut;
+    for (const double x : {0.0, 1.0}) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({x, 0, 3});
+    }
+    const auto placeTool = [&](const krToolPosition& position) {
+      const double x = position.GetSphereCenter().x;
+      return cc::krStaticPos(Point(x, 0, getHeight(x)), {0, 0, 1}, {1, 0, 0});
+    };
+    const Retractor retractor;
+    const auto stops = FollowTool(cut, &retractor, placeTool);
+    double highest = 0;
+    for (const krToolStop& stop : stops) highest = std::max(highest, stop.tool.point.z);
+    EXPECT_NEAR(highest, 0.5, 0.02) << corner;
+    EXPECT_LT(stops.size(), 30);
   }
 }
 
