@@ -127,6 +127,7 @@ Contour krContourUtilities::OffsetContour(const Contour& contour, double distanc
 Contour krContourUtilities::TopContour(const Contour& first, const Contour& second) {
   SideWalk walk(*first.GetChecked(), *second.GetChecked());
   walk.FindCrossings();
+  const double stub = 0.01 * second->GetLength();  // where the way goes on beyond all points
 
   std::vector<krContourElement> elements;
   size_t fromFirst = 0, fromSecond = 0;  // where the result leaves the one for the other
@@ -140,7 +141,7 @@ Contour krContourUtilities::TopContour(const Contour& first, const Contour& seco
     if (next[isOnFirst] > positions[isOnFirst]) {
       elements.insert(elements.end(), positions[isOnFirst], next[isOnFirst]);
     } else if (elements.empty()) {
-      elements.push_back(current.FindT((isOnFirst ? crossing.onFirst : crossing.onSecond) - 1));
+      elements.push_back(current.FindT((isOnFirst ? crossing.onFirst : crossing.onSecond) - stub));
     }
     (isOnFirst ? fromFirst : fromSecond) = elements.size();
     elements.push_back(crossing.element);
@@ -152,7 +153,7 @@ Contour krContourUtilities::TopContour(const Contour& first, const Contour& seco
     elements.insert(elements.end(), positions[isOnFirst], current.GetElements().end());
   } else if (!walk.crossings.empty()) {
     const Crossing& last = walk.crossings.back();
-    elements.push_back(current.FindT((isOnFirst ? last.onFirst : last.onSecond) + 1));
+    elements.push_back(current.FindT((isOnFirst ? last.onFirst : last.onSecond) + stub));
   }
 
   Contour result(new krContour);
@@ -184,6 +185,19 @@ Contour krContourUtilities::ReverseContour(const Contour& contour) {
     reversed->AddElement(*element);
   reversed->Update();
   return reversed;
+}
+
+Contour krContourUtilities::AddPoints(const Contour& contour, double longestStep) {
+  std::vector<Point> points;
+  for (const krContourElement& element : contour.GetChecked()->GetElements()) {
+    if (!points.empty()) {
+      const Point from = points.back(), way = element.GetPoint() - from;
+      const int count = static_cast<int>(std::ceil(way.Length() / longestStep));
+      for (int i = 1; i < count; ++i) points.push_back(from + way * (static_cast<double>(i) / count));
+    }
+    points.push_back(element.GetPoint());
+  }
+  return krContour::FromPoints(points);
 }
 
 bool krContourUtilities::IsOnRightSide(const krContour& a, double t, const krContour& b, double& tOnB) {

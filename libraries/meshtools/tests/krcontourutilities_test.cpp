@@ -97,6 +97,17 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
   EXPECT_LT(cadcam::Distance(crossed->GetSecondBoundaryPoint(), {3.75, 0}), 1e-3);
 }
 
+// The contours cross beyond all their ends.
+TEST(krContourUtilities, TopsDontDependOnUnits) {
+  const auto getLength = [](double unit) {
+    const Contour level = krContour::FromPoints({{0, 0}, {10 * unit, 0}});
+    const Contour roof =
+        krContour::FromPoints({{4 * unit, -2 * unit}, {5 * unit, -2.35 * unit}, {6 * unit, -2 * unit}});
+    return Utilities::TopContour(level, roof)->GetLength() / unit;
+  };
+  EXPECT_NEAR(getLength(1 / 25.4), getLength(1), 1e-6);
+}
+
 TEST(krContourUtilities, ContoursEndBesideEachOther) {
   const Contour a = krContour::FromPoints({{0, 0}, {10, 0}}), b = krContour::FromPoints({{2, 3}, {14, 3}});
   Utilities::ExtendToCommonEnds(*a, *b);

@@ -68,49 +68,60 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
   collector.Do(layer);
   ForEach(collector.slices, *this);
+  std::vector<krDirRoughingArea*> areas;
   for (const auto& area : layer.GetRoughAreas()) {
     for (const auto& part : {area->first, area->second}) {
-      if (part) RefineArea(*part);
+      if (part) areas.push_back(part.get());
     }
   }
+  RefineAreas(areas);
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area) const {
   SliceCollector collector;
   collector.krForEachSlice::Do(area);
   ForEach(collector.slices, *this);
-  RefineArea(area);
+  RefineAreas({&area});
 }
 
 // Halves the distances between slices until those in the middle are free as they are interpolated.
-void krNewTilterInterface::RefineArea(krDirRoughingArea& area) const {
+void krNewTilterInterface::RefineAreas(const std::vector<krDirRoughingArea*>& areas) const {
+  struct Places {
+    std::set<double> all, refined;
+  };
   struct Middle {
+    size_t area;
     double place;
-    std::shared_ptr<krSlice> slice;
+    std::shared_ptr<krSlice> slice{};
     bool isFree = false;
   };
-  std::set<double> places, refined;
-  for (const auto& [place, slice] : area) places.insert(place);
-  refined = places;
-  for (int pass = 0; pass < kRefinements && !refined.empty(); ++pass) {
+  std::vector<Places> places(areas.size());
+  for (size_t i = 0; i < areas.size(); ++i) {
+    for (const auto& [place, slice] : *areas[i]) places[i].all.insert(place);
+    places[i].refined = places[i].all;
+  }
+  for (int pass = 0; pass < kRefinements; ++pass) {
     std::vector<Middle> middles;
-    for (auto before = places.begin(), after = before; before != places.end(); before = after) {
-      if (++after == places.end()) break;
-      if (!refined.contains(*before) && !refined.contains(*after)) continue;
-      const double middle = (*before + *after) / 2;
-      if (!area.contains(middle)) middles.push_back({middle, {}});
+    for (size_t i = 0; i < areas.size(); ++i) {
+      const auto& [all, refined] = places[i];
+      for (auto before = all.begin(), after = before; before != all.end(); before = after) {
+        if (++after == all.end()) break;
+        if (!refined.contains(*before) && !refined.contains(*after)) continue;
+        const double middle = (*before + *after) / 2;
+        if (!areas[i]->contains(middle)) middles.push_back({i, middle});
+      }
     }
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()), [&](int32_t i) {
       Middle& middle = middles[static_cast<size_t>(i)];
-      middle.slice = sliceCreator_.CreateOneSidedSlice(area, middle.place);
+      middle.slice = sliceCreator_.CreateOneSidedSlice(*areas[middle.area], middle.place);
       middle.isFree = TestSlice(*middle.slice);
     });
-    refined.clear();
+    for (Places& place : places) place.refined.clear();
     for (const Middle& middle : middles) {
       if (middle.isFree) continue;
-      area.emplace(middle.place, middle.slice);
-      places.insert(middle.place);
-      refined.insert(middle.place);
+      areas[middle.area]->emplace(middle.place, middle.slice);
+      places[middle.area].all.insert(middle.place);
+      places[middle.area].refined.insert(middle.place);
     }
   }
 }

@@ -56,7 +56,7 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
-  void RefineArea(krDirRoughingArea& area) const;
+  void RefineAreas(const std::vector<krDirRoughingArea*>& areas) const;
 
   krNewTilter tilter_;
   krRoughAreaSliceCreator sliceCreator_;
