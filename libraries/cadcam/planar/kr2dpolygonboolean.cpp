@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <boost/exception/diagnostic_information.hpp>
 #include <boost/geometry.hpp>
 #include <boost/geometry/geometries/polygon.hpp>
@@ -222,18 +223,51 @@ void Append(BoostMultiPolygon& polygons, Sets& result) {
   }
 }
 
-BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation) {
+// Whether outlines touch each other or themselves, instead of crossing each time at a place of its own.
+struct TouchFinder : boost::geometry::detail::overlay::overlay_null_visitor {
+  template <class Turns>
+  void visit_turns(int, const Turns& turns) {
+    using boost::geometry::detail::overlay::method_crosses;
+    isTouching |= std::any_of(turns.begin(), turns.end(),
+                              [](const auto& turn) { return turn.method != method_crosses; });
+  }
+  template <class Clusters, class Turns>
+  void visit_clusters(const Clusters& clusters, const Turns&) {
+    isTouching |= !clusters.empty();
+  }
+  template <class Turns, class Turn, class Next>
+  void visit_traverse_reject(const Turns&, const Turn&, const Next&,
+                             boost::geometry::detail::overlay::traverse_error_type) {
+    isTouching = true;
+  }
+  bool isTouching = false;
+};
+
+// What boost::geometry::union_ and the like do, but they don't say what they have seen.
+template <boost::geometry::overlay_type kType>
+BoostMultiPolygon Overlay(const Region& a, const Region& b, std::atomic<bool>& areTouching) {
+  using namespace boost::geometry;
+  using Strategy = strategy::relate::services::default_strategy<Region, Region>::type;
+  using Policy = rescale_overlay_policy_type<Region, Region>::type;
+  const Strategy strategy;
+  const Policy policy = get_rescale_policy<Policy>(a, b, strategy);
   BoostMultiPolygon result;
+  TouchFinder finder;
+  detail::overlay::overlay<Region, Region, false, kType == overlay_difference, false, BoostPolygon,
+                           kType>::apply(a, b, policy, std::back_inserter(result), strategy, finder);
+  if (finder.isTouching) areTouching = true;
+  return result;
+}
+
+BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation,
+                          std::atomic<bool>& areTouching) {
   switch (operation) {
     case Operation::Intersection:
-      boost::geometry::intersection(a, b, result);
-      return result;
+      return Overlay<boost::geometry::overlay_intersection>(a, b, areTouching);
     case Operation::Difference:
-      boost::geometry::difference(a, b, result);
-      return result;
+      return Overlay<boost::geometry::overlay_difference>(a, b, areTouching);
     case Operation::Union:
-      boost::geometry::union_(a, b, result);
-      return result;
+      return Overlay<boost::geometry::overlay_union>(a, b, areTouching);
     case Operation::SymmetricDifference:  // is made of the others
       break;
   }
@@ -318,23 +352,25 @@ bool AreMany(const Operands& operands) {
   return operands.a.size() + operands.b.size() > 32;
 }
 
-BoostMultiPolygon CombineInParts(const Operands& operands, Operation operation) {
+BoostMultiPolygon CombineInParts(const Operands& operands, Operation operation,
+                                 std::atomic<bool>& areTouching) {
   if (operation == Operation::SymmetricDifference) {
     // Crossing points are the same in both, bit for bit. In the two differences rounding could part them.
-    const BoostMultiPolygon all = CombineInParts(operands, Operation::Union);
-    const BoostMultiPolygon common = CombineInParts(operands, Operation::Intersection);
-    return CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference);
+    const BoostMultiPolygon all = CombineInParts(operands, Operation::Union, areTouching);
+    const BoostMultiPolygon common = CombineInParts(operands, Operation::Intersection, areTouching);
+    return CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference, areTouching);
   }
-  if (!AreMany(operands)) return Combine(operands.a, operands.b, operation);
+  if (!AreMany(operands)) return Combine(operands.a, operands.b, operation, areTouching);
   if (operation == Operation::Union) {
     const auto [first, second] = Halve(operands);
-    const BoostMultiPolygon a = CombineInParts(first, operation), b = CombineInParts(second, operation);
-    return Combine(ReadInPlace(a), ReadInPlace(b), operation);
+    const BoostMultiPolygon a = CombineInParts(first, operation, areTouching),
+                            b = CombineInParts(second, operation, areTouching);
+    return Combine(ReadInPlace(a), ReadInPlace(b), operation, areTouching);
   }
   std::vector<Operands> parts = SplitIntoParts(operands, operation);
   BoostMultiPolygon result;
-  for (BoostMultiPolygon& part :
-       CombineAll(parts, [&](const Operands& own) { return Combine(own.a, own.b, operation); })) {
+  for (BoostMultiPolygon& part : CombineAll(
+           parts, [&](const Operands& own) { return Combine(own.a, own.b, operation, areTouching); })) {
     std::move(part.begin(), part.end(), std::back_inserter(result));
   }
   return result;
@@ -382,6 +418,7 @@ BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
   }
   const FillRule rule = operation == Operation::Union                 ? FillRule::NonZero
                         : operation == Operation::SymmetricDifference ? FillRule::EvenOdd
+                        : operation == Operation::Intersection        ? FillRule::TwoOrMore
                                                                       : FillRule::Positive;
   return ToBoostPolygons(kr2dPolygonSimplify::Simplify(rings, rule));
 }
@@ -398,20 +435,17 @@ double GetGridError(const Region& region) {
 
 // The library sometimes loses parts of regions that touch each other in many places. The area tells.
 BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation) {
-  const bool isChecked = operation != Operation::Intersection && !operands.a.empty() && !operands.b.empty();
-  BoostMultiPolygon result, common;
-  // Many polygons keep all threads busy by themselves.
-  misc::krParallelFor({.chunkSize = 1, .enabled = !AreMany(operands)}, 0, isChecked ? 2 : 1, [&](int32_t i) {
-    TranslateFailures([&] {
-      (i == 0 ? result : common) = CombineInParts(operands, i == 0 ? operation : Operation::Intersection);
-    });
-  });
-  if (!isChecked) return result;
+  std::atomic<bool> areTouching = false;
+  const BoostMultiPolygon result = CombineInParts(operands, operation, areTouching);
+  if (!areTouching) return result;
   using boost::geometry::area;
-  const double all = area(operands.a) + area(operands.b);
-  const double expected = operation == Operation::Difference ? area(operands.a) - area(common)
-                          : operation == Operation::Union    ? all - area(common)
-                                                             : all - 2 * area(common);
+  const bool isCommon = operation == Operation::Intersection;
+  const double a = area(operands.a), b = area(operands.b);
+  const double other =
+      area(CombineInParts(operands, isCommon ? Operation::Union : Operation::Intersection, areTouching));
+  const double expected = operation == Operation::Difference            ? a - other
+                          : operation == Operation::SymmetricDifference ? a + b - 2 * other
+                                                                        : a + b - other;
   const double tolerance = GetGridError(operands.a) + GetGridError(operands.b);
   return std::abs(area(result) - expected) <= tolerance ? result : CombineOnGrid(operands, operation);
 }

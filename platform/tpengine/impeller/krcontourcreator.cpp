@@ -155,7 +155,10 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   const Contour layer = CreateLayer(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
   if (!layer) return;
   const Contours contours = CreateContour(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
-  if (info.GetBlendValue() == 1) MarkStretchOnHub(*layer, *GetContour(contours.hub), toolRadius, 2 * calcTol);
+  if (info.GetBlendValue() == 1) {
+    const Contour hub = FitToBlades(*GetContour(contours.hub), blades_, reach_);  // as long as the layer
+    if (hub) MarkStretchOnHub(*layer, *hub, toolRadius, 2 * calcTol);
+  }
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
   layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*space, layer);
 

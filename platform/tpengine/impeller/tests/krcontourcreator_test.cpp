@@ -96,6 +96,19 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 1);
 }
 
+// Also where it runs on straight beyond the hub's end, beside the blades.
+TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
+  krImpellerLayerInfo info;
+  info.SetBlendValue(1);
+  info.SetShroudOffset(-100);
+  const krContourCreator creator = Wheel().Create(info);
+  const krContour& layer = *creator.GetContour()->GetContour();
+  ASSERT_TRUE(layer.HasBoundaryPoints());
+  EXPECT_LT(cadcam::Distance(layer.GetFirstBoundaryPoint(), layer.FindT(0).GetPoint()), 1e-9);
+  EXPECT_LT(cadcam::Distance(layer.GetSecondBoundaryPoint(), layer.FindT(layer.GetLength()).GetPoint()),
+            1e-9);
+}
+
 TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
   const Wheel wheel;
   for (const double shroudOffset : {-10, -15, -20, -25, -30}) {
