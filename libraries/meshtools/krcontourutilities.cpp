@@ -187,6 +187,19 @@ Contour krContourUtilities::ReverseContour(const Contour& contour) {
   return reversed;
 }
 
+Contour krContourUtilities::AddPoints(const Contour& contour, double longestStep) {
+  std::vector<Point> points;
+  for (const krContourElement& element : contour.GetChecked()->GetElements()) {
+    if (!points.empty()) {
+      const Point from = points.back(), way = element.GetPoint() - from;
+      const int count = static_cast<int>(std::ceil(way.Length() / longestStep));
+      for (int i = 1; i < count; ++i) points.push_back(from + way * (static_cast<double>(i) / count));
+    }
+    points.push_back(element.GetPoint());
+  }
+  return krContour::FromPoints(points);
+}
+
 bool krContourUtilities::IsOnRightSide(const krContour& a, double t, const krContour& b, double& tOnB) {
   const Point p = a.FindT(t).GetPoint();
   tOnB = b.GetTAtPoint(p.x, p.y);

@@ -19,6 +19,8 @@ struct KR_EXPORT krContourUtilities {
   // Lengthens both until they end beside each other.
   static void ExtendToCommonEnds(krContour& first, krContour& second);
   static Contour ReverseContour(const Contour& contour);
+  // The same with points at least so close to each other. Directions then turn only where it bends.
+  static Contour AddPoints(const Contour& contour, double longestStep);
   // Whether a at t lies to the right of b. Also gives the place on b.
   static bool IsOnRightSide(const krContour& a, double t, const krContour& b, double& tOnB);
 

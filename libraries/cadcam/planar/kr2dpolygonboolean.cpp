@@ -16,6 +16,7 @@
 #include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
 
@@ -221,32 +222,6 @@ void Append(BoostMultiPolygon& polygons, Sets& result) {
   }
 }
 
-BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation);
-// The same for what other operations have left.
-BoostMultiPolygon Combine(const BoostMultiPolygon& a, const BoostMultiPolygon& b, Operation operation) {
-  return Combine(ReadInPlace(a), ReadInPlace(b), operation);
-}
-
-// The library sometimes loses parts of regions that touch each other in many places. The area tells.
-BoostMultiPolygon CombineDifferences(const Region& a, const Region& b) {
-  BoostMultiPolygon rests = Combine(a, b, Operation::Difference);
-  const BoostMultiPolygon restsOfB = Combine(b, a, Operation::Difference);
-  const double area = boost::geometry::area(rests) + boost::geometry::area(restsOfB);
-  const auto isRight = [&](const BoostMultiPolygon& result) {
-    return std::abs(boost::geometry::area(result) - area) <= 1e-9 * area;
-  };
-  // Both operands have the same crossing points bit for bit. Those of the two rests can differ by rounding,
-  // and then their union goes wrong more often.
-  BoostMultiPolygon result =
-      Combine(Combine(a, b, Operation::Union), Combine(a, b, Operation::Intersection), Operation::Difference);
-  if (isRight(result)) return result;
-  result = Combine(rests, restsOfB, Operation::Union);
-  if (isRight(result)) return result;
-  // Side by side, with the boundaries that they share.
-  rests.insert(rests.end(), restsOfB.begin(), restsOfB.end());
-  return rests;
-}
-
 BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation) {
   BoostMultiPolygon result;
   switch (operation) {
@@ -256,11 +231,11 @@ BoostMultiPolygon Combine(const Region& a, const Region& b, Operation operation)
     case Operation::Difference:
       boost::geometry::difference(a, b, result);
       return result;
-    case Operation::SymmetricDifference:
-      return CombineDifferences(a, b);
     case Operation::Union:
       boost::geometry::union_(a, b, result);
       return result;
+    case Operation::SymmetricDifference:  // is made of the others
+      break;
   }
   throw misc::krException(0, L"Operation is not defined.");
 }
@@ -318,35 +293,45 @@ std::vector<BoostMultiPolygon> CombineAll(std::vector<Operands>& operands, const
   return results;
 }
 
-// The library's work grows with the number of crossings times that of outlines, so many polygons are combined
-// in parts.
-constexpr size_t kFew = 32;
-
-// Parts of the first operand with all of the second that they may meet.
-void SplitIntoParts(Operands operands, std::vector<Operands>& parts) {
-  if (operands.a.size() <= kFew) return parts.push_back(std::move(operands));
-  for (Operands& half : Halve({std::move(operands.a), {}})) {
-    Box box;
-    for (const Polygon& polygon : half.a) box.Extend(polygon.box);
-    std::copy_if(operands.b.begin(), operands.b.end(), std::back_inserter(half.b),
-                 [&](const Polygon& polygon) { return kr2dBoundingBoxesOverlap(polygon.box, box); });
-    SplitIntoParts(std::move(half), parts);
+// Each polygon of the first region with those of the second that it may meet: all at once to subtract them,
+// one by one to find what both have in common.
+std::vector<Operands> SplitIntoParts(const Operands& operands, Operation operation) {
+  std::vector<Box> boxes;
+  for (const Polygon& polygon : operands.b) boxes.push_back(polygon.box);
+  const krBoundingBoxesTree tree(boxes);
+  std::vector<Operands> parts;
+  for (const Polygon& polygon : operands.a) {
+    Region others;
+    tree.Traverse(polygon.box, [&](size_t i) {
+      others.push_back(operands.b[i]);
+      if (operation == Operation::Intersection) parts.push_back({{polygon}, std::exchange(others, {})});
+      return false;
+    });
+    if (operation != Operation::Intersection) parts.push_back({{polygon}, std::move(others)});
   }
+  return parts;
 }
 
-BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
-  auto& [a, b] = operands;
-  if (operation == Operation::Intersection && a.size() < b.size()) std::swap(a, b);
-  const size_t count = operation == Operation::Union ? a.size() + b.size() : a.size();
-  if (count <= kFew || operation == Operation::SymmetricDifference) return Combine(a, b, operation);
+// The library's work grows with the number of crossings times that of outlines, so many polygons are combined
+// in parts.
+bool AreMany(const Operands& operands) {
+  return operands.a.size() + operands.b.size() > 32;
+}
 
-  if (operation == Operation::Union) {
-    auto [first, second] = Halve(std::move(operands));
-    return Combine(CombineInParts(std::move(first), operation), CombineInParts(std::move(second), operation),
-                   operation);
+BoostMultiPolygon CombineInParts(const Operands& operands, Operation operation) {
+  if (operation == Operation::SymmetricDifference) {
+    // Crossing points are the same in both, bit for bit. In the two differences rounding could part them.
+    const BoostMultiPolygon all = CombineInParts(operands, Operation::Union);
+    const BoostMultiPolygon common = CombineInParts(operands, Operation::Intersection);
+    return CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference);
   }
-  std::vector<Operands> parts;
-  SplitIntoParts(std::move(operands), parts);
+  if (!AreMany(operands)) return Combine(operands.a, operands.b, operation);
+  if (operation == Operation::Union) {
+    const auto [first, second] = Halve(operands);
+    const BoostMultiPolygon a = CombineInParts(first, operation), b = CombineInParts(second, operation);
+    return Combine(ReadInPlace(a), ReadInPlace(b), operation);
+  }
+  std::vector<Operands> parts = SplitIntoParts(operands, operation);
   BoostMultiPolygon result;
   for (BoostMultiPolygon& part :
        CombineAll(parts, [&](const Operands& own) { return Combine(own.a, own.b, operation); })) {
@@ -355,11 +340,87 @@ BoostMultiPolygon CombineInParts(Operands operands, Operation operation) {
   return result;
 }
 
+// Of outer boundaries that run counter-clockwise and holes that run clockwise. Where they touch, nothing but
+// that tells one from the other.
+BoostMultiPolygon ToBoostPolygons(const std::vector<PolyLine>& boundaries) {
+  const auto isHole = [&](size_t i) { return boundaries[i].SignedArea() < 0; };
+  const auto assign = [&](size_t i, BoostPolygon::ring_type& ring) {
+    ring.assign(boundaries[i].GetPoints().rbegin(), boundaries[i].GetPoints().rend());
+  };
+  BoostMultiPolygon result;
+  std::vector<size_t> polygons(boundaries.size());
+  for (size_t i = 0; i < boundaries.size(); ++i) {
+    if (isHole(i)) continue;
+    polygons[i] = result.size();
+    assign(i, result.emplace_back().outer());
+  }
+  const std::vector<size_t> parents = kr2dContourUtils::CalculateParents(boundaries, false);
+  for (size_t i = 0; i < boundaries.size(); ++i) {
+    if (!isHole(i)) continue;
+    size_t outer = parents[i];
+    while (isHole(outer) && parents[outer] != outer) outer = parents[outer];
+    if (!isHole(outer)) assign(i, result[polygons[outer]].inners().emplace_back());
+  }
+  return result;
+}
+
+// Never loses anything, but moves points by up to 1 / 2^26 of the largest coordinate.
+BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
+  using kr2dPolygonSimplify::FillRule;
+  std::vector<PolyLine> rings;
+  const auto add = [&](const Ring& ring, bool isReversed) {
+    rings.emplace_back();
+    rings.back().GetPoints().assign(ring.begin(), ring.end());
+    if (isReversed) rings.back().Reverse();
+  };
+  for (const Region* region : {&operands.a, &operands.b}) {
+    const bool isReversed = region == &operands.a || operation != Operation::Difference;
+    for (const Polygon& polygon : *region) {
+      add(polygon.outer, isReversed);
+      for (const Ring& inner : polygon.inners) add(inner, isReversed);
+    }
+  }
+  const FillRule rule = operation == Operation::Union                 ? FillRule::NonZero
+                        : operation == Operation::SymmetricDifference ? FillRule::EvenOdd
+                                                                      : FillRule::Positive;
+  return ToBoostPolygons(kr2dPolygonSimplify::Simplify(rings, rule));
+}
+
+// How much the area of a region changes when its points are moved as CombineOnGrid moves them.
+double GetGridError(const Region& region) {
+  double largest = 0;
+  for (const Polygon& polygon : region) {
+    const auto& [min, max] = polygon.box;
+    largest = std::max({largest, -min.x, -min.y, max.x, max.y});
+  }
+  return boost::geometry::perimeter(region) * std::ldexp(largest, -25);
+}
+
+// The library sometimes loses parts of regions that touch each other in many places. The area tells.
+BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation) {
+  const bool isChecked = operation != Operation::Intersection && !operands.a.empty() && !operands.b.empty();
+  BoostMultiPolygon result, common;
+  // Many polygons keep all threads busy by themselves.
+  misc::krParallelFor({.chunkSize = 1, .enabled = !AreMany(operands)}, 0, isChecked ? 2 : 1, [&](int32_t i) {
+    TranslateFailures([&] {
+      (i == 0 ? result : common) = CombineInParts(operands, i == 0 ? operation : Operation::Intersection);
+    });
+  });
+  if (!isChecked) return result;
+  using boost::geometry::area;
+  const double all = area(operands.a) + area(operands.b);
+  const double expected = operation == Operation::Difference ? area(operands.a) - area(common)
+                          : operation == Operation::Union    ? all - area(common)
+                                                             : all - 2 * area(common);
+  const double tolerance = GetGridError(operands.a) + GetGridError(operands.b);
+  return std::abs(area(result) - expected) <= tolerance ? result : CombineOnGrid(operands, operation);
+}
+
 Sets RunOnRegions(Operands operands, Operation operation) {
   std::vector<Operands> clusters = SeparateByBoxes(std::move(operands));
   Sets result;
   for (BoostMultiPolygon& polygons :
-       CombineAll(clusters, [&](Operands& own) { return CombineInParts(std::move(own), operation); })) {
+       CombineAll(clusters, [&](const Operands& own) { return CombineAndCheck(own, operation); })) {
     Append(polygons, result);
   }
   return result;

@@ -171,7 +171,7 @@ misc::krstring krCollOpMeshSet::GetCacheKey() const {
   key << parts_.checkArbor << parts_.checkHolder << parts_.checkCuttingPart << parts_.checkShoulder
       << parts_.checkExtender << parts_.extenderLength;
   for (const auto* offsets : {&parts_.holderOffsets, &parts_.arborOffsets, &parts_.shoulderOffsets}) {
-    key << offsets->lower << offsets->upper;
+    key << offsets->lower << offsets->upper << offsets->axial;
   }
   key << parts_.checkTip << parts_.clearance << parts_.clipShift << parts_.clipMinimum << parts_.clipMaximum
       << hasRoughOffsets_;

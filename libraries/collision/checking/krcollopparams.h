@@ -29,6 +29,7 @@ struct krCollOpPartsParams {
   struct Offsets {
     double lower = 0;
     double upper = 0;
+    double axial = 0;  // along the tool's axis, beside the lower one
     friend bool operator==(const Offsets&, const Offsets&) = default;
   };
 

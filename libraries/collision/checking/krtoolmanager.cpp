@@ -88,7 +88,7 @@ krCollToolPointer krToolManager::Build(const Request& request) const {
                              bool isActive, const krCollOpPartsParams::Offsets& further, double tolerance) {
     return krCollToolPartsSettings::Group{
         krTolerance(units_, tolerance),
-        {xy + further.lower - inner, xy + further.upper - inner, z + further.lower - inner},
+        {xy + further.lower - inner, xy + further.upper - inner, z + further.lower + further.axial - inner},
         isActive};
   };
   // A part with an offset of its own needn't be more exact than half of that.

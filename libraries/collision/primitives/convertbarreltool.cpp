@@ -27,36 +27,21 @@ void AddShaft(double radius, double from, double to, krPrimitiveVector& list) {
   if (radius > kSlack && to - from > kSlack) list.AddCylinder(radius, to - from, from, kSide);
 }
 
-// An arc that ends a tool part above and below.
-void AddBarrel(const Point& centre, double radius, const krCollCut& heights, krPrimitiveVector& list) {
-  const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(heights.upper);
-  list.AddBarrelAdvanced(
-      {heights.upper - heights.lower, top, centre.x + radius, centre.x, centre.y - heights.lower},
-      heights.lower);
-}
-
-// An arc between two others; one that begins at the tip has a free face there. Its full shape stands on the
-// tip and ends at the full height.
-void AddArc(const Point& centre, double radius, const krCollCut& heights, double fullHeight,
-            krPrimitiveVector& list) {
-  const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(fullHeight);
-  list.AddTruncatedBarrelAdvanced({fullHeight, top, centre.x + radius, centre.x, centre.y}, heights.lower,
-                                  heights, kSide);
-}
-
-// A corner or blend between two heights above the tip.
-void AddCorner(const Point& centre, double radius, const krCollCut& heights, krPrimitiveVector& list) {
-  if (radius <= kSlack || heights.upper - heights.lower <= kSlack) return;
-  if (centre.x < -kSlack) {  // the arc ends at the axis
-    const double reach = std::sqrt(std::max(0.0, (radius - centre.x) * (radius + centre.x)));
-    const double lower = std::max(heights.lower, centre.y - reach);
-    const double upper = std::min(heights.upper, centre.y + reach);
-    if (upper - lower > kSlack) AddBarrel(centre, radius, {lower, upper}, list);
-    return;
+// An arc of the outline between two heights above the tip. One whose centre lies beyond the tool axis ends
+// there.
+void AddArc(const Point& centre, double radius, const krCollCut& heights, krPrimitiveVector& list) {
+  const double beyond = std::max(0.0, -centre.x);
+  const double reach = std::sqrt(std::max(0.0, (radius - beyond) * (radius + beyond)));
+  const double lower = std::max(heights.lower, centre.y - reach);
+  const double upper = std::min(heights.upper, centre.y + reach), outerRadius = centre.x + radius;
+  if (upper - lower <= kSlack) return;
+  if (beyond > 0) {
+    const double top = krCollArc{centre.x, centre.y, radius}.GetRadiusAt(upper);
+    list.AddBarrelAdvanced({upper - lower, top, outerRadius, centre.x, centre.y - lower}, lower);
+  } else {
+    const double bottom = centre.y - radius;
+    list.AddTruncatedPrimitive(outerRadius, radius, lower, {lower - bottom, upper - bottom}, kSide);
   }
-  const double bottom = centre.y - radius;
-  list.AddTruncatedPrimitive(centre.x + radius, radius, heights.lower,
-                             {heights.lower - bottom, heights.upper - bottom}, kSide);
 }
 
 // A ball of a large radius as tip, which a corner may join to the side.
@@ -70,8 +55,7 @@ void AddLensTip(const Mill& mill, double flatRadius, const wchar_t* failure, krT
   if (!tip) throw misc::krException(0, failure);
   const krCollLens lens{tipRadius, 2 * tip->tangentRadius, flatRadius, corner, flutes};
   pieces.tip.AddLens(lens, 0);
-  AddCorner({radius - corner, tip->cornerHeight}, corner, {lens.GetHeight() / 2, tip->cornerHeight},
-            pieces.tip);
+  AddArc({radius - corner, tip->cornerHeight}, corner, {lens.GetHeight() / 2, tip->cornerHeight}, pieces.tip);
   AddShaft(radius, tip->cornerHeight, flutes, pieces.cutting);
   AddStandardShoulder(mill, radius, pieces, tip->cornerHeight);
 }
@@ -104,7 +88,7 @@ void AddPieces(const cadcam::krBarrelMill& mill, krTypedToolPieces& pieces) {
     const auto fillet =
         cadcam::krBarrelMill::ComputeFilletParameters(widest, profile, mill.GetR2(), centreHeight);
     bottom = fillet.tangentPoint.y;
-    AddCorner(fillet.cornerCentre, mill.GetR2(), {0, bottom}, pieces.tip);
+    AddArc(fillet.cornerCentre, mill.GetR2(), {0, bottom}, pieces.tip);
   }
   pieces.cutting.AddBarrel({top - bottom, topRadius, widest, profile - widest}, bottom);
 }
@@ -120,18 +104,9 @@ void AddPieces(const cadcam::krBarrelAdvancedMill& mill, krTypedToolPieces& piec
     const auto fillet =
         cadcam::krBarrelAdvancedMill::ComputeFilletParameters(profile, corner, centre.y, centre.x);
     bottom = fillet.tangentPoint.y;
-    AddCorner(fillet.cornerCentre, corner, {0, bottom}, pieces.tip);
+    AddArc(fillet.cornerCentre, corner, {0, bottom}, pieces.tip);
   }
-  if (bottom < centre.y - kSlack && centre.y < flutes - kSlack) {
-    return AddBarrel(centre, profile, {bottom, flutes}, pieces.cutting);
-  }
-  // The full shape ends as wide as the flutes do, also where they end below the arc's centre.
-  const double inward = topRadius - centre.x;
-  const double fullHeight =
-      centre.y < flutes - kSlack
-          ? flutes
-          : centre.y + std::sqrt(std::max(0.0, (profile - inward) * (profile + inward)));
-  AddArc(centre, profile, {bottom, flutes}, fullHeight, pieces.cutting);
+  AddArc(centre, profile, {bottom, flutes}, pieces.cutting);
 }
 
 void AddPieces(const cadcam::krBarrelTangentMill& mill, krTypedToolPieces& pieces) {
@@ -140,8 +115,8 @@ void AddPieces(const cadcam::krBarrelTangentMill& mill, krTypedToolPieces& piece
   AddStandardShoulder(mill, radius, pieces);
   const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
                                                                             centre.y, centre.x);
-  AddCorner({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
-  AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, centre.y}, pieces.cutting);
+  AddArc({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
+  AddArc(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, centre.y}, pieces.cutting);
   AddShaft(radius, centre.y, mill.GetFluteLength(), pieces.cutting);
 }
 
@@ -159,8 +134,8 @@ void AddPieces(const cadcam::krBarrelTangentMillConicalShaft& mill, krTypedToolP
 
   const auto fillet = cadcam::krBarrelAdvancedMill::ComputeFilletParameters(mill.GetProfileRadius(), ball,
                                                                             centre.y, centre.x);
-  AddCorner({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
-  AddBarrel(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, barrelTop}, pieces.cutting);
+  AddArc({0, ball}, ball, {0, fillet.tangentPoint.y}, pieces.tip);
+  AddArc(centre, mill.GetProfileRadius(), {fillet.tangentPoint.y, barrelTop}, pieces.cutting);
   if (!mill.HasShoulderExtension()) return AddShaft(radius, barrelTop, flutes, pieces.cutting);
   if (coneTop - barrelTop > kSlack) {
     pieces.cutting.AddCone(radius, coneRadius, coneTop - barrelTop, barrelTop, kSide);
@@ -177,12 +152,12 @@ void AddPieces(const cadcam::krBarrelTaperMill& mill, krTypedToolPieces& pieces)
                                 .profileRadius = mill.GetProfileRadius(),
                                 .upperRadius = mill.GetUpperRadius(),
                                 .bottomDiameter = mill.GetBottomDiameter()});
-  AddCorner({std::max(0.0, profile.lowerCentre.x), profile.lowerCentre.y}, mill.GetLowerRadius(),
-            {0, profile.lowerTangentPoint.y}, pieces.tip);
+  AddArc({std::max(0.0, profile.lowerCentre.x), profile.lowerCentre.y}, mill.GetLowerRadius(),
+         {0, profile.lowerTangentPoint.y}, pieces.tip);
   AddArc(profile.mainCentre, mill.GetProfileRadius(),
-         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
-  AddCorner(profile.upperCentre, mill.GetUpperRadius(), {profile.upperTangentPoint.y, profile.upperCentre.y},
-            pieces.cutting);
+         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, pieces.cutting);
+  AddArc(profile.upperCentre, mill.GetUpperRadius(), {profile.upperTangentPoint.y, profile.upperCentre.y},
+         pieces.cutting);
   AddShaft(radius, profile.upperCentre.y, flutes, pieces.cutting);
 }
 
@@ -195,12 +170,12 @@ void AddPieces(const cadcam::krBarrelBarrSecMill& mill, krTypedToolPieces& piece
                                                            .profileRadius = mill.GetProfileRadius(),
                                                            .lowerBlendRadius = mill.GetLowerBlendRadius(),
                                                            .centerHeight = mill.GetCenterHeight()});
-  AddCorner(profile.lowerCentre, mill.GetLowerBlendRadius(), {0, profile.lowerTangentPoint.y}, pieces.tip);
+  AddArc(profile.lowerCentre, mill.GetLowerBlendRadius(), {0, profile.lowerTangentPoint.y}, pieces.tip);
   AddArc(profile.mainCentre, mill.GetProfileRadius(),
-         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, profile.topHeight, pieces.cutting);
+         {profile.lowerTangentPoint.y, profile.upperTangentPoint.y}, pieces.cutting);
   const double upperBlend = mill.GetUpperBlendRadius();
-  AddCorner(profile.upperCentre, upperBlend,
-            {profile.upperTangentPoint.y, profile.upperCentre.y + upperBlend}, pieces.cutting);
+  AddArc(profile.upperCentre, upperBlend, {profile.upperTangentPoint.y, profile.upperCentre.y + upperBlend},
+         pieces.cutting);
 }
 
 void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces) {
@@ -215,30 +190,18 @@ void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces)
        .maximumDiameter = mill.GetMaximumDiameter(),
        .profileFlag = mill.GetProfileFlag()});
   const Point &lower = profile.lowerTangentPoint, &upper = profile.upperTangentPoint;
-  const Point &blend = profile.upperCentre, &main = profile.mainCentre;
   AddShoulder(mill, profile.topHeight, GetRadius(mill), pieces.shoulder);
 
   if (profile.lowerCentre.x > kSlack) {
-    pieces.tip.AddTruncatedPrimitive(profile.lowerCentre.x + lowerRadius, lowerRadius, 0, {0, lower.y},
-                                     kSide);
+    AddArc(profile.lowerCentre, lowerRadius, {0, lower.y}, pieces.tip);
   } else {
     if (!ComputeLensTipGeometry(lower.x, lowerRadius, 0, 0)) {
       throw misc::krException(0, L"Incorrect BarrelDoubleProfileMill params.");
     }
     pieces.tip.AddLens({lowerRadius, 2 * lower.x, 0, blendRadius, profile.topHeight}, 0);
   }
-  if (blend.x > kSlack) {
-    AddCorner(blend, blendRadius, {lower.y, upper.y}, pieces.tip);
-  } else {
-    AddArc(blend, blendRadius, {lower.y, upper.y}, upper.y, pieces.tip);
-  }
-  if (main.x > kSlack) {
-    const double bottom = main.y - upperRadius;
-    pieces.cutting.AddTruncatedPrimitive(main.x + upperRadius, upperRadius, upper.y,
-                                         {upper.y - bottom, profile.topHeight - bottom}, kSide);
-  } else {
-    AddArc(main, upperRadius, {upper.y, profile.topHeight}, profile.topHeight, pieces.cutting);
-  }
+  AddArc(profile.upperCentre, blendRadius, {lower.y, upper.y}, pieces.tip);
+  AddArc(profile.mainCentre, upperRadius, {upper.y, profile.topHeight}, pieces.cutting);
 }
 
 }  // namespace cc

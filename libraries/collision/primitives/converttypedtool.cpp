@@ -73,9 +73,7 @@ void AddNeck(const cadcam::krLolMill& mill, double junction, krTypedToolPieces& 
     AddShoulder(mill, flutes, flutes < base ? getRadius(flutes) : shankRadius, pieces.shoulder);
   } else {
     addNeck(base, pieces.shoulder);
-    if (end > base) {
-      pieces.shoulder.AddCylinder(shankRadius, end - base, base, kSide);
-    }
+    pieces.shoulder.AddCylinder(shankRadius, end - base, base, kSide);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/planar/krcontourarcfitter.h"
+#include "mathdef/krangles.h"
 #include "misc/krexception.h"
 
 namespace cc::krContour2PrimitiveConversion {
@@ -34,6 +35,23 @@ struct Side {
   }
 };
 
+// The corners of lines around an arc, from its start to its end.
+std::vector<Point> GetTangents(const Arc& arc, double tolerance) {
+  const Point centre = arc.GetCenter(), toStart = arc.GetStartPoint() - centre;
+  const double radius = arc.GetRadius(), sweep = arc.GetSweepAngle() * mathdef::kDegToRad;
+  const double widest = 2 * std::acos(radius / (radius + std::max(tolerance, kLevel)));
+  const auto count = static_cast<int>(std::ceil(std::abs(sweep) / widest));
+  std::vector<Point> points{arc.GetStartPoint()};
+  for (int i = 0; i < count; ++i) {
+    const double turn = (i + 0.5) * sweep / count, stretch = 1 / std::cos(sweep / count / 2);
+    const double cosine = stretch * std::cos(turn), sine = stretch * std::sin(turn);
+    points.push_back(centre +
+                     Point(cosine * toStart.x - sine * toStart.y, sine * toStart.x + cosine * toStart.y));
+  }
+  points.push_back(arc.GetEndPoint());
+  return points;
+}
+
 // What a profile consists of: the sides of the solid from the bottom up, arcs that can be pieces among them,
 // and the sides of its bores.
 struct Sides {
@@ -59,16 +77,8 @@ struct Sides {
     }
   }
 
-  // A bore may be too narrow, but never too wide: where the solid bulges into it the tangents count.
-  void AddBoreArc(const Arc& arc, const Side& side) {
-    const Point toMiddle = (side.start + side.end) * 0.5 - arc.GetCenter();
-    const double squared = toMiddle.SquaredLength(), radius = arc.GetRadius();
-    Point corner = squared > kSlack ? arc.GetCenter() + toMiddle * (radius * radius / squared) : side.start;
-    const bool isBetween = corner.y < side.start.y + kLevel && corner.y > side.end.y - kLevel;
-    corner.y = std::clamp(corner.y, side.end.y, side.start.y);
-    if (!isBetween || corner.x >= side.GetRadius(corner.y)) return AddLine(side.start, side.end);
-    AddLine(side.start, corner);
-    AddLine(corner, side.end);
+  void AddLines(const std::vector<Point>& points) {
+    for (size_t i = 1; i < points.size(); ++i) AddLine(points[i - 1], points[i]);
   }
 
   void AddArc(const Arc& arc, double tolerance) {
@@ -76,14 +86,13 @@ struct Sides {
     const double centre = arc.GetCenter().x;
     const bool bulgesOut = centre <= std::min(side.start.x, side.end.x) + kSlack;
     const bool crossesAxis = std::min(side.start.x, side.end.x) < -kSlack;
-    if (side.GoesDown()) {
-      AddBoreArc(arc, side);
-    } else if (bulgesOut && !crossesAxis && std::abs(arc.GetSweepAngle()) <= kHalfCircle) {
+    if (side.GoesDown() && !arc.IsClockwise()) {
+      AddLines(GetTangents(arc, tolerance));  // a bore may be too narrow, but never too wide
+    } else if (!side.GoesDown() && bulgesOut && !crossesAxis &&
+               std::abs(arc.GetSweepAngle()) <= kHalfCircle) {
       outer.push_back({side, &arc});
     } else {
-      const PolyLine chords = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(arc, tolerance);
-      const auto& points = chords.GetPoints();
-      for (size_t i = 1; i < points.size(); ++i) AddLine(points[i - 1], points[i]);
+      AddLines(cadcam::kr2dGeometryPolygonizer<double>::Polygonize(arc, tolerance).GetPoints());
     }
   }
 };

@@ -13,8 +13,8 @@ namespace cc::krContour2PrimitiveConversion {
 //
 // Lines become cones and cylinders, and arcs that bulge outwards balls, tori and pieces of them, with a bore
 // where the profile comes down inside of them. Of other arcs the chords count, which differ by no more than
-// the tolerance of the list. Where a bore has a rounded lip its tangents count.
-// An arc of more than half a circle raises.
+// the tolerance of the list. Where a bore has a rounded lip its tangents count. An arc of more than half a
+// circle raises.
 KR_EXPORT void ConvertContour(const cadcam::kr2dContour<double>& profile, double z,
                               krPrimitiveVector& result);
 

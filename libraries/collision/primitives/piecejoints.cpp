@@ -8,7 +8,6 @@ namespace cc {
 namespace {
 
 using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
-
 using Lists = std::vector<krPrimitiveVector*>;
 
 constexpr double kBeyond = 1e-6;  // how far past an end to look
@@ -120,13 +119,13 @@ void CompleteCutPieces(krCollToolParts& parts) {
                             GetLists({&parts.arbor}), GetLists({&parts.holder})}) {
     for (krPrimitiveVector* list : part) {
       for (krCollPiece& piece : list->GetPieces()) {
-        // One that reaches up to the end of its arc has a face there, which a whole torus wouldn't tell.
-        const krCollPiece arc{piece.shape};
-        if (!piece.cut || piece.bore || piece.cut->upper >= arc.GetRange().upper - kSlack) continue;
+        if (!piece.cut || piece.bore) continue;
         krCollPiece full = piece;
         full.z = piece.GetFrameHeight();
         full.cut.reset();
-        if (HidesRest(part, piece, full)) piece = full;
+        // The upper end of an arc is a face of the tool, which a whole torus wouldn't tell.
+        const bool hasFace = piece.cut->upper >= full.GetHeight() - kSlack;
+        if (!hasFace && HidesRest(part, piece, full)) piece = full;
       }
     }
   }

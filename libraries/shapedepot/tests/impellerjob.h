@@ -93,14 +93,29 @@ inline std::pair<double, double> MeasureGouges(const Job& job, const cadcam::krT
   return deepest;
 }
 
+// A ring of balls round the tool, as at the corner of a flat tip or of the holder. How deep does it cut?
+inline double MeasureRingGouge(const cutcheck::Position& position, double height, double radius,
+                               double ballRadius, const Distance& distance) {
+  const Point side = cadcam::GetPerpendicular(position.axis), other = position.axis.Cross(side);
+  double worst = -1e308;
+  for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.2) {
+    const Point out = (side * std::cos(angle) + other * std::sin(angle)) * (radius - ballRadius);
+    worst =
+        std::max(worst, ballRadius - distance(position.tip + position.axis * (height + ballRadius) + out));
+  }
+  return worst;
+}
+
 // How deep shank and holder come at any position.
-inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance) {
+inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& distance,
+                               const cutcheck::Mill& mill = kMill) {
   double worst = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
-    for (double height = 2 * kBallRadius; height < kMill.shankLength - kBallRadius; height += kBallRadius)
-      worst = std::max(worst, kBallRadius - distance(position.tip + position.axis * height));
-    const double radius = kMill.holderDiameter / 2;
-    worst = std::max(worst, radius - distance(position.tip + position.axis * (kMill.shankLength + radius)));
+    const double radius = mill.diameter / 2, holder = mill.holderDiameter / 2;
+    for (double height = 2 * radius; height < mill.shankLength - radius; height += radius)
+      worst = std::max(worst, radius - distance(position.tip + position.axis * height));
+    worst = std::max(worst, holder - distance(position.tip + position.axis * (mill.shankLength + holder)));
+    worst = std::max(worst, MeasureRingGouge(position, mill.shankLength, holder, 1, distance));
   }
   return worst;
 }

@@ -45,6 +45,29 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
+// With few of its blades given, a wheel has channels of more than half a turn.
+TEST(ImpellerJob, FinishesTheHubOfWideChannels) {
+  using Direction = krImpellerCutParams::CutDirection;
+  for (const auto direction :
+       {Direction::CdZigStartFromTrailEdge, Direction::CdHelicalStartFromLeadingEdge}) {
+    SCOPED_TRACE(static_cast<int>(direction));
+    Job job(Wheel{.bladeCount = 1});
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+    impeller.GetCutParams().SetNoCutsPerSection(3);
+    impeller.GetCutParams().SetCutDirection(direction);
+    params.SetResearchProjectSettings(L"");
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    ASSERT_EQ(path.GetPassesCount(), 1);
+    EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 3);
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(std::max(onCuts, onLinks), params.GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
+  }
+}
+
 // Layer by layer without a break.
 TEST(ImpellerJob, FinishesABladeAlongAHelix) {
   using SubPattern = krImpellerPatternParams::SubPattern;

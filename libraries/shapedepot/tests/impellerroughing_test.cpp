@@ -94,7 +94,6 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
   impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
-  impeller.GetTiltParams().SetMinLeadAngle(-60);       // else the tool is lifted off the floor where it dives
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 2);
@@ -126,7 +125,12 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
 
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
-  constexpr double kDiameter = 8, kCorner = 2;
+  const cutcheck::Mill mill{.diameter = 8,
+                            .fluteLength = 20,
+                            .cornerRadius = 2,
+                            .shankLength = 30,
+                            .holderLength = 100,
+                            .holderDiameter = 30};
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
@@ -135,12 +139,12 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
       cadcam::krTypedRevolvedTool::Dimensions{
           .units = kMetric,
-          .diameter = kDiameter,
-          .fluteLength = kMill.fluteLength,
-          .shoulderLength = kMill.shankLength,
-          .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
-          .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)},
-      kCorner));
+          .diameter = mill.diameter,
+          .fluteLength = mill.fluteLength,
+          .shoulderLength = mill.shankLength,
+          .holder = cadcam::CreateCylindricalHolder(mill.holderDiameter, 20, kMetric),
+          .arbor = cadcam::CreateCylindricalArbor(mill.holderDiameter, 20, kMetric)},
+      mill.cornerRadius));
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   const Distance distance(job);
@@ -148,19 +152,17 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   int touching = 0, all = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     if (position.isLink) continue;
-    const Point center = position.tip + position.axis * kCorner;
-    const Point side = cadcam::GetPerpendicular(position.axis), other = position.axis.Cross(side);
-    double depth = kCorner - distance(center);
-    for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.2) {
-      const Point rim = (side * std::cos(angle) + other * std::sin(angle)) * (kDiameter / 2 - kCorner);
-      depth = std::max(depth, kCorner - distance(center + rim));
-    }
+    const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
+    const double depth =
+        std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
     deepest = std::max(deepest, depth);
     ++all;
     touching += depth > -0.02;
   }
   EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
   EXPECT_GT(touching, 0.8 * all);
+  // The holder comes down with the tip.
+  EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace

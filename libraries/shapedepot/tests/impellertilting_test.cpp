@@ -10,6 +10,7 @@
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krswarfmillingbasedtpcalcparams.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -68,6 +69,8 @@ TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
     job.impeller.GetPatternParams().SetPattern(c.pattern);
     job.impeller.GetPatternParams().SetSubPattern(c.subPattern);
     job.impeller.GetTiltParams().SetTiltStrategy(c.strategy);
+    job.GetMachParam().GetTpCalculationMethodsParams().GetSwarfMillingBasedTpCalcParams().SetExtensionAtEnd(
+        3);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(path.GetPassesCount(), c.layers);

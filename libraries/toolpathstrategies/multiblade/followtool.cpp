@@ -15,11 +15,14 @@ class Refiner {
       : accuracy_(accuracy), placeTool_(placeTool), stops_(stops) {}
 
   void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
-    krToolStop middle{
-        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5), {}};
-    middle.tool = placeTool_(*middle.position);
-    const bool isStraight =
-        Distance(middle.tool.point, (from.tool.point + to.tool.point) / 2) <= accuracy_.tolerance;
+    const krToolStop middle = FindStop(from, to, 0.5);
+    // A corner may lie beside the middle.
+    const auto isOnWay = [&](const krToolStop& stop, double share) {
+      const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
+      return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
+    };
+    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(FindStop(from, to, 0.25), 0.25) &&
+                            isOnWay(FindStop(from, to, 0.75), 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
@@ -30,6 +33,12 @@ class Refiner {
   }
 
  private:
+  krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {
+    const auto position =
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
+    return {position, placeTool_(*position)};
+  }
+
   krStaticPosRetractor::Accuracy accuracy_;
   const PlaceTool& placeTool_;
   std::vector<krToolStop>& stops_;

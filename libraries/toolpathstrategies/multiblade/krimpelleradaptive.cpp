@@ -15,11 +15,11 @@ constexpr double kPi = mathdef::kPi, kSmallest = 1e-12;
 // Where the function is smallest between two places, if it falls to one place and rises behind it.
 template <class Function>
 double FindLowest(const Function& function, double low, double high) {
-  constexpr double kGolden = 0.6180339887498949, kAccuracy = 1e-7;
-  const double accuracy = kAccuracy * (high - low);
+  constexpr double kGolden = 0.6180339887498949;
+  constexpr int kSteps = 34;  // down to 1e-7 of the range; places may be so close that no width is left
   double a = high - kGolden * (high - low), b = low + kGolden * (high - low);
   double atA = function(a), atB = function(b);
-  while (high - low > accuracy) {
+  for (int i = 0; i < kSteps; ++i) {
     if (atA < atB) {
       high = b;
       b = a, atB = atA;

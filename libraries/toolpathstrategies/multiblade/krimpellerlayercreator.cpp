@@ -173,6 +173,9 @@ cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
     offsets->lower += extraClearance;
     offsets->upper += extraClearance;
   }
+  // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
+  const double descent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
+  parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
   parts.clearance += angle;
   parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
   parts.checkCuttingPart = parts.checkTip = !IsBarrel();

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "collision/checking/krcollopparams.h"
+#include "mathdef/krangles.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/impeller/krcontourcreator.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
@@ -126,6 +127,9 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   bool TiltsByLines() const;
   // Where the layer lies between hub and shroud, as the host counts.
   double GetRailPlace() const;
+
+  // How far tools may lean back against their motion in arcs, where the job sets no limit for them.
+  static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
 
   misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
   krImpellerParams impellerParams_;

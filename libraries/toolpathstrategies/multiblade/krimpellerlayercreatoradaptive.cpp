@@ -144,7 +144,9 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
 
   krAdaptiveLift lift;
-  lift.minLeadAngle = tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay.
+  lift.minLeadAngle =
+      tilt.GetMinLeadAngle() == 0 ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
   lift.length =
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);

@@ -129,11 +129,11 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   add(Check2Surfaces, geo.GetCheck2SurfacesMesh(), geo.check2Points, offsets.GetCheck2SurfacesClearance());
   if (geo.hubMesh) {
     add(Hub, geo.hubMesh, geo.hubPoints, offsets.GetHubOffset());
-    // The ball touches the hub on purpose.
-    cc::krCollOpPartsParams shank = parts;
-    shank.checkCuttingPart = shank.checkTip = false;
+    // The ball touches the hub on purpose, but not the flutes above it.
+    cc::krCollOpPartsParams body = parts;
+    body.checkTip = false;
     cc::krCollOpMeshSet::Entry& hub = checker->GetEntries().back();
-    hub.manager.SetParams(shank);
+    hub.manager.SetParams(body);
     hub.tool = hub.manager.GetCollTool(hub.offsets);
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
@@ -145,7 +145,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   params.mapCreator = maps;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
-  params.minLeadAngle = info_.isAdaptive ? -mathdef::kPi / 4 : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;

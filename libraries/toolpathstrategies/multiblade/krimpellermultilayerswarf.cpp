@@ -11,6 +11,9 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
+#include "platform/tpengine/params/krswarfmillingbasedtpcalcparams.h"
+#include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
 
 namespace RotConfSpace {
@@ -75,6 +78,16 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   swarfParams.taperAngle = ball_.taperAngle * mathdef::kDegToRad;
   swarfParams.bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
   swarfParams.tolerance = params_.GetCutTolerance();
+  const krSwarfMillingBasedTpCalcParams& swarf =
+      params_.GetTpCalculationMethodsParams().GetSwarfMillingBasedTpCalcParams();
+  swarfParams.startExtension = swarf.GetExtensionAtStart();
+  swarfParams.endExtension = swarf.GetExtensionAtEnd();
+  if (Helper::IsSecondStyleSwarf(params_)) {
+    swarfParams.startExtension = swarfParams.endExtension =
+        impellerParams_.GetTrimAndExtendParams().GetTrailTangentialExtensionLen();
+  }
+  if (swarf.GetExtensionType() == krExtensionParams::ExtensionType::SetStartWithAngle)
+    swarfParams.startAngle = swarf.GetExtensionStartAngle() * mathdef::kDegToRad;
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krImpellerSwarfing swarfing(swarfParams, surfaces);

@@ -33,6 +33,17 @@ void MakeSpiral(kr5axParams& params) {
                                              : Direction::CdHelicalStartFromTrailingEdge);
 }
 
+// In channels there is no helix: all cuts run the same way.
+void StraightenChannelCuts(kr5axParams& params) {
+  using Direction = krImpellerCutParams::CutDirection;
+  if (!krImpellerParamsHelper::NeedRoughAreas(params)) return;
+  krImpellerCutParams& cuts = params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  if (cuts.GetCutDirection() == Direction::CdHelicalStartFromLeadingEdge)
+    cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
+  if (cuts.GetCutDirection() == Direction::CdHelicalStartFromTrailingEdge)
+    cuts.SetCutDirection(Direction::CdZigStartFromTrailEdge);
+}
+
 }  // namespace
 
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
@@ -47,6 +58,7 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) 
 
 void TPCreatorMultiblade::CreateToolPath() {
   if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
+  StraightenChannelCuts(params_);
   TPCuts cuts;
   CreateRawCuts(cuts);
   if (!krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false))

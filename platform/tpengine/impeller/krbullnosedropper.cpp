@@ -6,21 +6,25 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
+#include "meshtools/krcontourutilities.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
 krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& space,
                                      const misc::krAutoPointer<RotConfSpace::krVirtualContour>& profile,
                                      double diameter, double cornerRadius, double tolerance)
     : space_(space),
-      profile_(profile->GetContour(tolerance / 2)),
+      profile_(
+          RotConfSpace::krVirtualContour::CreateOffset(profile, cornerRadius)->GetContour(tolerance / 2)),
       discRadius_(std::max(0.0, diameter / 2 - cornerRadius)),
       cornerRadius_(cornerRadius),
       tolerance_(tolerance) {
   if (!profile_ || profile_->GetElements().empty())
     throw krTpengineEx(0, L"Nothing is left of the profile that the tool is to touch");
+  profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
 }
 
-// The tip is a disc that is as thick as its corners are round. How far is the disc's nearest point?
+// The tip is a disc that is as thick as its corners are round: so far the profile was moved. How far is the
+// disc's nearest point?
 double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
   using Point = cc::krStaticPos::Point;
   const Point center = position.point + position.axis * cornerRadius_;
@@ -40,7 +44,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
     return true;
   };
   if (discRadius_ > 0) {
-    constexpr int kRimPoints = 12;
+    constexpr int kRimPoints = 24;
     constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
     const auto tryRim = [&](double angle) {
       const double newX = discRadius_ * std::cos(angle), newY = discRadius_ * std::sin(angle);
@@ -67,7 +71,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
       }
     }
   }
-  return least - cornerRadius_;
+  return least;
 }
 
 // A step as long as the gap never leads past the first touch.

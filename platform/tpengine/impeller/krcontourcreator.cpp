@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "meshtools/krcontour.h"
+#include "meshtools/krcontourutilities.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
+#include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -46,20 +48,6 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   return outside.size() < 2 ? Contour() : krContour::FromPoints(outside);
 }
 
-// The same contour with points at short steps, so that its directions turn only where it bends.
-Contour AddPoints(const krContour& contour, double step) {
-  std::vector<Point> points;
-  for (const krContourElement& element : contour.GetElements()) {
-    if (!points.empty()) {
-      const Point from = points.back(), way = element.GetPoint() - from;
-      const int count = static_cast<int>(std::ceil(way.Length() / step));
-      for (int i = 1; i < count; ++i) points.push_back(from + way * (static_cast<double>(i) / count));
-    }
-    points.push_back(element.GetPoint());
-  }
-  return krContour::FromPoints(points);
-}
-
 double GetDistance(const krContour& profile, const Point& point, double reach) {
   const double t = profile.GetTAtPoint(point.x, point.y);
   double distance = 1e308;
@@ -90,7 +78,7 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
   constexpr int kMostPasses = 10;
   constexpr double kRounding = 1.25;  // more than the ball's: places on its way are to be told apart
   const double length = contour->GetLength(), step = std::clamp(radius / 8, length / 5000, length / 1000);
-  const Contour profile = AddPoints(*contour, step);
+  const Contour profile = krContourUtilities::AddPoints(contour, step);
   Contour raised = profile;
   if (HasValleys(*profile, radius, tolerance)) {
     for (const double offset : {kRounding * radius, -kRounding * radius}) {
@@ -98,7 +86,7 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
                    ->GetContour(tolerance / 2);
       if (!raised) return {};
     }
-    raised = AddPoints(*raised, step);
+    raised = krContourUtilities::AddPoints(raised, step);
   }
   const auto getDepth = [&](const krContourElement& element) {
     return radius - GetDistance(*profile, element.GetPoint() + element.GetUnitNormal() * radius, 2 * radius);
@@ -144,8 +132,10 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
       params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
   const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
   const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
+  const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
+  const double arcs = info.isAdaptive ? toolRadius + adaptive.GetCutRadius() + adaptive.GetStepRadius() : 0;
   // What a ball touches beside its place counts too.
-  return {1.1 * toolRadius + std::max(bladeOffset, 0.0), std::max(0.0, trailing) + 2 * toolRadius,
+  return {1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs, std::max(0.0, trailing) + 2 * toolRadius,
           std::max(0.0, leading) + 2 * toolRadius};
 }
 

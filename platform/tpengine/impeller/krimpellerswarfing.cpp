@@ -163,6 +163,58 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
   section.back().isAfterGap = !isFree;
 }
 
+// Beside the end of a twisted blade the tool gives way a little. The extension ends where that doesn't help.
+krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& end, const Point& way,
+                                                       double length,
+                                                       const krBullNoseDropper& dropper) const {
+  const auto isPlaced = [&](krSwarfPathPoint& position) {
+    constexpr int kMostRounds = 10;
+    for (int i = 0; i < kMostRounds && dropper.Drop(position.tool); ++i) {
+      const Gouge gouge = FindDeepestGouge(position);
+      if (gouge.depth <= params_.tolerance / 2) return true;
+      position.tool.point += gouge.way * gouge.depth;
+    }
+    return false;
+  };
+  Section extension;
+  for (double done = 0; done < length;) {
+    done = std::min(done + params_.radius / 4, length);
+    krSwarfPathPoint position = end;
+    position.isAfterGap = false;
+    position.tool.point += way * done;
+    if (!isPlaced(position)) break;
+    extension.push_back(position);
+  }
+  return extension;
+}
+
+void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section& section) const {
+  // Neighbours may be as near as the tolerance, and their direction says little then.
+  const auto findWay = [&](const Point& end, const auto& begin, const auto& last) {
+    const auto other = std::find_if(begin, last, [&](const krSwarfPathPoint& position) {
+      return cadcam::Distance(position.tool.point, end) > 10 * params_.tolerance;
+    });
+    return other == last ? Point() : (end - other->tool.point).Normalized();
+  };
+  if (section.empty()) return;
+  const krSwarfPathPoint start = section.front(), end = section.back();
+  Point startWay = findWay(start.tool.point, section.begin(), section.end());
+  const Point endWay = findWay(end.tool.point, section.rbegin(), section.rend());
+  if (startWay == Point()) return;
+  const Point place = start.tool.point + start.tool.axis * params_.centerHeight;
+  const Point away = place - surfaces_.FindClosest(place).closest;
+  startWay = (startWay * std::cos(params_.startAngle) + away.Normalized() * std::sin(params_.startAngle))
+                 .Normalized();
+
+  const Section atEnd = Extend(end, endWay, params_.endExtension, dropper);
+  section.insert(section.end(), atEnd.begin(), atEnd.end());
+  const Section atStart = Extend(start, startWay, params_.startExtension, dropper);
+  if (atStart.empty()) return;
+  section.front().isAfterGap = false;
+  section.insert(section.begin(), atStart.rbegin(), atStart.rend());
+  section.front().isAfterGap = true;
+}
+
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
                                                                   const krBullNoseDropper& dropper) const {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
@@ -181,5 +233,6 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, 
       section.back().isAfterGap = true;
     }
   }
+  AddExtensions(dropper, section);
   return section;
 }

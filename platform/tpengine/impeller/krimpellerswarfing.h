@@ -14,6 +14,10 @@ struct krSwarfParams {
   double taperAngle = 0;   // of the flank, in radians
   double bladeOffset = 0;  // that the flank keeps from the blade
   double tolerance = 0;    // how deep it may cut, beside what it leaves
+  // How far the tool runs on straight beyond the ends of its way, and how much it turns away from the blade
+  // at the start, in radians.
+  double startExtension = 0, endExtension = 0;
+  double startAngle = 0;
 };
 
 struct krSwarfPathPoint {
@@ -51,6 +55,9 @@ class krImpellerSwarfing {
                                  const krBullNoseDropper& dropper) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   Point MoveOff(const Point& point) const;
+  Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
+                 const krBullNoseDropper& dropper) const;
+  void AddExtensions(const krBullNoseDropper& dropper, Section& section) const;
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
 

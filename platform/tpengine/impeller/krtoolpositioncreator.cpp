@@ -88,7 +88,16 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
   created->SetLayerDistance(left.GetLayerDistance() +
                             (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
   UpdateSphereCenter(*created, isLeadingToTrailing, true);
-  created->SetToolDir(mathdef::TurnTowards(left.GetToolDir(), right.GetToolDir(), fraction));
+  // The tool turns about the wheel's axis together with its place: in a wide channel the walls' directions
+  // may point against each other.
+  const auto& space = *layer_.cylCoordSpace;
+  const auto turn = [&space](const Point& direction, double angle) {
+    auto place = space.ToCylindrical(space.GetOrigin() + direction);
+    place.angle += angle;
+    return space.ToCartesian(place) - space.GetOrigin();
+  };
+  created->SetToolDir(mathdef::TurnTowards(turn(left.GetToolDir(), width * fraction),
+                                           turn(right.GetToolDir(), width * (fraction - 1)), fraction));
   UpdateToolDirReverse(*created);
   return created;
 }

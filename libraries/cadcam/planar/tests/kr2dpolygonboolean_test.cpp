@@ -42,6 +42,13 @@ TEST(PolygonBoolean, CombinesRegions) {
       Contour({{1, 0}, {5, 0}, {5, 5}, {4, 5}, {4, 2}, {3, 2}, {3, 1}, {2, 1}, {2, 4}, {1, 4}, {1, 0}})};
   const Contours otherComb{
       Contour({{0, 1}, {0, 5}, {5, 5}, {5, 4}, {2, 4}, {2, 3}, {3, 3}, {3, 2}, {1, 2}, {1, 1}, {0, 1}})};
+  // Their outlines touch themselves at a corner of a hole.
+  const Contours pinched{
+      MakeSquare(0.5, 0.5, 0.5),
+      Contour({{1, 1}, {4, 1}, {4, 4}, {2, 4}, {2, 3}, {3, 3}, {3, 2}, {2, 2}, {2, 3}, {1, 3}, {1, 1}})};
+  const Contours otherPinched{
+      MakeSquare(0.5, 1.5, 0.5),
+      Contour({{1, 2}, {2, 2}, {2, 3}, {3, 3}, {3, 2}, {2, 2}, {2, 1}, {4, 1}, {4, 4}, {1, 4}, {1, 2}})};
   const struct {
     const char* name;
     Contours a, b;
@@ -60,6 +67,8 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"island in a hole", island, apart, Operation::Union, 4, 17},
       {"equal", square, square, Operation::SymmetricDifference, 0, 0},
       {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
+      {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 1, 9},
+      {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 1, 2},
       {"nothing added", square, {}, Operation::Union, 1, 16},
       {"nothing taken", square, {}, Operation::Difference, 1, 16},
       {"nothing in common", square, {}, Operation::Intersection, 0, 0},

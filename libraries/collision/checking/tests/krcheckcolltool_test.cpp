@@ -8,7 +8,9 @@
 
 #include "cadcam/contours/krparameterintervals.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
 #include "collision/checking/krcollcontrolexception.h"
+#include "collision/checking/krcolltoolbuilder.h"
 #include "collision/contact/dreieck.h"
 #include "misc/krparallelfor.h"
 
@@ -46,6 +48,28 @@ const std::vector<krCollPrimitive> kBullMill = {
 const std::vector<krCollPrimitive> kRing = {
     krCollPrimitive({krCollCylinder{14, 10}, 4, krCollOrigin::Side, {}, krCollBore{11, 12}}),
 };
+
+// The same mill, grown by 1 mm with its holder, which has a bore.
+const std::vector<krCollPrimitive>& GetGrownMill() {
+  static const std::vector<krCollPrimitive> tool = [] {
+    constexpr auto kMetric = measures::krUnitsFactory::Metric;
+    const krCollToolPartsSettings::Group group{krTolerance(kMetric, 0.05), {1, 1, 1}, true},
+        none{group.tolerance};
+    const cadcam::krBullMill mill(
+        {kMetric, 8, 12, 29,
+         cadcam::CreateHolderFromPoints({{6, 0}, {8, 0}, {15, 20}, {15, 29}, {7, 29}, {6, 0}}, kMetric),
+         cadcam::krArborDefinition(kMetric)},
+        2);
+    const krCollTool grown = BuildCollTool(mill, {group, group, group, group, none}, {});
+    return std::vector(grown.GetPrimitives().begin(), grown.GetPrimitives().end());
+  }();
+  return tool;
+}
+
+// The plain loop takes long for many pieces.
+int GetCases(int cases, const std::vector<krCollPrimitive>& tool) {
+  return tool.size() > 3 ? cases / 5 : cases;
+}
 
 struct Random {
   std::mt19937 engine{7};
@@ -127,10 +151,10 @@ bool IsColliding(const std::vector<double>& intervals, double t) {
 
 TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing}) {
+  for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
     Random random;
     int colliding = 0;
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < GetCases(1000, *tool); ++i) {
       const krStaticPos position = random.Position();
       const std::vector<uint32_t> expected = PlainLoop{mesh, *tool}.GetTouched(position);
       ASSERT_EQ(GetCollidingTriangles(mesh, *tool, position), expected) << i;
@@ -141,17 +165,17 @@ TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
         ASSERT_TRUE(IsTouching(*tool, position, mesh.GetTriangles()[expected.front()])) << i;
       }
     }
-    EXPECT_GT(colliding, 100);
-    EXPECT_LT(colliding, 900);
+    EXPECT_GT(colliding, GetCases(100, *tool));
+    EXPECT_LT(colliding, GetCases(900, *tool));
   }
 }
 
 TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing}) {
+  for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
     Random random;
     int partlyFree = 0;
-    for (int i = 0; i < 400; ++i) {
+    for (int i = 0; i < GetCases(400, *tool); ++i) {
       const krStaticPos start = random.Position();
       const double length = random(0, 30), turn = i % 3 == 0 ? 0 : random(0, 1.2);
       const krDynamicPos move(
@@ -176,16 +200,16 @@ TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
       ASSERT_NEAR(free, expected.empty() ? 1 : expected.front(), 1e-6) << i;
       if (0 < free && free < 1) ++partlyFree;
     }
-    EXPECT_GT(partlyFree, 20);
+    EXPECT_GT(partlyFree, GetCases(20, *tool));
   }
 }
 
 TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing}) {
+  for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
     Random random;
     int moved = 0;
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < GetCases(200, *tool); ++i) {
       const krStaticPos position = random.Position();
       const Point direction = i % 2 ? position.axis : random.Direction();
       const krRetraction retraction = Retract(mesh, *tool, position, direction * 2);
@@ -214,7 +238,7 @@ TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
         ASSERT_LT(nearest, 1e-6) << i;
       }
     }
-    EXPECT_GT(moved, 50);
+    EXPECT_GT(moved, GetCases(50, *tool));
   }
 }
 

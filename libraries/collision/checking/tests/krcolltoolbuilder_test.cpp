@@ -9,6 +9,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "cadcam/toolshape/tests/randomtools.h"
 #include "collision/checking/colloperation.h"
@@ -102,54 +103,72 @@ std::vector<Point> GetOffsetPoints(const Contour& profile, double distance) {
 
 // Tools whose outline isn't the one of their pieces: it leaves out a shank of its own, folds back, or falls
 // into two bodies.
-bool HasOtherOutline(const cadcam::krTool& tool, const Contour& profile) {
+bool HasOtherOutline(const cadcam::krTool& tool) {
   const auto* drill = dynamic_cast<const cadcam::krCtrDrill*>(&tool);
   const auto* mill = dynamic_cast<const cadcam::krFaceMill*>(&tool);
   if ((drill && drill->HasShoulderExtension()) || (mill && mill->HasShoulderExtension())) return true;
-  const auto& elements = profile.GetElements();
+  const auto profile = cadcam::krToolProfileContourExtractor::GetContour(tool, cadcam::ShoulderParts);
+  const auto& elements = profile->GetElements();
   return std::any_of(elements.begin(), elements.end(), [&](const auto& element) {
     const Point start = element->GetStartPoint(), end = element->GetEndPoint();
     return end.y < start.y - 1e-6 || (start.y > 1e-6 && start.x < 1e-6);
   });
 }
 
-// The pieces of a grown tool lie neither within its profile grown by the same nor beyond it.
+// Expects the pieces of a tool that grows by an offset neither within its profile grown by the same nor
+// beyond it. Arbor and holder aren't checked, but hide the upper end of the shank.
+void ExpectGrownProfile(const cadcam::krTool& tool, double offset) {
+  constexpr double kNear = 0.002;
+  const auto getContour = [&](int parts) {
+    return *cadcam::krToolProfileContourExtractor::GetContour(tool, parts);
+  };
+  krCollToolPartsSettings settings = MakeSettings();
+  for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {offset, offset, offset};
+  settings.holder.isActive = settings.arbor.isActive = settings.extender.isActive = false;
+  const krCollTool grown = BuildCollTool(tool, settings, {});
+  int missing = 0, beyond = 0;
+  for (const Point& p : GetOffsetPoints(getContour(cadcam::ShoulderParts), offset - kNear)) {
+    missing += p.y < tool.GetShoulderLength() - kNear && !IsInTool(grown.GetPrimitives(), p.x, p.y);
+  }
+  for (const Point& p : GetOffsetPoints(getContour(cadcam::AllParts), offset + kNear)) {
+    beyond += IsInTool(grown.GetPrimitives(), p.x, p.y);
+  }
+  EXPECT_EQ(missing, 0);
+  EXPECT_EQ(beyond, 0);
+}
+
 TEST(CollToolBuilder, GrownToolsFollowTheirProfile) {
-  constexpr double kNear = 0.002, kOffsets[] = {0, 0.03, 0.4, 5};
+  constexpr double kOffsets[] = {0, 0.03, 0.4, 5};
   cadcam::test::RandomTools random(1);
   std::map<std::string, int> compared;
   for (int i = 0; i < 40 * cadcam::test::RandomTools::kKinds; ++i) {
     const auto tool = random.Make(i);
     const std::string kind = typeid(*tool).name();
-    // Arbor and holder aren't checked, but hide the upper end of the shank.
-    const Contour profile = *cadcam::krToolProfileContourExtractor::GetContour(*tool, cadcam::ShoulderParts);
-    const Contour whole = *cadcam::krToolProfileContourExtractor::GetContour(*tool);
-    if (HasOtherOutline(*tool, profile)) continue;
+    if (HasOtherOutline(*tool)) continue;
     const double offset = kOffsets[i / cadcam::test::RandomTools::kKinds % std::size(kOffsets)];
     SCOPED_TRACE(testing::Message() << i << " " << kind << " grown by " << offset);
-    krCollToolPartsSettings settings = MakeSettings();
-    for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {offset, offset, offset};
-    settings.holder.isActive = settings.arbor.isActive = settings.extender.isActive = false;
-    std::optional<krCollTool> grown;
     try {
-      grown.emplace(BuildCollTool(*tool, settings, {}));
+      ExpectGrownProfile(*tool, offset);
+      ++compared[kind];
     } catch (const misc::krException& exception) {
       EXPECT_EQ(exception.GetMessage(), L"krTool2PrimitiveConversionFactory: Not Implemented");
-      continue;
     }
-    int missing = 0, beyond = 0;
-    for (const Point& p : GetOffsetPoints(profile, offset - kNear)) {
-      missing += p.y < tool->GetShoulderLength() - kNear && !IsInTool(grown->GetPrimitives(), p.x, p.y);
-    }
-    for (const Point& p : GetOffsetPoints(whole, offset + kNear)) {
-      beyond += IsInTool(grown->GetPrimitives(), p.x, p.y);
-    }
-    EXPECT_EQ(missing, 0);
-    EXPECT_EQ(beyond, 0);
-    ++compared[kind];
   }
   EXPECT_EQ(compared.size(), 22u);
   for (const auto& [kind, count] : compared) EXPECT_GT(count, 10) << kind;
+}
+
+// One of the parts is empty: the others keep their places.
+TEST(CollToolBuilder, GenericToolsFollowTheirProfile) {
+  const auto makePart = [](const std::vector<Point>& points) {
+    const cadcam::krRevolvedSolidDefinition solid(cadcam::kr2dPolyLine<double>(points), kMetric);
+    return cadcam::krCuttingPartDefinition(solid).ClonePart();
+  };
+  const cadcam::krGenericRevolvedTool tool(
+      {makePart({{0, 0}, {3, 2}, {3, 8}, {0, 8}}), cadcam::krCuttingPartDefinition(kMetric).ClonePart(),
+       makePart({{0, 0}, {6, 0}, {4, 9}, {0, 9}})},
+      kMetric);
+  for (const double offset : {0.0, 0.5, 3.0}) ExpectGrownProfile(tool, offset);
 }
 
 // The shank of a slot mill may begin right on the disc.

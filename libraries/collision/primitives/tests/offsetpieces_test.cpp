@@ -262,6 +262,9 @@ TEST(OffsetPieces, HoldersGrowRound) {
   const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
   EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
   EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
+  const Outline shrunkBelow = GetOutline({OffsetPart(parts.holder, {-1, 0, -1}, {})});
+  EXPECT_NEAR(shrunkBelow.GetRadius(41.9), 15, 0.05);
+  EXPECT_NEAR(shrunkBelow.GetRadius(36), 14.5, 0.05);
 }
 
 TEST(OffsetPieces, CoarsePartsKeepTheirShape) {

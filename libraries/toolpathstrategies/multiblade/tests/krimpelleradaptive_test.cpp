@@ -172,4 +172,22 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
   EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1}).empty());
 }
 
+// Then their envelope has pieces as short as rounding makes them.
+TEST(krImpellerAdaptive, WallsMayBeNearlyTheSame) {
+  const Channel channel;
+  const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});
+  krImpellerAdaptive adaptive(profile);
+  for (const bool isShifted : {false, true}) {
+    std::vector<double> ts;
+    for (int i = 0; i <= 100; ++i) ts.push_back(10 + 0.1 * i);
+    for (double& t : ts) t = isShifted ? std::nextafter(t, 100) : t;
+    krDirRoughingArea area;
+    area[0] = channel.MakeSlice([](double t) { return 6 + 0.1 * std::sin(t); }, {ts});
+    area[1] = channel.MakeSlice([](double t) { return 7 + 0.1 * std::sin(t); }, {ts});
+    adaptive.Do(area);
+  }
+  for (const double radius : {0.2, 0.5, 1.0})
+    EXPECT_GT(adaptive.CreatePaths({.step = 0.1, .cornerRadius = radius}).size(), 100u);
+}
+
 }  // namespace

@@ -67,4 +67,45 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
   }
 }
 
+TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
+  constexpr double kRadius = 3, kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const Wheel wheel{.twist = 0.5};
+  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, kTolerance);
+  const auto makeRail = [&](double height) {
+    std::vector<Point> rail = MakeRail(wheel, height, false);
+    rail.resize(Wheel::kAlong + 1);  // one side, from end to end
+    return rail;
+  };
+  const auto calculate = [&](double start, double end, double angle) {
+    krSwarfParams params{.radius = kRadius, .centerHeight = kRadius, .tolerance = kTolerance};
+    params.startExtension = start;
+    params.endExtension = end;
+    params.startAngle = angle;
+    return krImpellerSwarfing(params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
+  };
+  const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
+  const auto getLength = [](const auto& a, const auto& b) {
+    return cadcam::Distance(a.tool.point, b.tool.point);
+  };
+  // The hub bends below the tool.
+  EXPECT_NEAR(getLength(extended.front(), plain.front()), 2, 0.2);
+  EXPECT_NEAR(getLength(extended.back(), plain.back()), 4, 0.4);
+  EXPECT_NEAR(getLength(turned.front(), extended.front()), 4 * std::sin(0.25), 0.2);
+  const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+  const auto getGap = [&](const auto& position) {
+    return distance.GetDistance(position.tool.point + position.tool.axis * kRadius) - kRadius;
+  };
+  EXPECT_GT(getGap(turned.front()), getGap(extended.front()) + 0.5);
+  const auto contour = hub->GetContour(1e-3);
+  for (const auto& position : extended) {
+    EXPECT_GT(getGap(position), -2 * kTolerance);
+    EXPECT_NEAR(contour->GetSignedDistance(space, position.tool.point + position.tool.axis * kRadius),
+                kRadius, 1.5 * kTolerance);
+  }
+}
+
 }  // namespace

@@ -20,6 +20,7 @@ struct Wheel {
   double twist = 1;              // radians from the trailing to the leading edge
   double from = 1.8, to = 85.5;  // where the blades stand, in degrees along the profiles
   double fillet = 0;             // the radius between blades and hub
+  double lean = 0;               // radians from the hub to the tip
 
   // In radius and height; 0 degrees at the trailing end.
   static PlanePoint GetHub(double degrees) {
@@ -34,7 +35,8 @@ struct Wheel {
   // The middle of a blade: height 0 on the hub, 1 at the tip.
   Point GetMiddle(int blade, double degrees, double height) const {
     const PlanePoint p = GetHub(degrees) + (GetTip(degrees) - GetHub(degrees)) * height;
-    const double angle = 2 * std::numbers::pi * blade / bladeCount + twist * (degrees - from) / (to - from);
+    const double angle =
+        2 * std::numbers::pi * blade / bladeCount + twist * (degrees - from) / (to - from) + lean * height;
     return {p.x * std::cos(angle), p.x * std::sin(angle), p.y};
   }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/contours/krdistcalcpolyline.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 
@@ -61,6 +62,43 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
         lowest = std::min(lowest, hub->GetSignedDistance(space, rim));
       }
       EXPECT_GT(lowest, -kTolerance) << t << " " << lean;
+    }
+  }
+}
+
+TEST(krBullNoseDropper, TipsTouchHubsWithCorners) {
+  using RotConfSpace::krContour;
+  const std::vector<krContour::Point> hubs[] = {{{95, 0}, {75, 30}, {40, 55}},
+                                                {{110, 0}, {60, 20}, {45, 60}}};
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  for (const auto& corners : hubs) {
+    const auto hub = krContour::FromPoints(corners);
+    const cadcam::kr2dPolyLine<double> line = hub->ToPolyLine();
+    const cadcam::kr2dDistCalcPolyLine distance(line);
+    for (const double corner : {0.0, 2.0}) {
+      constexpr double kDisc = 6;
+      const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub),
+                                      2 * (kDisc + corner), corner, 0.01);
+      for (double t = 10; t < hub->GetLength() - 10; t += 0.7) {
+        const krContour::Point p = hub->FindT(t).GetPoint();
+        const size_t side = t < cadcam::Distance(corners[0], corners[1]) ? 1 : 2;
+        const krContour::Point along = (corners[side] - corners[side - 1]).Normalized();
+        const Point axis = Point(along.y + 0.3 * along.x, 0.3, 0.3 * along.y - along.x).Normalized();
+        cc::krStaticPos tool(Point(p.x, 0, p.y) + axis * 3, axis, {0, 1, 0});
+        ASSERT_TRUE(dropper.Drop(tool));
+        const Point x = cadcam::GetPerpendicular(axis), y = axis.Cross(x), disc = tool.point + axis * corner;
+        double lowest = 1e308;
+        for (int i = 0; i < 360; ++i) {
+          const double a = i * mathdef::kDegToRad;
+          const Point rim = disc + (x * std::cos(a) + y * std::sin(a)) * kDisc;
+          const krContour::Point place(std::hypot(rim.x, rim.y), rim.z);
+          const auto nearest = distance.FindClosest(place);
+          const auto way = corners[nearest.segment + 1] - corners[nearest.segment];
+          const bool isInside = way.Cross(place - nearest.closest) > 0;
+          lowest = std::min(lowest, (isInside ? -nearest.distance : nearest.distance) - corner);
+        }
+        EXPECT_NEAR(lowest, 0, 0.01) << corner << " " << t;
+      }
     }
   }
 }
