@@ -1,5 +1,6 @@
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 
@@ -69,11 +70,12 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
     const krToolPosition& left, const krToolPosition& right, double fraction,
     bool isLeadingToTrailing) const {
-  // Walls that touch may have changed places by rounding.
-  constexpr double kSameAngle = 1e-9;
+  // Borders that run along one flank may have changed places. On both flanks of a blade, balls stand farther
+  // apart than their radius.
+  const double overlap = std::clamp(layer_.toolRadius / left.GetR(), 1e-9, 0.5);
   const double width =
-      mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart() + kSameAngle, kTurn) -
-      kSameAngle;
+      mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart() + overlap, kTurn) -
+      overlap;
   // What belongs to a wall comes from that wall.
   const krToolPosition& nearer = fraction < 0.5 ? left : right;
   auto created = std::make_shared<krToolPosition>(nearer);
