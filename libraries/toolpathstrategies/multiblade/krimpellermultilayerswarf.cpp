@@ -73,24 +73,24 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     std::reverse(lower.begin(), lower.end());
 
   krSwarfParams swarfParams;
-  swarfParams.radius = ball_.GetRadius();
-  swarfParams.centerHeight = ball_.GetCenterHeight();
-  swarfParams.taperAngle = ball_.taperAngle * mathdef::kDegToRad;
-  swarfParams.bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
-  swarfParams.tolerance = params_.GetCutTolerance();
+  swarfParams.SetUnits(params_.GetUnits());
+  swarfParams.SetStockRemain(impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset());
+  swarfParams.SetCutTolerance(params_.GetCutTolerance());
   const krSwarfMillingBasedTpCalcParams& swarf =
       params_.GetTpCalculationMethodsParams().GetSwarfMillingBasedTpCalcParams();
-  swarfParams.startExtension = swarf.GetExtensionAtStart();
-  swarfParams.endExtension = swarf.GetExtensionAtEnd();
+  swarfParams.SetExtendPolylineLengthAtFront(swarf.GetExtensionAtStart());
+  swarfParams.SetExtendPolylineLengthAtEnd(swarf.GetExtensionAtEnd());
   if (Helper::IsSecondStyleSwarf(params_)) {
-    swarfParams.startExtension = swarfParams.endExtension =
-        impellerParams_.GetTrimAndExtendParams().GetTrailTangentialExtensionLen();
+    const double length = impellerParams_.GetTrimAndExtendParams().GetTrailTangentialExtensionLen();
+    swarfParams.SetExtendPolylineLengthAtFront(length);
+    swarfParams.SetExtendPolylineLengthAtEnd(length);
   }
   if (swarf.GetExtensionType() == krExtensionParams::ExtensionType::SetStartWithAngle)
-    swarfParams.startAngle = swarf.GetExtensionStartAngle() * mathdef::kDegToRad;
+    swarfParams.SetExtendAngle(swarf.GetExtensionStartAngle() * mathdef::kDegToRad);
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
-  const krImpellerSwarfing swarfing(swarfParams, surfaces);
+  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
+  const krImpellerSwarfing swarfing(tool, swarfParams, surfaces);
   const cc::krCollOpMeshSet check = MakeSwarfCheck();
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());

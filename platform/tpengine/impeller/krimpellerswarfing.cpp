@@ -86,30 +86,31 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
 
 }  // namespace
 
-krImpellerSwarfing::krImpellerSwarfing(const krSwarfParams& params, const meshtools::krMeshes& driveSurfaces)
-    : params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
+krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
+                                       const meshtools::krMeshes& driveSurfaces)
+    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
 
 // As far from the surface as the lower end of the flank is from the tool's axis.
 Point krImpellerSwarfing::MoveOff(const Point& point) const {
   const auto nearest = surfaces_.FindClosest(point);
-  return nearest.closest + (point - nearest.closest).Normalized() * (params_.radius + params_.bladeOffset);
+  return nearest.closest + (point - nearest.closest).Normalized() * (tool_.radius + params_.GetStockRemain());
 }
 
 krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
   Gouge deepest;
-  const double length = std::max(0.0, position.reach - params_.centerHeight);
+  const double length = std::max(0.0, position.reach - tool_.centerHeight);
   double deepestHeight = 0;
   const auto tryHeight = [&](double height) {
-    const Point place = position.tool.point + position.tool.axis * (params_.centerHeight + height);
+    const Point place = position.tool.point + position.tool.axis * (tool_.centerHeight + height);
     const auto nearest = surfaces_.FindClosest(place);
-    const double needed = params_.radius + params_.bladeOffset + height * std::sin(params_.taperAngle);
+    const double needed = tool_.radius + params_.GetStockRemain() + height * std::sin(tool_.taperAngle);
     if (needed - nearest.distance <= deepest.depth || nearest.distance == 0) return;
     deepest = {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
     deepestHeight = height;
   };
-  const int steps = 1 + static_cast<int>(2 * length / params_.radius);
+  const int steps = 1 + static_cast<int>(2 * length / tool_.radius);
   for (int i = 0; i <= steps; ++i) tryHeight(length * i / steps);
-  for (double step = length / steps / 2; step > params_.radius / 50; step /= 2) {
+  for (double step = length / steps / 2; step > tool_.radius / 50; step /= 2) {
     const double middle = deepestHeight;
     tryHeight(std::max(0.0, middle - step));
     tryHeight(std::min(length, middle + step));
@@ -125,14 +126,14 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
     const double length = way.Length();
-    if (!(length > params_.tolerance)) return {};
+    if (!(length > params_.GetCutTolerance())) return {};
     cc::krStaticPos& tool = place.position.tool;
     tool.axis = way / length;
-    tool.point = place.lower - tool.axis * params_.centerHeight;
+    tool.point = place.lower - tool.axis * tool_.centerHeight;
     if (!dropper.Drop(tool)) return {};
     place.position.reach = (place.upper - tool.point).Dot(tool.axis);
     const Gouge gouge = FindDeepestGouge(place.position);
-    if (gouge.depth <= params_.tolerance / 2) return place;
+    if (gouge.depth <= params_.GetCutTolerance() / 2) return place;
     const double share = std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
     const Point push = gouge.way * (gouge.depth / (share * share + (1 - share) * (1 - share)));
     place.lower += push * (1 - share);
@@ -150,8 +151,8 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
   middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
   middle.reach = (from.position.reach + to.position.reach) / 2;
   cc::krStaticPos onHub = middle.tool;
-  const bool isFree = FindDeepestGouge(middle).depth <= params_.tolerance && dropper.Drop(onHub) &&
-                      (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.tolerance / 2;
+  const bool isFree = FindDeepestGouge(middle).depth <= params_.GetCutTolerance() && dropper.Drop(onHub) &&
+                      (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
   if (!isFree && depth < kMostHalvings) {
     if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
@@ -171,14 +172,14 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
     constexpr int kMostRounds = 10;
     for (int i = 0; i < kMostRounds && dropper.Drop(position.tool); ++i) {
       const Gouge gouge = FindDeepestGouge(position);
-      if (gouge.depth <= params_.tolerance / 2) return true;
+      if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
       position.tool.point += gouge.way * gouge.depth;
     }
     return false;
   };
   Section extension;
   for (double done = 0; done < length;) {
-    done = std::min(done + params_.radius / 4, length);
+    done = std::min(done + tool_.radius / 4, length);
     krSwarfPathPoint position = end;
     position.isAfterGap = false;
     position.tool.point += way * done;
@@ -192,7 +193,7 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   // Neighbours may be as near as the tolerance, and their direction says little then.
   const auto findWay = [&](const Point& end, const auto& begin, const auto& last) {
     const auto other = std::find_if(begin, last, [&](const krSwarfPathPoint& position) {
-      return cadcam::Distance(position.tool.point, end) > 10 * params_.tolerance;
+      return cadcam::Distance(position.tool.point, end) > 10 * params_.GetCutTolerance();
     });
     return other == last ? Point() : (end - other->tool.point).Normalized();
   };
@@ -201,14 +202,15 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   Point startWay = findWay(start.tool.point, section.begin(), section.end());
   const Point endWay = findWay(end.tool.point, section.rbegin(), section.rend());
   if (startWay == Point()) return;
-  const Point place = start.tool.point + start.tool.axis * params_.centerHeight;
+  const Point place = start.tool.point + start.tool.axis * tool_.centerHeight;
   const Point away = place - surfaces_.FindClosest(place).closest;
-  startWay = (startWay * std::cos(params_.startAngle) + away.Normalized() * std::sin(params_.startAngle))
-                 .Normalized();
+  startWay =
+      (startWay * std::cos(params_.GetExtendAngle()) + away.Normalized() * std::sin(params_.GetExtendAngle()))
+          .Normalized();
 
-  const Section atEnd = Extend(end, endWay, params_.endExtension, dropper);
+  const Section atEnd = Extend(end, endWay, params_.GetExtendPolylineLengthAtEnd(), dropper);
   section.insert(section.end(), atEnd.begin(), atEnd.end());
-  const Section atStart = Extend(start, startWay, params_.startExtension, dropper);
+  const Section atStart = Extend(start, startWay, params_.GetExtendPolylineLengthAtFront(), dropper);
   if (atStart.empty()) return;
   section.front().isAfterGap = false;
   section.insert(section.begin(), atStart.rbegin(), atStart.rend());
@@ -218,8 +220,8 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
                                                                   const krBullNoseDropper& dropper) const {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<RailPoints> rails = PairRails(lower, upper, params_.radius / 2);
-  MoveOutwards(rails, params_.radius);
+  std::vector<RailPoints> rails = PairRails(lower, upper, tool_.radius / 2);
+  MoveOutwards(rails, tool_.radius);
   std::vector<std::optional<Place>> places(rails.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
                       [&](int32_t i) { places[i] = PlaceTool(rails[i].lower, rails[i].upper, dropper); });

@@ -7,17 +7,12 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krbullnosedropper.h"
+#include "platform/tpengine/job/krswarfparams.h"
 
-struct krSwarfParams {
+struct krSwarfTool {
   // Of the ball that touches the tool's flank at its lower end, and how high its centre lies above the tip.
   double radius = 0, centerHeight = 0;
-  double taperAngle = 0;   // of the flank, in radians
-  double bladeOffset = 0;  // that the flank keeps from the blade
-  double tolerance = 0;    // how deep it may cut, beside what it leaves
-  // How far the tool runs on straight beyond the ends of its way, and how much it turns away from the blade
-  // at the start, in radians.
-  double startExtension = 0, endExtension = 0;
-  double startAngle = 0;
+  double taperAngle = 0;  // of the flank, in radians
 };
 
 struct krSwarfPathPoint {
@@ -32,7 +27,10 @@ class krImpellerSwarfing {
   using Point = cc::krStaticPos::Point;
   using Section = std::vector<krSwarfPathPoint>;
 
-  krImpellerSwarfing(const krSwarfParams& params, const meshtools::krMeshes& driveSurfaces);
+  // The tool leaves what shall remain on the blade. Its way runs on straight at both ends by the lengths of
+  // the extensions, at the start turned away from the blade by their angle.
+  krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
+                     const meshtools::krMeshes& driveSurfaces);
 
   // Along rails round the foot and the top of the blade, and down to what the dropper knows; the way of the
   // lower rail. Empty when the tool gets nowhere.
@@ -61,6 +59,7 @@ class krImpellerSwarfing {
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
 
+  krSwarfTool tool_;
   krSwarfParams params_;
   distTool::krDistToolMeshPoint surfaces_;
 };

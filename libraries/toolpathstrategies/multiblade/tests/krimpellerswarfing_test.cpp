@@ -34,13 +34,12 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     const auto hub =
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
     const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * kRadius, kRadius, kTolerance);
+    const krSwarfTool tool{kRadius, kRadius, c.taper * std::numbers::pi / 180};
     krSwarfParams params;
-    params.radius = params.centerHeight = kRadius;
-    params.taperAngle = c.taper * std::numbers::pi / 180;
-    params.bladeOffset = c.offset;
-    params.tolerance = kTolerance;
+    params.SetStockRemain(c.offset);
+    params.SetCutTolerance(kTolerance);
     const auto section =
-        krImpellerSwarfing(params, blade)
+        krImpellerSwarfing(tool, params, blade)
             .CalculateToolpath(MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, c.isUpperReversed), dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
@@ -56,7 +55,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
         double gap = 1e9;
         for (double height = kRadius; height <= to.reach; height += 0.5) {
           gap = std::min(gap, distance.GetDistance(tip + axis * height) - kRadius - c.offset -
-                                  (height - kRadius) * std::sin(params.taperAngle));
+                                  (height - kRadius) * std::sin(tool.taperAngle));
         }
         ASSERT_GT(gap, -1.2 * kTolerance);
         if (to.reach > kRadius) {
@@ -81,11 +80,13 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     return rail;
   };
   const auto calculate = [&](double start, double end, double angle) {
-    krSwarfParams params{.radius = kRadius, .centerHeight = kRadius, .tolerance = kTolerance};
-    params.startExtension = start;
-    params.endExtension = end;
-    params.startAngle = angle;
-    return krImpellerSwarfing(params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
+    const krSwarfTool tool{kRadius, kRadius};
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    params.SetExtendPolylineLengthAtFront(start);
+    params.SetExtendPolylineLengthAtEnd(end);
+    params.SetExtendAngle(angle);
+    return krImpellerSwarfing(tool, params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {
