@@ -1,6 +1,5 @@
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
-#include <algorithm>
 #include <cmath>
 #include <iterator>
 
@@ -70,12 +69,12 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
     const krToolPosition& left, const krToolPosition& right, double fraction,
     bool isLeadingToTrailing) const {
-  // Borders that run along one flank may have changed places. On both flanks of a blade, balls stand farther
-  // apart than their radius.
-  const double overlap = std::clamp(layer_.toolRadius / left.GetR(), 1e-9, 0.5);
-  const double width =
-      mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart() + overlap, kTurn) -
-      overlap;
+  // Borders that run along one flank may have changed places a little. Their angles tell this from a channel
+  // all round the wheel.
+  constexpr double kOverlap = 0.5;
+  double width = right.GetAngleAroundPart() - left.GetAngleAroundPart();
+  if (width < -kOverlap || width > kTurn + kOverlap)
+    width = mathdef::PositiveModulo(width + 1e-9, kTurn) - 1e-9;
   // What belongs to a wall comes from that wall.
   const krToolPosition& nearer = fraction < 0.5 ? left : right;
   auto created = std::make_shared<krToolPosition>(nearer);
