@@ -129,7 +129,7 @@ template <class Visit>
 bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& visit) {
   return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                               [&](uint32_t number, const collTri& part) {
-                                return !piece.IsBeyondEnds(part) && piece.MayTouch(TriangleReach(part)) &&
+                                return piece.MayTouch(part) &&
                                        piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
                               });
 }

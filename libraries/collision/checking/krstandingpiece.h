@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "collision/checking/colloptmesh.h"
 #include "collision/contact/dreieck.h"
 #include "collision/primitives/krcollprimitive.h"
@@ -56,18 +57,20 @@ inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, co
   return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
 }
 
-// Encloses a piece of a tool: the quickest test of all.
+// Encloses a piece of a tool: the quickest test of all. Around a part of a ball it is the whole one.
 struct Ball {
   Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
       : centre(tip.ursprung + tip.z * GetHeight(primitive)),
         radius(GetRadius(primitive.GetPiece()) + kLeft) {}
 
   static double GetHeight(const krCollPrimitive& primitive) {
+    const krCollPiece& piece = primitive.GetPiece();
+    if (const auto* sphere = piece.As<krCollSphere>()) return piece.GetFrameHeight() + sphere->radius;
     return (primitive.GetBottom() + primitive.GetTop()) / 2;
   }
   static double GetRadius(const krCollPiece& piece) {
-    const double radius = piece.GetMaxRadius();
-    return piece.As<krCollSphere>() ? radius : std::hypot(radius, piece.GetHeight() / 2);
+    if (const auto* sphere = piece.As<krCollSphere>()) return sphere->radius;
+    return std::hypot(piece.GetMaxRadius(), piece.GetHeight() / 2);
   }
   bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
 
@@ -79,14 +82,25 @@ struct Ball {
 class Standing {
  public:
   Standing(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : primitive_(primitive), tip_(tip), ball_(primitive, tip) {}
+      : primitive_(primitive),
+        tip_(tip),
+        ball_(primitive, tip),
+        isBall_(primitive.GetPiece().As<krCollSphere>()),
+        hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
   // False only where nothing within the box can be touched.
   bool MayTouch(const Box& box) const {
     if (!ball_.MayTouch(box)) return false;
+    if (!hasEnds_) return true;
     const BoxReach reach(box);
     const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
-    return !IsBeyondEnds(height - half, height + half) && MayTouch(reach);
+    return !IsBeyondEnds(height - half, height + half) && (isBall_ || MayTouch(reach));
+  }
+  bool MayTouch(const collTri& triangle) const {
+    if (hasEnds_ && IsBeyondEnds(triangle)) return false;
+    if (!isBall_) return MayTouch(TriangleReach(triangle));
+    const Vektor nearest = cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre);
+    return cadcam::SquaredDistance(nearest, ball_.centre) <= ball_.radius * ball_.radius;
   }
   // The same within a reach.
   template <class Reach>
@@ -118,6 +132,7 @@ class Standing {
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
   Ball ball_;
+  bool isBall_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {

@@ -48,6 +48,10 @@ const std::vector<krCollPrimitive> kBullMill = {
 const std::vector<krCollPrimitive> kRing = {
     krCollPrimitive({krCollCylinder{14, 10}, 4, krCollOrigin::Side, {}, krCollBore{11, 12}}),
 };
+// The tip of a ball mill, which ends where its side begins.
+const std::vector<krCollPrimitive> kHalfBall = {
+    krCollPrimitive({krCollSphere{12}, 0, krCollOrigin::Side, krCollCut{0, 12}}),
+};
 
 // The same mill, grown by 1 mm with its holder, which has a bore.
 const std::vector<krCollPrimitive>& GetGrownMill() {
@@ -151,7 +155,7 @@ bool IsColliding(const std::vector<double>& intervals, double t) {
 
 TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
+  for (const auto* tool : {&kBullMill, &kRing, &kHalfBall, &GetGrownMill()}) {
     Random random;
     int colliding = 0;
     for (int i = 0; i < GetCases(1000, *tool); ++i) {
