@@ -58,6 +58,7 @@ cc::krCollOpPartsParams GetCheckedParts() {
 
 meshtools::krMeshes RemoveMeshesOnContourSurface(const meshtools::krMeshes& meshes, const Space& space,
                                                  const krContour& contour, double distance) {
+  if (contour.GetLength() == 0) return meshes;  // a blade's silhouette may have no such side
   meshtools::krMeshes kept;
   std::ranges::copy_if(meshes, std::back_inserter(kept), [&](const meshtools::krMeshPointer& mesh) {
     return !IsOnContourSurface(*mesh, space, contour, distance);

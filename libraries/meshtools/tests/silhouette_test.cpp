@@ -130,6 +130,9 @@ TEST(krImpellerSilhouetteAnalyzer, LeavesOutFacesOfTheTop) {
     return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (1 - 0.01 * i), s);
   });
   EXPECT_EQ(RemoveMeshesOnContourSurface({strip}, kSpace, *top, 5).size(), 1);
+  // A blade without such a side has a point in its place.
+  const auto point = RotConfSpace::krContour::FromPoints({wheel.tips(0.5)});
+  EXPECT_EQ(RemoveMeshesOnContourSurface(blade, kSpace, *point, 100).size(), blade.size());
 }
 
 krSilhouetteCurve MakeCurve(const std::vector<Point>& points) {

@@ -68,6 +68,25 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   }
 }
 
+// The shroud only says how high the blades are.
+TEST(ImpellerBlend, LinksReachThroughTheShroud) {
+  const auto getLinkLength = [](bool hasShroud) {
+    BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1}});
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    krMeshArray shroud;
+    shroud.AddMesh(*Wheel::MakeRevolved(Wheel::GetTip));
+    if (hasShroud) geometry.SetShroudSurfaces(shroud);
+    job.SetImpellerGeos(geometry);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double length = 0;
+    for (size_t i = 1; i < positions.size(); ++i)
+      length += positions[i].isLink ? cadcam::Distance(positions[i - 1].tip, positions[i].tip) : 0;
+    return length;
+  };
+  EXPECT_LT(getLinkLength(true), 1.5 * getLinkLength(false));
+}
+
 // Cuts that don't lie side by side are no helix: half way round, all ways from one to the next would meet.
 TEST(ImpellerBlend, HelicesLeaveNothingBetweenAlternatingCuts) {
   using Sequence = Blend::SequencingMode;

@@ -105,8 +105,7 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
-// The blades' flanks are cut after each level, a little above it, but for the outer ones of the first blade
-// and the last one.
+// The blades' flanks are cut after each level, a little above it.
 TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
@@ -117,7 +116,7 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   impeller.GetAdaptiveParams().SetPreFinishLift(0.5);
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   ASSERT_EQ(path.GetPassesCount(), 1);
-  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 8);
+  EXPECT_EQ(path.GetChildren().front()->GetChildren().size(), 5 + 10);
   const Distance distance(job);
   EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());

@@ -6,6 +6,7 @@
 #include "collision/checking/colloperation.h"
 #include "mathdef/krangles.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/glimpse/visualizer.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
@@ -111,6 +112,33 @@ TEST(ImpellerTilting, HelicalPathsDontJerkBetweenLayers) {
     while (getWay() > 1) ++from;
     if (positions[from].isLink || positions[to].isLink) continue;
     EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
+  }
+}
+
+struct Viewer : glimpse::Viewer {
+  void Add(const glimpse::Drawing& drawing) override { groups.insert(drawing.group); }
+  void SetGroupVisibility(const std::string&, bool) override {}
+  void Show() override {}
+  void Clear() override {}
+  void RegisterCallback(const std::string&, std::function<void(const std::string&)>) override {}
+  std::set<std::string> groups;
+};
+
+// Also where the slices were tilted before, and are kept in files.
+TEST(ImpellerTilting, ShowsItsStepsToDevelopers) {
+  for (int i = 0; i < 2; ++i) {
+    const auto viewer = std::make_shared<Viewer>();
+    glimpse::Visualizer::SetViewer(viewer);
+    SmallJob job(L"MultibladeDebugVisualization=32\nSmoothMethod=1", 1, 1);
+    krShapeDepot::krCollisionsReport report;
+    job.CalcToolPath(report);
+    glimpse::Visualizer::SetViewer(nullptr);
+    for (const char* step : {"/CutsBeforeTilting", "/Iteration_1/RawCollisionMaps/2D/Map_1",
+                             "/Iteration_1/InitialPathBeforeSmoothing", "/Iteration_1/SmoothedPath"}) {
+      EXPECT_TRUE(std::ranges::any_of(viewer->groups, [step](const std::string& group) {
+        return group.starts_with("32_Tilting/Cut_") && group.ends_with(step);
+      })) << step;
+    }
   }
 }
 

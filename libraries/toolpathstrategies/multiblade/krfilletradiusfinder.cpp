@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krfilletradiusfinder.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "mathdef/krangles.h"
@@ -9,6 +10,11 @@
 #include "toolpathstrategies/multiblade/krfindlongestonsurfaceslices.h"
 
 namespace RotConfSpace {
+namespace {
+
+constexpr double kFootAngle = mathdef::kPi / 6;  // a blade rises more steeply than this from the hub
+
+}  // namespace
 
 double krFilletRadiusFinder::FindFilletRadius(krImpellerLayer& layer) const {
   const auto area = krFindLongestOnSurfaceSlices::CreateRoughingArea(layer);
@@ -38,7 +44,6 @@ krFilletRadiusFinder::Ball krFilletRadiusFinder::OffsetPoint(double t, double gr
 
 std::optional<double> krFilletRadiusFinder::FindFoot(double t, double growth, double angle,
                                                      bool isBladeAbove) const {
-  constexpr double kFootAngle = mathdef::kPi / 6;  // a blade rises more steeply than this from the hub
   const Ball ball = OffsetPoint(t, growth);
   const auto contact =
       checker_->FindCollisionStatusChange(ball, angle, checker_->Check(ball, angle) != isBladeAbove);
@@ -71,7 +76,11 @@ double krFilletRadiusFinder::FindRadiusAtPosition(const krToolPosition& position
     const double middle = (low + high) / 2;
     (fits(middle) ? high : low) = middle;
   }
-  return (high + low) / 2 + radius;
+  const double found = (high + low) / 2 + radius;
+  if (found <= setBack_) return found;
+  // Between hub and fillet is room now: a smaller ball touches the fillet at the foot's end already.
+  const double cosine = std::cos(kFootAngle);
+  return found + setBack_ * cosine / (1 - cosine);
 }
 
 }  // namespace RotConfSpace

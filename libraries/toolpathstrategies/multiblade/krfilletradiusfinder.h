@@ -12,10 +12,11 @@ namespace RotConfSpace {
 // Lets a ball on the hub grow until it touches the blade beside it, and not what leads up to the blade.
 class krFilletRadiusFinder {
  public:
+  // For the checker the blades may lie a little back, so that facets of their fillets don't stand out.
   krFilletRadiusFinder(const misc::krAutoPointer<krBallOnContourCollisionChecker>& bladeChecker,
                        const misc::krAutoPointer<krCachedContour>& hubContour,
-                       const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space)
-      : checker_(bladeChecker), contour_(hubContour), space_(space) {}
+                       const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space, double setBack = 0)
+      : checker_(bladeChecker), contour_(hubContour), space_(space), setBack_(setBack) {}
 
   // In the middle of the longest slice; 0 where none is found. A cut without positions raises a krException.
   double FindFilletRadius(krImpellerLayer& layer) const;
@@ -32,6 +33,7 @@ class krFilletRadiusFinder {
   misc::krAutoPointer<krBallOnContourCollisionChecker> checker_;
   misc::krAutoPointer<krCachedContour> contour_;
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
+  double setBack_;
 };
 
 }  // namespace RotConfSpace

@@ -122,6 +122,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
   krNewTilterParams MakeTilterParams() const;
+  std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;

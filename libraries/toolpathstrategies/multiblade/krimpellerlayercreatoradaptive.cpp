@@ -8,6 +8,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpelleradaptiveparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellersmoothparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
@@ -105,6 +106,20 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
   }
 }
 
+std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
+  cc::krCollOpPartsParams parts = MakeToolPartsBlock(0, 0);
+  parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = false;
+  parts.holderOffsets.axial = parts.arborOffsets.axial = 0;  // the tip is on its layer already
+  const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
+    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
+  };
+  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  add(GetGeo()->hubMesh, offsets.GetHubOffset());
+  return checker;
+}
+
 void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   if (!info_.isAdaptive) return;
   const kr5axParams& job = *GetParams();
@@ -150,6 +165,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
   lift.length =
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  lift.holder = MakeHolderChecker();
 
   for (const auto& area : layer.GetRoughAreas()) {
     krImpellerAdaptive channel(layer.contour);

@@ -169,6 +169,7 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   partition.usesTwistAngle = trimsByAngle;
   partition.twistAngle = layer.twistAngle;
   partition.isPocket = mode == Finishing::BfmPocket;
+  partition.channelCount = info_.clearedChannels;
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading
@@ -246,9 +247,10 @@ void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
       std::abs(info_.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
-  const double clearance = GetBladeOffset() - info_.extraBladeOffset - GetParams()->GetCutTolerance();
+  const double setBack = GetParams()->GetCutTolerance();
+  const double clearance = GetBladeOffset() - info_.extraBladeOffset - setBack;
   const double radius =
-      krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace())
+      krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace(), setBack)
           .FindFilletRadius(layer);
   layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
 }

@@ -162,6 +162,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   params.swarfTilt = Helper::IsSwarfTilt(*GetParams()) || (TiltsByLines() && info_.railMode != 2) ||
                      !Helper::IsNewTilt(*GetParams());
   params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
+  params.visualizer = surroundings_.visualizer;
   return params;
 }
 

@@ -1,4 +1,5 @@
-// A smooth curve of two angles over the length of a cut that rises and falls only where its samples do.
+// A smooth curve of two angles over the length of a cut. Between samples that rise or fall it does so too;
+// beside a peak it may go a little higher.
 #pragma once
 
 #include <vector>

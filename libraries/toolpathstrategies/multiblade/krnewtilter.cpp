@@ -142,7 +142,11 @@ class CutTilting {
         ChangeMethodOrSplit(at);
         return false;
       }
-      SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound);
+      if (params_.IsDrawn() && params_.smoothing != krTiltSmoothing::None) {
+        SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, krTiltSmoothing::None);
+        Show(GetPassFolder() + "InitialPathBeforeSmoothing", piece);
+      }
+      SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
     }
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
@@ -158,14 +162,14 @@ class CutTilting {
   std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
 
   void Show(const std::string& name, const krCut& cut) const {
-    if (!params_.visualizer) return;
+    if (!params_.IsDrawn()) return;
     ShowCutPositions({*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
                       "Cut_" + std::to_string(cutNumber_) + "/" + name},
                      cut);
   }
 
   void ShowMaps(const std::string& name, const krCut& piece, krSweepPolySet krPositionTiltInfo::*map) {
-    if (!params_.visualizer || !params_.visualizer->IsShown(krMultibladeDebugVisualizer::Tilting)) return;
+    if (!params_.IsDrawn()) return;
     const krDebugGroup group{*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
                              "Cut_" + std::to_string(cutNumber_) + "/" + GetPassFolder() + name};
     int number = 0;

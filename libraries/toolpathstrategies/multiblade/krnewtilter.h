@@ -51,6 +51,7 @@ struct krNewTilterParams {
   bool checkPositionsOnly = false;  // not the moves between them
 
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
+  bool IsDrawn() const { return visualizer && visualizer->IsShown(krMultibladeDebugVisualizer::Tilting); }
 };
 
 // Constant, so threads share it.

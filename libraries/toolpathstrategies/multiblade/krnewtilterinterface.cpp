@@ -147,7 +147,7 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
 }
 
 bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  if (!cache_) return TiltAnew(slice, run);
+  if (!cache_ || tilter_.GetParams().IsDrawn()) return TiltAnew(slice, run);
   return cache_->Run(MakeCacheKey(tilter_, run), slice,
                      [&](krSlice& tilted) { return TiltAnew(tilted, run); });
 }

@@ -36,7 +36,7 @@ class Lifter {
     std::optional<cc::krStaticPos> previous;
     for (const auto& position : cut) {
       cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
-      const double lift = previous ? GetPlungeLift(*previous, tip, lift_.minLeadAngle) : 0;
+      const double lift = previous ? LimitLift(tip, GetPlungeLift(*previous, tip, lift_.minLeadAngle)) : 0;
       tip.point += tip.axis * lift;
       previous = tip;
       samples_.push_back({position->GetHeight() - cut.GetLength(), lift});
@@ -52,13 +52,28 @@ class Lifter {
       const double height = position->GetHeight(), x = std::min(height, length - height);
       const double share = x < lift_.length ? x / lift_.length : 1;
       cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
-      tip.point += tip.axis *
-                   (std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height);
+      const double lift =
+          std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
+      tip.point += tip.axis * LimitLift(tip, lift);
       MoveTo(tip, *position);
     }
   }
 
  private:
+  double LimitLift(const cc::krStaticPos& tip, double lift) const {
+    const auto isFree = [&](double height) {
+      return !lift_.holder->CheckPosition({tip.point + tip.axis * height, tip.axis, tip.reference});
+    };
+    if (lift <= 0 || !lift_.holder || isFree(lift)) return lift;
+    constexpr int kHalvings = 12;
+    double low = 0, high = lift;
+    for (int i = 0; i < kHalvings; ++i) {
+      const double middle = (low + high) / 2;
+      (isFree(middle) ? low : high) = middle;
+    }
+    return low;
+  }
+
   // Goes on as the cut ended and comes out level at the link's end.
   mathdef::krPolynomial<double> GoDown(double length) const {
     mathdef::krPolynomial<double> descent;

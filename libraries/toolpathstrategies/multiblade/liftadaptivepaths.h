@@ -1,6 +1,7 @@
 // Lifts the tool where it would plunge, and on the ways between cuts.
 #pragma once
 
+#include "collision/checking/krcollopmeshset.h"
 #include "platform/tpengine/impeller/krblade.h"
 #include "platform/tpengine/impeller/krstaticposcreator.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
@@ -13,6 +14,8 @@ struct krAdaptiveLift {
   double minLeadAngle = 0;
   double height = 0;  // of links above their layer; reached over the length
   double length = 0;
+  // What hangs above the tool's flutes: it's lifted no farther than to where that touches something.
+  std::shared_ptr<const cc::krCollOpMeshSet> holder = {};
 };
 
 // Tilted cuts and links of one channel by turns. A link comes down from where the cut before it was lifted

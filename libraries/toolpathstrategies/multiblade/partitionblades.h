@@ -16,8 +16,9 @@ struct krBladePartition {
   std::function<double(double)> twistAngle = {};
 
   // What is finished. In a pocket the blades are its walls: the first one's left side and the last one's
-  // right side lie outside, and very small blades are left out.
+  // right side lie outside, unless there is a channel all round, and very small blades are left out.
   bool isPocket = false;
+  size_t channelCount = 0;  // as many as blades: all round
   bool keepsLeft = true, keepsRight = true;
   // The longest slice that runs this way comes first.
   enum class First { AsTheyAre, LeadingToTrailing, TrailingToLeading };

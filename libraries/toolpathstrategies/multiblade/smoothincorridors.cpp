@@ -48,7 +48,8 @@ std::vector<Interval> ComputeHullBand(const std::vector<krTiltStop>& stops, cons
     const auto get = [&](const Points& all) {
       const auto isBefore = [](const auto& p, double x) { return p.x < x; };
       const auto first = std::lower_bound(all.begin(), all.end(), at - window, isBefore);
-      const auto last = std::lower_bound(first, all.end(), std::max(at + window, at + kSlack / 2), isBefore);
+      const auto last =
+          std::lower_bound(first, all.end(), std::max(at + window, std::nextafter(at, 1e308)), isBefore);
       return GetLowerHull(first, last, at);
     };
     band.push_back({std::min(values[i], get(points[0])), std::max(values[i], -get(points[1]))});
@@ -103,11 +104,20 @@ bool SmoothAngle(const std::vector<krTiltStop>& stops, double window, bool isClo
     corridor.high = std::min(corridor.high, free.high - windings[i]);
     if (corridor.low > corridor.high) corridor = {values[i], values[i]};
   }
-  mathdef::krExactSpline<double, double> spline(isClosed, start, start + length + kSlack);
+  if (isClosed) {
+    // The end is the start again, even if their maps differ a little.
+    const Interval end = corridors.back();
+    corridors.pop_back();
+    heights.pop_back();
+    Interval& corridor = corridors.front();
+    corridor = {std::max(corridor.low, end.low), std::min(corridor.high, end.high)};
+    if (corridor.low > corridor.high) corridor = {values[0], values[0]};
+  }
+  mathdef::krExactSpline<double, double> spline(isClosed, start, start + length);
   FitSplineToIntervals(spline, heights, corridors, mathdef::kBuildFromNarrowest | mathdef::kBuildThinOut);
   bool hasChanged = false;
   for (size_t i = 0; i < stops.size(); ++i) {
-    const double smoothed = spline.Eval(heights[i]) + windings[i];
+    const double smoothed = spline.Eval(stops[i].height) + windings[i];
     hasChanged |= smoothed != path[i].*angle;
     path[i].*angle = smoothed;
   }
@@ -119,6 +129,7 @@ bool SmoothAngle(const std::vector<krTiltStop>& stops, double window, bool isClo
 void SmoothInCorridors(const std::vector<krTiltStop>& stops, double window, bool isClosed,
                        std::vector<krAnglePair>& path) {
   constexpr int kMostRounds = 30;
+  isClosed = isClosed && stops.back().height > stops.front().height;
   for (int i = 0; i < kMostRounds; ++i) {
     const bool hasChanged = SmoothAngle(stops, window, isClosed, false, path);
     if (!SmoothAngle(stops, window, isClosed, true, path) && !hasChanged) return;

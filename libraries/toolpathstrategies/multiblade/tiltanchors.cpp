@@ -225,7 +225,7 @@ void SmoothBySpline(const std::vector<Stop>& stops, std::vector<krAnglePair>& pa
 }  // namespace
 
 void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                    double slopeBound) {
+                    double slopeBound, krTiltSmoothing smoothing) {
   std::vector<Stop> stops, samples;
   for (const auto& position : cut) {
     const krPositionTiltInfo& info = infos[position];
@@ -235,8 +235,8 @@ void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& 
   Anchors anchors = AnchorWalk(samples, slopeBound, isClosed).Run();
   AnchorThinning(stops, isClosed, anchors).Run();
   std::vector<krAnglePair> path = FollowAnchors(stops, std::move(anchors));
-  if (tilter.GetParams().smoothing == krTiltSmoothing::Spline) SmoothBySpline(stops, path);
-  if (tilter.GetParams().smoothing == krTiltSmoothing::Monotone) {
+  if (smoothing == krTiltSmoothing::Spline) SmoothBySpline(stops, path);
+  if (smoothing == krTiltSmoothing::Monotone) {
     std::vector<krMonotoneProfile::krSample> knots;
     for (size_t i = 0; i < stops.size(); ++i) {
       if (stops[i].map) knots.push_back({stops[i].height, path[i]});
@@ -244,7 +244,7 @@ void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& 
     const krMonotoneProfile profile(knots, isClosed ? stops.back().height : 0);
     for (size_t i = 0; i < stops.size(); ++i) path[i] = profile.GetValue(stops[i].height);
   }
-  if (tilter.GetParams().smoothing == krTiltSmoothing::Corridors) {
+  if (smoothing == krTiltSmoothing::Corridors) {
     // The slope bound has done its work: all that is free counts again.
     auto stop = stops.begin();
     for (const auto& position : cut) {

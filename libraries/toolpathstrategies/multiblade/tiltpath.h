@@ -27,6 +27,6 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
 
 // Gives the positions their directions, with as few bends as the maps allow.
 void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                    double slopeBound);
+                    double slopeBound, krTiltSmoothing smoothing);
 
 }  // namespace RotConfSpace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/closecontour.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/kr2dpolylinereduction.h"
 #include "cadcam/contours/krcontourinclusion.h"
@@ -63,7 +64,10 @@ Contours RestoreUncleared(const Contours& contours, Contours rounded, const Offs
   const double inside = ring * settings.stepOver, rounding = settings.smoothCornersFactor * settings.stepOver;
   const double tolerance = settings.cutTolerance, reach = settings.reach + tolerance;
   const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
-    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
+    Contours result = cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
+    // Restored arcs may miss the start by a rounding error, which the next operation would refuse.
+    for (auto& contour : result) cadcam::kr2dContourUtils::CloseContour(contour);
+    return result;
   };
   if (rounding + settings.stepOver <= reach) return rounded;
   const Contours beyondOuterRing = Offset(contours, -(inside - settings.stepOver + reach));

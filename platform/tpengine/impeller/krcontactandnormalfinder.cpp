@@ -1,6 +1,5 @@
 #include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
@@ -50,11 +49,10 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const k
   return way - position.GetHubDir() * rise;
 }
 
-krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Point& center) const {
-  cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
-  // The hub ends where its profile does.
-  const krContourElement onHub =
-      hub_->FindT(std::clamp(hub_->GetTAtPoint(p.radius, p.height), 0.0, hub_->GetLength()));
+krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(
+    const Point& center, const cadcam::kr2dDistCalcPolyLine& hub) const {
+  const cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
+  const cadcam::krTPoint2d<double> onHub = hub.FindClosest({p.radius, p.height}).closest;
   const Point hubPoint = space_->ToCartesian({onHub.x, onHub.y, p.angle});
   const std::optional<Point> bladePoint = FindNearestBladePoint(center);
   return bladePoint && cadcam::Distance(*bladePoint, center) < cadcam::Distance(hubPoint, center)
@@ -63,6 +61,8 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(const Poin
 }
 
 void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const {
+  const cadcam::kr2dPolyLine<double> profile = hub_->ToPolyLine();
+  const cadcam::kr2dDistCalcPolyLine hub(profile);
   for (const auto& pass : toolPath.GetChildren()) {
     for (const auto& slice : pass->GetChildren()) {
       for (const auto& section : slice->GetChildren()) {
@@ -72,7 +72,7 @@ void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath&
           if (!own) continue;
           const Point center =
               Point(own->GetPosition()) + Point(own->GetToolOrientation()) * toolCenterToTipDist_;
-          AttachContact(*own, center, FindContact(center));
+          AttachContact(*own, center, FindContact(center, hub));
         }
       }
     }

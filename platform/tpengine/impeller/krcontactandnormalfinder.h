@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include "cadcam/contours/krdistcalcpolyline.h"
 #include "cadcam/toolpath/krtoolpath.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/impeller/krballoncontourcollisionchecker.h"
@@ -31,7 +32,7 @@ class krContactAndNormalFinder {
   void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
 
  private:
-  Point FindContact(const Point& center) const;
+  Point FindContact(const Point& center, const cadcam::kr2dDistCalcPolyLine& hub) const;
 
   misc::krAutoPointer<krBallOnContourCollisionChecker> blades_;
   misc::krAutoPointer<krContour> hub_;

@@ -44,14 +44,14 @@ TEST(krFilletRadiusFinder, FindsFilletsOfAnySize) {
   const auto contour =
       misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints({{kHub, 0}, {kHub, 100}}));
   for (const double fillet : {1.0, 2.5, 4.0, 12.0}) {
-    for (const double side : {1.0, -1.0}) {
+    for (const auto& [side, setBack] : {std::pair(1.0, 0.0), {-1.0, 0.0}, {1.0, 0.01}}) {
       const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3.0);
-      checker->AddMesh(MakeFlank(fillet, side), 0);
+      checker->AddMesh(MakeFlank(fillet, side), -setBack);
       krToolPosition position;
       position.SetT(50);
       position.SetAngleAroundPart(side * 0.2);
       position.flank = side > 0 ? krFlank::Right : krFlank::Left;
-      const krFilletRadiusFinder finder(checker, contour, space);
+      const krFilletRadiusFinder finder(checker, contour, space, setBack);
       EXPECT_NEAR(finder.FindRadiusAtPosition(position), fillet, 0.02 * fillet);
     }
   }

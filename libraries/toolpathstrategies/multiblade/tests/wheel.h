@@ -121,10 +121,11 @@ struct Wheel {
   }
 
   // From the trailing end to the leading one, open at both.
-  static meshtools::krMeshPointer MakeHub() {
+  static meshtools::krMeshPointer MakeHub() { return MakeRevolved(GetHub); }
+  static meshtools::krMeshPointer MakeRevolved(PlanePoint (*profile)(double)) {
     constexpr uint32_t kRows = 91, kAround = 180;
-    return meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
-      const PlanePoint p = GetHub(90.0 * i / (kRows - 1));
+    return meshtools::test::MakeGrid(kRows, kAround, true, [profile](uint32_t i, uint32_t j) {
+      const PlanePoint p = profile(90.0 * i / (kRows - 1));
       const double angle = 2 * std::numbers::pi * j / kAround;
       return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
     });

@@ -121,6 +121,8 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     EXPECT_LT(report.gouge.length, 0.025);
     // Without ramps the mill would go down by 2.5 at once.
     EXPECT_LT(report.linkCut.length, isRoughing ? 1.5 : 0.01);
+    // One depth step, which is a little higher beside the axis of the mill. Finishing finds the whole bar.
+    EXPECT_LT(report.bite.length, isRoughing ? 2.8 : 5.5);
     EXPECT_EQ(report.shank.length, 0);
     EXPECT_EQ(report.holder.length, 0);
     EXPECT_LT(GetMostLeft(report), c.left);
