@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 #include "cadcam/mesh/clipears.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
@@ -150,43 +151,31 @@ class PatchConnector {
   std::vector<std::vector<uint32_t>> patches_;  // that meet in each point
 };
 
-class BorderExtender {
+// How borders turn at their points, as seen along the surface.
+class BorderTurns {
  public:
-  BorderExtender(IndexedMesh& mesh, double length, double tolerance)
-      : mesh_(mesh),
-        normals_(meshtools::FindNormals(mesh, meshtools::FindTwins(mesh))),
-        length_(length),
-        tolerance_(tolerance) {}
-
-  void Extend(const std::vector<uint32_t>& border) {
-    const size_t size = border.size();
-    std::vector<Turn> turns;
-    double sum = 0;
-    for (size_t i = 0; i < size; ++i) {
-      turns.push_back(GetTurn(border[(i + size - 1) % size], border[i]));
-      sum += turns.back().angle;
-    }
-    // Outlines turn by a full circle, the ends of tubes not at all, and holes the other way.
-    if (sum < -std::numbers::pi) return;
-    std::vector<std::vector<uint32_t>> lines;
-    for (const Turn& turn : turns) lines.push_back(AddLine(turn));
-    for (size_t i = 0; i < size; ++i) {
-      const uint32_t start = turns[i].point, end = turns[(i + 1) % size].point;
-      const uint32_t beyondStart = lines[i].back(), beyondEnd = lines[(i + 1) % size].front();
-      mesh_.triangles.push_back({end, start, beyondStart});
-      mesh_.triangles.push_back({end, beyondStart, beyondEnd});
-      for (size_t k = 1; k < lines[i].size(); ++k)
-        mesh_.triangles.push_back({start, lines[i][k - 1], lines[i][k]});
-    }
-  }
-
- private:
   struct Turn {
     uint32_t point;
     Point before, after;  // the ways out, of unit length
     double angle;
   };
 
+  explicit BorderTurns(const IndexedMesh& mesh)
+      : mesh_(mesh), normals_(meshtools::FindNormals(mesh, meshtools::FindTwins(mesh))) {}
+
+  std::vector<Turn> Get(const std::vector<uint32_t>& border) const {
+    std::vector<Turn> turns;
+    uint32_t before = border.back();
+    for (const uint32_t side : border) turns.push_back(GetTurn(std::exchange(before, side), side));
+    return turns;
+  }
+  // Outlines turn by a full circle, the ends of tubes not at all, and holes the other way.
+  static double Sum(const std::vector<Turn>& turns) {
+    return std::accumulate(turns.begin(), turns.end(), 0.0,
+                           [](double sum, const Turn& turn) { return sum + turn.angle; });
+  }
+
+ private:
   Turn GetTurn(uint32_t sideBefore, uint32_t side) const {
     const Point before = GetWayOut(sideBefore), after = GetWayOut(side);
     const Point normal = normals_[sideBefore / 3] + normals_[side / 3];
@@ -200,6 +189,34 @@ class BorderExtender {
     const Point way = mesh_.points[GetStart(meshtools::GetNextSide(side))] - mesh_.points[GetStart(side)];
     return way.Cross(normals_[side / 3]).Normalized();
   }
+
+  const IndexedMesh& mesh_;
+  std::vector<Point> normals_;
+};
+
+class BorderExtender {
+ public:
+  BorderExtender(IndexedMesh& mesh, double length, double tolerance)
+      : mesh_(mesh), borderTurns_(mesh), length_(length), tolerance_(tolerance) {}
+
+  void Extend(const std::vector<uint32_t>& border) {
+    const size_t size = border.size();
+    const std::vector<Turn> turns = borderTurns_.Get(border);
+    if (BorderTurns::Sum(turns) < -std::numbers::pi) return;
+    std::vector<std::vector<uint32_t>> lines;
+    for (const Turn& turn : turns) lines.push_back(AddLine(turn));
+    for (size_t i = 0; i < size; ++i) {
+      const uint32_t start = turns[i].point, end = turns[(i + 1) % size].point;
+      const uint32_t beyondStart = lines[i].back(), beyondEnd = lines[(i + 1) % size].front();
+      mesh_.triangles.push_back({end, start, beyondStart});
+      mesh_.triangles.push_back({end, beyondStart, beyondEnd});
+      for (size_t k = 1; k < lines[i].size(); ++k)
+        mesh_.triangles.push_back({start, lines[i][k - 1], lines[i][k]});
+    }
+  }
+
+ private:
+  using Turn = BorderTurns::Turn;
 
   // An arc around outer corners; one point where both ways meet at others and at flat ones.
   std::vector<uint32_t> AddLine(const Turn& turn) {
@@ -223,7 +240,7 @@ class BorderExtender {
   }
 
   IndexedMesh& mesh_;
-  std::vector<Point> normals_;
+  BorderTurns borderTurns_;
   double length_, tolerance_;
 };
 
@@ -308,7 +325,13 @@ void krMeshFunctions::ExtendMesh(double length, double tolerance, Mesh& mesh) {
 void krMeshFunctions::FillHoles(double width, Mesh& mesh) {
   CheckLength(width);
   IndexedMesh indexed(*mesh);
-  for (const std::vector<uint32_t>& border : meshtools::FindBorders(indexed)) {
+  const BorderTurns turns(indexed);
+  std::vector<std::vector<uint32_t>> borders = meshtools::FindBorders(indexed);
+  // A lid on the outline of a sheet would only be its back.
+  std::erase_if(borders, [&](const auto& border) {
+    return BorderTurns::Sum(turns.Get(border)) > 1.5 * std::numbers::pi;
+  });
+  for (const std::vector<uint32_t>& border : borders) {
     std::vector<uint32_t> hole;  // runs against the triangles beside it
     std::vector<Point> points;
     for (auto side = border.rbegin(); side != border.rend(); ++side) {

@@ -26,6 +26,6 @@ class KR_EXPORT krMeshFunctions {
   // Continues the surface straight beyond its borders. Corners grow round within the tolerance. Holes within
   // the surface stay as they are.
   static void ExtendMesh(double length, double tolerance, Mesh& mesh);
-  // Closes the holes whose points are no farther apart than the width.
+  // Closes the holes whose points are no farther apart than the width. Outlines of sheets stay open.
   static void FillHoles(double width, Mesh& mesh);
 };

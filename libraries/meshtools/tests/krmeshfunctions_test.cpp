@@ -158,7 +158,7 @@ TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {
   krMeshFunctions::ExtendMesh(3, 0.001, frame);
   EXPECT_NEAR(Measure(frame).area, 96 + 4 * 30 + std::numbers::pi * 9, 0.05);
 
-  krMeshFunctions::FillHoles(2.9, frame);
+  krMeshFunctions::FillHoles(100, frame);  // wider than the whole sheet
   EXPECT_EQ(Measure(frame).borders, 1);
   EXPECT_NEAR(Measure(frame).area, 100 + 4 * 30 + std::numbers::pi * 9, 0.05);
 }

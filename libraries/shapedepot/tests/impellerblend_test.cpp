@@ -3,6 +3,7 @@
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {
@@ -66,6 +67,21 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
   }
+}
+
+// Beside an upright blade the reference tool touched the hub there, whatever is left on it.
+TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
+  BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1, .twist = 0, .fillet = 4}});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(0.3);
+  impeller.GetOffsetAndClearanceParams().SetHubOffset(0.3);
+  krShapeDepot::krCollisionsReport report;
+  double widest = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    const Point center = position.tip + position.axis * kBallRadius;
+    if (!position.isLink && center.z > 15 && center.z < 30) widest = std::max(widest, std::abs(center.y));
+  }
+  EXPECT_NEAR(widest, job.wheel.thickness / 2 + 6, 0.8);
 }
 
 // The shroud only says how high the blades are.

@@ -8,8 +8,10 @@
 #include "misc/tests/scratchfolder.h"
 #include "platform/glimpse/visualizer.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
+#include "platform/tpengine/params/krimpellertrimandextendparams.h"
 #include "platform/tpengine/params/krswarfmillingbasedtpcalcparams.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/tests/impellerjob.h"
@@ -257,6 +259,31 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
   const auto [least, most] = job.MeasureOffsets();
   EXPECT_NEAR(least, 0.3, 0.05);
   EXPECT_NEAR(most, 0.3, 0.05);
+}
+
+// The flank lies along the blade, so an angle that the job keeps round the tool can't apply to it. The second
+// style turns the way in by this angle instead.
+TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
+  constexpr double kExtension = 4, kAngle = 10;
+  const auto calculate = [&](const wchar_t* switches, double angle) {
+    SmallJob job(switches, 1, 1, 0.5);
+    job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+    job.impeller.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(kExtension);
+    job.GetMachParam().GetCollControl().SetAngularClearance(angle);
+    krShapeDepot::krCollisionsReport report;
+    auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    std::erase_if(positions, [](const auto& position) { return position.isLink; });
+    return positions;
+  };
+  for (const bool isSecondStyle : {false, true}) {
+    const wchar_t* switches = isSecondStyle ? L"SecondStyleSwarf=true" : L"";
+    const auto plain = calculate(switches, 0), turned = calculate(switches, kAngle);
+    ASSERT_GT(plain.size(), 100);
+    ASSERT_EQ(plain.size(), turned.size());
+    const double way = isSecondStyle ? 2 * kExtension * std::sin(kAngle / 2 * mathdef::kDegToRad) : 0;
+    EXPECT_NEAR(cadcam::Distance(plain.front().tip, turned.front().tip), way, 0.05);
+    EXPECT_NEAR(cadcam::Distance(plain.back().tip, turned.back().tip), 0, 1e-9);
+  }
 }
 
 // The barrel's flank touches the blade, and nothing else touches anything, also on the way from one place to

@@ -10,9 +10,8 @@ using PlaceTool = std::function<cc::krStaticPos(const krToolPosition&)>;
 
 class Refiner {
  public:
-  Refiner(const krStaticPosRetractor::Accuracy& accuracy, const PlaceTool& placeTool,
-          std::vector<krToolStop>& stops)
-      : accuracy_(accuracy), placeTool_(placeTool), stops_(stops) {}
+  Refiner(krStaticPosRetractor& retractor, const PlaceTool& placeTool, std::vector<krToolStop>& stops)
+      : retractor_(retractor), accuracy_(retractor.GetAccuracy()), placeTool_(placeTool), stops_(stops) {}
 
   void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
     const krToolStop middle = FindStop(from, to, 0.5);
@@ -24,6 +23,7 @@ class Refiner {
     const bool isStraight = isOnWay(middle, 0.5) && isOnWay(FindStop(from, to, 0.25), 0.25) &&
                             isOnWay(FindStop(from, to, 0.75), 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump);
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, middle, halvings - 1);
@@ -33,12 +33,29 @@ class Refiner {
   }
 
  private:
+  static constexpr int kMostHalvingsOfJump = 6;
+
+  // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
+  void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings) {
+    krToolStop middle{
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5),
+        cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
+                        to.tool.reference)};
+    const auto straight = middle.tool.point;
+    retractor_.LiftOff(middle.tool);
+    if (halvings == 0 || Distance(middle.tool.point, straight) <= accuracy_.tolerance) return;
+    AddOverJump(from, middle, halvings - 1);
+    stops_.push_back(middle);
+    AddOverJump(middle, to, halvings - 1);
+  }
+
   krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {
     const auto position =
         krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
     return {position, placeTool_(*position)};
   }
 
+  krStaticPosRetractor& retractor_;
   krStaticPosRetractor::Accuracy accuracy_;
   const PlaceTool& placeTool_;
   std::vector<krToolStop>& stops_;
@@ -46,7 +63,7 @@ class Refiner {
 
 }  // namespace
 
-std::vector<krToolStop> FollowTool(const krCut& cut, const krStaticPosRetractor* retractor,
+std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
                                    const PlaceTool& placeTool) {
   constexpr int kMostHalvings = 8;
   std::vector<krToolStop> stops;
@@ -54,7 +71,7 @@ std::vector<krToolStop> FollowTool(const krCut& cut, const krStaticPosRetractor*
     const krToolStop next{position, placeTool(*position)};
     if (retractor && !stops.empty()) {
       const krToolStop last = stops.back();
-      Refiner(retractor->GetAccuracy(), placeTool, stops).AddBetween(last, next, kMostHalvings);
+      Refiner(*retractor, placeTool, stops).AddBetween(last, next, kMostHalvings);
     }
     stops.push_back(next);
   }

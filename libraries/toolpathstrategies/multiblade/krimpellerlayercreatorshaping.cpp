@@ -108,7 +108,7 @@ void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
-  DoSortBladesByAngle(layer.GetBlades());
+  const bool areBladesAllRound = DoSortBladesByAngle(layer.GetBlades());
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
@@ -126,12 +126,12 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
     krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
   }
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
-  OpenClosedCuts(layer);
+  OpenClosedCuts(layer, areBladesAllRound);
   Show(layer, "03_AfterRotatingAndSorting");
 }
 
 // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
-void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
+void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer, bool areBladesAllRound) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
   const kr5axParams& job = *GetParams();
@@ -169,7 +169,10 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   partition.usesTwistAngle = trimsByAngle;
   partition.twistAngle = layer.twistAngle;
   partition.isPocket = mode == Finishing::BfmPocket;
-  partition.channelCount = info_.clearedChannels;
+  if (info_.isAdaptivePreFinish)
+    partition.channelCount = info_.clearedChannels;
+  else if (areBladesAllRound)
+    partition.channelCount = layer.GetBlades().size();
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading

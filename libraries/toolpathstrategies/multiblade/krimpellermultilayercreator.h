@@ -64,7 +64,8 @@ class krImpellerMultiLayerCreator {
   void SetSwarfCurves();
   void SwarfBlade(size_t blade);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
-  cc::krCollOpMeshSet MakeSwarfCheck() const;
+  // Holder and arbor have a check of their own.
+  cc::krCollOpMeshSet MakeSwarfCheck(bool isOfBody) const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,

@@ -9,6 +9,7 @@
 #include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/impeller/krimpellerswarfing.h"
 #include "platform/tpengine/params/kr5axparams.h"
+#include "platform/tpengine/params/krcollctrlparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -87,11 +88,13 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   }
   if (swarf.GetExtensionType() == krExtensionParams::ExtensionType::SetStartWithAngle)
     swarfParams.SetExtendAngle(swarf.GetExtensionStartAngle() * mathdef::kDegToRad);
+  if (Helper::IsSecondStyleSwarf(params_) && Helper::IsOutputSwarfPass(params_))
+    swarfParams.SetExtendAngle(params_.GetCollControl().GetAngularClearance() * mathdef::kDegToRad);
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
   const krImpellerSwarfing swarfing(tool, swarfParams, surfaces);
-  const cc::krCollOpMeshSet check = MakeSwarfCheck();
+  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(false), bodyCheck = MakeSwarfCheck(true);
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
   for (int layer = 0; layer < progression_.layerCount; ++layer) {
@@ -111,7 +114,8 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     for (const krSwarfPathPoint& position :
          swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
       curve.push_back(position.tool);
-      const bool isCutting = position.reach > 0 && !check.CheckPosition(position.tool);
+      const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
+                             !bodyCheck.CheckPosition(position.tool);
       if (!isCutting || position.isAfterGap) pieces.emplace_back();
       if (isCutting) pieces.back().push_back(position.tool);
     }
@@ -120,11 +124,14 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   }
 }
 
-cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck() const {
+cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody) const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
-  parts.checkArbor = parts.checkHolder = parts.checkShoulder = parts.checkCuttingPart = true;
+  parts.checkArbor = parts.checkHolder = isOfBody;
+  parts.checkShoulder = parts.checkCuttingPart = parts.checkTip = !isOfBody;
+  // No angle is left between the flank and the blade along which it lies.
+  if (!isOfBody || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool_.GetTool(), parts);
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
     if (mesh) check.AddMesh(mesh, {tolerance, offset, offset}, tolerance);

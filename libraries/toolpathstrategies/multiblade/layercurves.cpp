@@ -101,8 +101,9 @@ double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNor
     const Point onHub = center - position->GetHubDir() * ballRadius;
     const Point onBlade = finder.GetBladeContactPoint(*position);
     const auto nearest = line.Calculate(isOnBlade ? onBlade : onHub);
-    // Beyond the line means up the blade, or away from it.
-    const Point beyond = isOnBlade ? center - onHub : center - onBlade;
+    // Beyond the line means up the blade, or away from it. Near the foot of a fillet the ball stands on it.
+    const Point up = position->GetHubDir(), away = center - onBlade;
+    const Point beyond = isOnBlade ? up : away - up * up.Dot(away);
     const Point way = (isOnBlade ? onBlade : onHub) - nearest.closest;
     const double cosine = beyond.Dot(way) / std::max(beyond.Length() * way.Length(), 1e-300);
     // Near the ends of a blade the line may lie beside the cut.

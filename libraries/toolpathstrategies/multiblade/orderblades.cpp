@@ -42,7 +42,7 @@ std::optional<double> FindAngleAt(const krBlade& blade, double t) {
 
 }  // namespace
 
-void DoSortBladesByAngle(krBlades& blades) {
+bool DoSortBladesByAngle(krBlades& blades) {
   blades.Filter();
   double low = -1e308, high = 1e308;
   for (const auto& blade : blades) {
@@ -60,19 +60,21 @@ void DoSortBladesByAngle(krBlades& blades) {
       others.push_back(blade);
     }
   }
-  if (byAngle.empty()) return;
+  if (byAngle.empty()) return false;
 
   auto first = byAngle.begin();
-  double widest = 0;
+  double widest = 0, second = 0;
   for (auto blade = byAngle.begin(); blade != byAngle.end(); ++blade) {
     const auto next = std::next(blade) == byAngle.end() ? byAngle.begin() : std::next(blade);
     const double gap = mathdef::PositiveModulo(next->first - blade->first, kTurn);
+    second = std::max(second, std::min(gap, widest));
     if (gap > widest) widest = gap, first = next;
   }
   blades.clear();
   for (auto blade = first; blade != byAngle.end(); ++blade) blades.push_back(blade->second);
   for (auto blade = byAngle.begin(); blade != first; ++blade) blades.push_back(blade->second);
   blades.splice(blades.end(), others);
+  return widest <= 1.5 * second || byAngle.size() == 1;
 }
 
 void DoRotateClosedCuts(krBlades& blades, const krClosedCutStart& start) {

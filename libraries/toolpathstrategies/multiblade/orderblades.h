@@ -6,8 +6,9 @@
 namespace RotConfSpace {
 
 // Blades follow each other round the part and begin behind the widest gap. Those without a cut at the height
-// that all blades share come last.
-void DoSortBladesByAngle(krBlades& blades);
+// that all blades share come last. Returns whether they stand all round the part: then no gap is half as wide
+// again as all others.
+bool DoSortBladesByAngle(krBlades& blades);
 
 struct krClosedCutStart {
   bool isAtLeadingEdge = false;

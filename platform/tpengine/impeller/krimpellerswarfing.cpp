@@ -84,6 +84,11 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
   }
 }
 
+krSwarfPathPoint GetMiddle(const krSwarfPathPoint& from, const krSwarfPathPoint& to) {
+  return {{(from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis, from.tool.reference},
+          (from.reach + to.reach) / 2};
+}
+
 }  // namespace
 
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
@@ -146,10 +151,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  krSwarfPathPoint middle = from.position;
-  middle.tool.point = (from.position.tool.point + to.position.tool.point) / 2;
-  middle.tool.axis = (from.position.tool.axis + to.position.tool.axis).Normalized();
-  middle.reach = (from.position.reach + to.position.reach) / 2;
+  const krSwarfPathPoint middle = GetMiddle(from.position, to.position);
   cc::krStaticPos onHub = middle.tool;
   const bool isFree = FindDeepestGouge(middle).depth <= params_.GetCutTolerance() && dropper.Drop(onHub) &&
                       (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
@@ -178,12 +180,23 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
     return false;
   };
   Section extension;
+  constexpr int kMostHalvings = 6;
+  const auto addBetween = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                              int halvings) -> void {
+    krSwarfPathPoint middle = GetMiddle(from, to);
+    if (halvings == 0 || FindDeepestGouge(middle).depth <= params_.GetCutTolerance() || !isPlaced(middle))
+      return;
+    self(self, from, middle, halvings - 1);
+    extension.push_back(middle);
+    self(self, middle, to, halvings - 1);
+  };
   for (double done = 0; done < length;) {
     done = std::min(done + tool_.radius / 4, length);
     krSwarfPathPoint position = end;
     position.isAfterGap = false;
     position.tool.point += way * done;
     if (!isPlaced(position)) break;
+    addBetween(addBetween, extension.empty() ? end : extension.back(), position, kMostHalvings);
     extension.push_back(position);
   }
   return extension;

@@ -29,13 +29,42 @@ TEST(FollowTool, TipsGoRoundCorners) {
       const double x = position.GetSphereCenter().x;
       return cc::krStaticPos(Point(x, 0, getHeight(x)), {0, 0, 1}, {1, 0, 0});
     };
-    const Retractor retractor;
+    Retractor retractor;
     const auto stops = FollowTool(cut, &retractor, placeTool);
     double highest = 0;
     for (const krToolStop& stop : stops) highest = std::max(highest, stop.tool.point.z);
     EXPECT_NEAR(highest, 0.5, 0.02) << corner;
     EXPECT_LT(stops.size(), 30);
   }
+}
+
+// A bar along y, which upright tools have to keep clear of.
+struct Bar : Retractor {
+  static constexpr double kRadius = 2;
+  void LiftOff(cc::krStaticPos& tool) override {
+    const double x = tool.point.x;
+    if (GetDepth(tool.point) > 0) tool.point.z = std::sqrt(kRadius * kRadius - x * x);
+  }
+  static double GetDepth(const Point& point) { return kRadius - std::hypot(point.x, point.z); }
+};
+
+// Halfway along the cut the tool leaps from one side of the bar to the other.
+TEST(FollowTool, LeapsOverWhatIsInTheWay) {
+  krCut cut;
+  for (const double y : {0., 10.}) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({10, y, 0});
+  }
+  Bar bar;
+  const auto stops = FollowTool(cut, &bar, [](const krToolPosition& position) {
+    const double y = position.GetSphereCenter().y;
+    return cc::krStaticPos({y < 5 ? -1.5 : 1.5, y, std::sqrt(4 - 2.25)}, {0, 0, 1}, {1, 0, 0});
+  });
+  for (size_t i = 1; i < stops.size(); ++i) {
+    const Point middle = (stops[i - 1].tool.point + stops[i].tool.point) / 2;
+    EXPECT_LT(Bar::GetDepth(middle), 0.01) << i;
+  }
+  EXPECT_LT(stops.size(), 60);
 }
 
 }  // namespace

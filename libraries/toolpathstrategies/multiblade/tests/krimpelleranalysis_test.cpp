@@ -50,11 +50,17 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
       {"centrifugal", {}},
       {"conical", {.hub = line({80, 0}, {40, 50}), .tips = line({95, 10}, {60, 60})}},
       {"axial", {.hub = line({50, 0}, {50, 60}), .tips = line({80, 0}, {80, 60})}},
-      {"turned", {.place = [](const Point& p) { return Point(-p.z, p.y, p.x); }}},
+      {"about x", {.place = [](const Point& p) { return Point(-p.z, p.y, p.x); }}},
+      {"about y", {.place = [](const Point& p) { return Point(p.x, p.z, -p.y); }}},
   };
   for (const auto& [name, wheel] : cases) {
     SCOPED_TRACE(name);
-    const krImpellerAnalysis analysis(kParams, GetInput(wheel), {});
+    krImpellerAnalysisInput input = GetInput(wheel);
+    Wheel splitter = wheel;
+    splitter.bladeEnd = 0.6;
+    for (int i = 0; i < 5; ++i)
+      input.blades.push_back(splitter.MakeBlade(2 * std::numbers::pi * (i + 0.5) / 5));
+    const krImpellerAnalysis analysis(kParams, input, {});
     EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), wheel.place({0, 0, 1})), 1e-12);
     EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
     EXPECT_LT(GetError(*analysis.GetTopContour(), wheel.tips, wheel.bladeStart, wheel.bladeEnd), 0.3);
@@ -196,9 +202,14 @@ TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
         const double height = analysis.GetHubContour()->GetSignedDistance(*analysis.GetCylCoordSpace(), p);
         low = std::min(low, height);
         high = std::max(high, height);
-        if (height < -0.01) continue;
+        // Round the edges of a blade the border of its fillet is ragged.
+        const double radius = std::hypot(p.x, p.y);
+        if (height < -0.01 || radius < 25 || radius > 90) continue;
         aside = std::max(aside, toSharp.GetDistance(p));
       }
+      EXPECT_LT(high, kFillet);
+      EXPECT_NEAR(low, contactBasedSlicing ? 0 : -kFillet, 0.5);
+      EXPECT_LT(aside, kFillet / 3);
     }
   }
 }

@@ -18,10 +18,12 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
   const test::Channel channel;
   const struct {
     std::vector<double> angles, sorted;
+    bool standAllRound = false;
   } cases[] = {{{2.2, 0.1, 2.0}, {0.1, 2.0, 2.2}},
                {{0.1, 4.0, 0.3}, {4.0, 0.1, 0.3}},
                {{-0.5, 0.5}, {-0.5, 0.5}},
-               {{1}, {1}}};
+               {{0.2, 3.3, 1.5, 4.8}, {3.3, 4.8, 0.2, 1.5}, true},
+               {{1}, {1}, true}};
   for (const auto& c : cases) {
     krBlades blades;
     // These have no height in common.
@@ -29,7 +31,7 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
     blades.push_back(MakeBlade(channel.MakeSlice([](double) { return 1.2; }, {{20, 30}})));
     for (const double angle : c.angles)
       blades.push_back(MakeBlade(channel.MakeSlice([=](double) { return angle; }, {{0, 50, 100}})));
-    DoSortBladesByAngle(blades);
+    EXPECT_EQ(DoSortBladesByAngle(blades), c.standAllRound);
     std::vector<double> sorted;
     for (const auto& blade : blades) sorted.push_back(blade->front()->front()->front()->GetAngleAroundPart());
     std::vector<double> expected = c.sorted;
