@@ -49,6 +49,29 @@ TEST(PolygonBoolean, CombinesRegions) {
   const Contours otherPinched{
       MakeSquare(0.5, 1.5, 0.5),
       Contour({{1, 2}, {2, 2}, {2, 3}, {3, 3}, {3, 2}, {2, 2}, {2, 1}, {4, 1}, {4, 4}, {1, 4}, {1, 2}})};
+  const Contours chain{
+      MakeSquare(2.5, 4.5, 0.5), MakeSquare(7.5, 7.5, 0.5),
+      Contour({{4, 2}, {7, 2}, {7, 5}, {5, 5}, {5, 4}, {6, 4}, {6, 3}, {5, 3}, {5, 4}, {4, 4}, {4, 2}})};
+  const Contours otherChain{MakeSquare(1.5, 6.5, 0.5), MakeSquare(7.5, 6.5, 0.5),
+                            Contour({{2, 2},
+                                     {4, 2},
+                                     {4, 1},
+                                     {5, 1},
+                                     {5, 2},
+                                     {7, 2},
+                                     {7, 6},
+                                     {6, 6},
+                                     {6, 5},
+                                     {5, 5},
+                                     {5, 4},
+                                     {6, 4},
+                                     {6, 3},
+                                     {5, 3},
+                                     {5, 4},
+                                     {4, 4},
+                                     {4, 3},
+                                     {2, 3},
+                                     {2, 2}})};
   const struct {
     const char* name;
     Contours a, b;
@@ -69,6 +92,7 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
       {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 1, 9},
       {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 1, 2},
+      {"ring in common", chain, otherChain, Operation::Intersection, 1, 7},
       {"nothing added", square, {}, Operation::Union, 1, 16},
       {"nothing taken", square, {}, Operation::Difference, 1, 16},
       {"nothing in common", square, {}, Operation::Intersection, 0, 0},
