@@ -124,10 +124,12 @@ krLayerLinker::Contour krRotaryAdvancedLinker::BuildBlendSplineLink(const CConto
   const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
   CContour link = BuildSmoothConnection(unroll(start), GetDirection(from, false, radius), unroll(end),
                                         GetDirection(to, true, radius));
+  // Leads may end a little beyond the limits.
+  const double low = std::min({settings_.axialLimits.first, start.position.y, end.position.y}),
+               high = std::max({settings_.axialLimits.second, start.position.y, end.position.y});
   for (CIntersectionPoint& point : link.points) {
     point.position.x /= radius;
-    point.position.y =
-        std::clamp(point.position.y, settings_.axialLimits.first, settings_.axialLimits.second);
+    point.position.y = std::clamp(point.position.y, low, high);
   }
   return ConvertToJob(link);
 }

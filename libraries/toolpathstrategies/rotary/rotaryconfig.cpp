@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "platform/tpengine/job/c5axistool.h"
@@ -169,8 +170,9 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   config.flatLandDetection = params.GetDepthStepMode() != RotaryParams::DepthStepMode::DsmLinearTraversalMode;
   config.additionalCuts = params.GetAdditionalCutsFlg();
   config.axialLimitEnabled = params.GetAxialLimitFlg();
-  config.axialLimitStart = params.GetAxialLimitStart();
-  config.axialLimitEnd = params.GetAxialLimitEnd();
+  // In either order, since the axis may point either way.
+  std::tie(config.axialLimitStart, config.axialLimitEnd) =
+      std::minmax({params.GetAxialLimitStart(), params.GetAxialLimitEnd()});
 }
 
 void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {

@@ -122,6 +122,22 @@ TEST(krRotaryAdvancedLinker, BlendsWithinTheAxialLimits) {
   }
 }
 
+TEST(krRotaryAdvancedLinker, BlendsFromLeadsThatEndBeyondTheAxialLimits) {
+  Job job;
+  job.axialLimits.second = 20;
+  job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+      krMoveHandling::Action::ActionGapBlendSpline);
+  job.AddCut(0, 0, 22);
+  job.AddCut(15, 19, 0);
+  const Contours links = job.Link();
+  ASSERT_EQ(1, links.size());
+  const auto getHeight = [&](const CIntersectionPoint& point) {
+    return job.space.ToCylindrical(point.position).height;
+  };
+  EXPECT_NEAR(getHeight(links.front()->points.front()), 22, 1e-9);
+  EXPECT_NEAR(getHeight(links.front()->points.back()), 19, 1e-9);
+}
+
 TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
   Job job;
   job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(

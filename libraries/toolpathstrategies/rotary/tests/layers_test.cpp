@@ -99,6 +99,16 @@ TEST(RotaryConfig, MeasuresPartAndStock) {
             2.5 * half->GetNumberOfTriangles());  // one is there twice
 }
 
+TEST(RotaryConfig, TakesAxialLimitsInEitherOrder) {
+  Job job;
+  job.rotary.SetAxialLimitFlg(true);
+  job.rotary.SetAxialLimitStart(40);
+  job.rotary.SetAxialLimitEnd(-5);
+  const krRotaryConfig config = job.Read();
+  EXPECT_EQ(config.axialLimitStart, -5);
+  EXPECT_EQ(config.axialLimitEnd, 40);
+}
+
 TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
   const struct {
     const char* name;
