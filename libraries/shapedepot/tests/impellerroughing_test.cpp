@@ -93,6 +93,8 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   RoughingJob job;
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  // One cut, as jobs have it by default: arcs clear the channel all the same.
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
   impeller.GetAdaptiveParams().SetPreFinishFlg(true);  // the walls follow
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);

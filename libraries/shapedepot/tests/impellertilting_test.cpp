@@ -84,6 +84,14 @@ TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
   }
 }
 
+// Who gives the directions may want them as they are, whatever is in the way.
+TEST(ImpellerTilting, GivenDirectionsCanBeLeftAlone) {
+  SmallJob job(L"OldTilt=true\nSkipTiltAway=true", 1);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsTiltLines);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(MeasureBodyGouge(job.CalcToolPath(report), Distance(job)), 0.5);
+}
+
 // Surfaces laid over the blade lead the path; it runs on from layer to layer.
 TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
   SmallJob job(L"ContactBasedSlicing=true", 3, 1);

@@ -87,6 +87,11 @@ void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool 
   if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
     options.fixedCutCount = cut.GetNoCutsPerSection();
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
+  if (!info_.isAdaptive) return;
+  // Paths in arcs need both walls, however many cuts there would be.
+  for (const auto& area : layer.GetRoughAreas()) {
+    if (area->cutCount) area->cutCount = std::max(2u, *area->cutCount);
+  }
 }
 
 // A pattern of cuts that repeats round the hub, for trials: tools aren't tilted then.

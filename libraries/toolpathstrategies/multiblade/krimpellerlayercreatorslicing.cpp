@@ -152,12 +152,15 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
         beginCuts(false);
       }
       for (const krPosition* p = area.left; p; p = p->ray == area.lastRay ? nullptr : p->above) {
-        const double v = p->GetV();
-        left->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
-            *p, selected.GetSplitValueLeft(v), false, angle));
+        const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
+        const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
+        left->back()->push_back(
+            positionCreator_->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
         angle = left->back()->back()->GetAngleAroundPart();
+        // Borders at one place aren't a whole turn apart.
+        const double width = mathdef::PositiveModulo(p->GetChainedPosition(true).u - p->u, 2 * mathdef::kPi);
         right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
-            *p, selected.GetSplitValueRight(v), false, angle + mathdef::kPi));
+            *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
       last = area.lastRay;
     }

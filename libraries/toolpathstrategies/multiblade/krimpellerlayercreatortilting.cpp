@@ -189,6 +189,9 @@ void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
     SetEndDirections(info_, params.swarfTilt ? params.swellDistance : 0, *positionCreator_, layer);
+  const bool leavesGivenDirections = !Helper::IsNewTilt(*GetParams()) && TiltsByLines() &&
+                                     krResearchProject::GetBoolParam(*GetParams(), L"SkipTiltAway", false);
+  if (leavesGivenDirections && info_.railMode != 2) return;
   layer.tilter =
       misc::MakeAutoPointer<krNewTilterInterface>(params, positionCreator_, surroundings_.tiltCache);
   if ((!Helper::IsTiltLater(*GetParams()) && !info_.isAdaptive) || info_.railMode == 2)

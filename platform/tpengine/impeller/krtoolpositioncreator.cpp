@@ -69,11 +69,12 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
     const krToolPosition& left, const krToolPosition& right, double fraction,
     bool isLeadingToTrailing) const {
-  // Walls that touch may have changed places by rounding.
-  constexpr double kSameAngle = 1e-9;
-  const double width =
-      mathdef::PositiveModulo(right.GetAngleAroundPart() - left.GetAngleAroundPart() + kSameAngle, kTurn) -
-      kSameAngle;
+  // Borders that run along one flank may have changed places a little. Their angles tell this from a channel
+  // all round the wheel.
+  constexpr double kOverlap = 0.5;
+  double width = right.GetAngleAroundPart() - left.GetAngleAroundPart();
+  if (width < -kOverlap || width > kTurn + kOverlap)
+    width = mathdef::PositiveModulo(width + 1e-9, kTurn) - 1e-9;
   // What belongs to a wall comes from that wall.
   const krToolPosition& nearer = fraction < 0.5 ? left : right;
   auto created = std::make_shared<krToolPosition>(nearer);

@@ -104,6 +104,23 @@ TEST(PolygonBoolean, CombinesRegions) {
   }
 }
 
+// At most angles rounding parts the edge that they share.
+TEST(PolygonBoolean, NeighboursHaveNothingInCommon) {
+  for (int i = 0; i < 1000; ++i) {
+    const double angle = i * 0.01, c = std::cos(angle), s = std::sin(angle);
+    const auto turn = [&](const std::vector<Point>& corners) {
+      kr2dPolyLine<double> polyline;
+      for (const Point& p : corners) polyline.AddPoint(p.x * c - p.y * s, p.x * s + p.y * c);
+      polyline.Close();
+      return Contours{Contour(polyline)};
+    };
+    const Contours a = turn({{2, 0}, {3, 0}, {3, 4}, {2, 4}}), b = turn({{3, 1}, {5, 1}, {5, 3}, {3, 3}});
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Intersection, 0.01)), 0, 1e-5) << angle;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Union, 0.01)), 8, 1e-5) << angle;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Difference, 0.01)), 4, 1e-5) << angle;
+  }
+}
+
 TEST(PolygonBoolean, CombinesFieldsOfContours) {
   constexpr int kSize = 12;
   Contours a, b;

@@ -125,4 +125,15 @@ TEST(krRoughAreaSliceCreator, InterpolatesAndLeavesTheNeighboursAlone) {
   EXPECT_EQ(creator.CreateOneSidedSlice(area, 0.5)->GetType(), krSliceType::LeftToTrailing);
 }
 
+// Both borders of the channel run along one blade there, each smoothed by itself.
+TEST(krRoughAreaSliceCreator, SlicesStayBetweenBordersThatCross) {
+  const Channel channel;
+  krDirRoughingArea area;
+  area[0] = channel.MakeSlice([](double) { return 1; }, {{0, 1, 2, 3}});
+  area[1] = channel.MakeSlice([](double t) { return t > 1 ? 0.996 : 1.2; }, {{0, 1, 2, 3}});
+  const auto middle = krRoughAreaSliceCreator(channel.creator).CreateOneSidedSlice(area, 0.5);
+  for (const auto& position : *middle->front())
+    EXPECT_NEAR(position->GetAngleAroundPart(), position->GetT() > 1 ? 0.998 : 1.1, 1e-9);
+}
+
 }  // namespace
