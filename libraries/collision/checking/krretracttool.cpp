@@ -88,6 +88,8 @@ class Leaving : public Standing {
   template <class Reach>
   bool PassesBy(const Reach& reach, const Vektor& towards) const {
     const Vektor side = towards - direction_ * direction_.Dot(towards);
+    // Of what lies straight ahead nothing but rounding is left, which can point anywhere.
+    if (side.SquaredLength() <= 1e-8 * towards.SquaredLength()) return false;
     return side.Dot(reach.middle - tip_.ursprung) - reach(side) > GetReach(primitive_, tip_, side);
   }
 

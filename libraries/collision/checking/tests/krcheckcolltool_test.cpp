@@ -258,6 +258,16 @@ TEST(CheckCollTool, PushedUpABallRollsOverTheTorus) {
   }
 }
 
+// The cylinder stands in one triangle. On its way out the ball below runs into the other.
+TEST(CheckCollTool, RetractsBeyondWhatLiesStraightAhead) {
+  const CollOptMesh mesh =
+      MakeMesh(MakeTriangles({{-5, 1, 6}, {0, 3, 6}, {0, 3, 7}, {4, 4, 2}, {4, 4, 4}, {6, 6, 3}}));
+  const std::vector<krCollPrimitive> tool{krCollPrimitive({krCollSphere{2}, 0}),
+                                          krCollPrimitive({krCollCylinder{4, 4}, 4})};
+  const krStaticPos start({1, 1, 1}, {0, 0, 1}, {1, 0, 0});
+  EXPECT_NEAR(Retract(mesh, tool, start, {1, 1, 0}).distance, 5 + std::sqrt(2), 1e-6);
+}
+
 TEST(CheckCollTool, StandsAndMovesOnAFloor) {
   const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 0}, {50, -50, 0}, {0, 50, 0}}));
   const krStaticPos standing({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), deeper({0, 0, -1e-6}, {0, 0, 1}, {1, 0, 0});
