@@ -30,7 +30,7 @@ constexpr krCachedOperationInfo::Type kTiltSlice{11};
 constexpr const wchar_t* kExtension = L"tiltslice";
 
 // What became of a file, as it is reported.
-enum FileAction : uint32_t { Written = 1, Used = 2, Unusable = 4 };
+enum FileAction : uint32_t { Written = 1, Used = 2, Unusable = 4, NotWritten = 5 };
 
 // A file is one byte, the digest of the work, that of the result and the result itself. At the end stand a
 // mark and the length of all before it.
@@ -98,7 +98,7 @@ std::string Pack(const krSha1::Digest& work, const Result& result) {
   return file.append(kMark, sizeof kMark).append(reinterpret_cast<const char*>(&length), sizeof length);
 }
 
-// Nothing for a file that isn't whole.
+// Nothing for a file that isn't whole, or that another build filled in its own way.
 std::optional<Result> Unpack(const std::string& file) {
   if (file.size() < kHeaderSize + kTrailerSize) return {};
   const char* trailer = file.data() + file.size() - kTrailerSize;
@@ -109,8 +109,14 @@ std::optional<Result> Unpack(const std::string& file) {
   if (std::memcmp(GetDigest(content).data(), file.data() + 1 + kDigestSize, kDigestSize) != 0) return {};
   misc::krMemoryIOStream stream;
   stream.Attach(content.data(), content.size());
-  const bool value = misc::krBIBasicTypes(stream).Read<bool>();
-  return Result{value, ReadSlice(stream)};
+  try {
+    const bool value = misc::krBIBasicTypes(stream).Read<bool>();
+    Result result{value, ReadSlice(stream)};
+    if (stream.GetReadPosition() == content.size()) return result;
+  } catch (const misc::krException& failure) {
+    os::WriteDebugOutput(L"Tilted slices can't be read: " + failure.GetMessage().Wide() + L"\n");
+  }
+  return {};
 }
 
 bool Write(const krstring& path, const std::string& bytes) {
@@ -176,9 +182,11 @@ bool krTiltCache::Run(const krSha1& settings, krSlice& slice, const std::functio
   const bool value = work(slice);
   if (file) {
     Report(path, Action{Unusable});
-  } else if (canWrite_) {
-    canWrite_ = Write(path, Pack(workKey.GetDigest(), {value, std::make_shared<krSlice>(slice)}));
-    if (canWrite_) Report(path, Action{Written});
+  } else {
+    const bool isWritten =
+        canWrite_ && Write(path, Pack(workKey.GetDigest(), {value, std::make_shared<krSlice>(slice)}));
+    if (!isWritten) canWrite_ = false;
+    Report(path, Action{isWritten ? Written : NotWritten});
   }
   return value;
 }

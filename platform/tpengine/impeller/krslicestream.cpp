@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krslicestream.h"
 
 #include "misc/krbasictypes.h"
+#include "misc/krexception.h"
 
 namespace RotConfSpace {
 
@@ -82,12 +83,18 @@ class Reader {
     if (in_.Read<bool>()) Get(value.emplace());
   }
   void Get(Reservoir& reservoir) {
+    // Cuts keep their reservoirs flat. Only damaged data nest them until the stack is full.
+    constexpr int kDeepest = 100;
+    if (depth_ == kDeepest) throw misc::krException(0, L"Positions of a slice are nested too deeply");
     reservoir = std::make_shared<krToolPosition::Reservoir>();
+    ++depth_;
     GetAll(*reservoir);
+    --depth_;
     if (reservoir->empty()) reservoir = nullptr;
   }
 
   misc::krBIBasicTypes in_;
+  int depth_ = 0;
 };
 
 }  // namespace

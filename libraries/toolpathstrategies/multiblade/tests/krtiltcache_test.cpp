@@ -7,6 +7,7 @@
 #include "misc/krexception.h"
 #include "misc/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
+#include "platform/os/files.h"
 #include "platform/os/paths.h"
 #include "platform/tpengine/impeller/krslicestream.h"
 #include "platform/tpengine/job/c5axistool.h"
@@ -43,6 +44,20 @@ std::string GetBytes(const krSlice& slice) {
   misc::krMemoryIOStream stream;
   WriteSlice(slice, stream);
   return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
+// Reading them would need more stack than threads have.
+TEST(SliceStream, RefusesDeeplyNestedPositions) {
+  const auto slice = MakeSlice();
+  std::shared_ptr<krToolPosition> outer = slice->front()->front();
+  for (int i = 0; i < 200; ++i) {
+    const auto inner = std::make_shared<krToolPosition>();
+    outer->SetReservoir(std::make_shared<krToolPosition::Reservoir>(1, inner));
+    outer = inner;
+  }
+  misc::krMemoryIOStream stream;
+  WriteSlice(*slice, stream);
+  EXPECT_THROW(ReadSlice(stream), misc::krException);
 }
 
 struct TiltCache : misc::Settings {
@@ -129,6 +144,37 @@ TEST_F(TiltCache, DamagedFilesAreLeftAlone) {
     EXPECT_EQ(Tilt(), tilted);
     EXPECT_EQ(static_cast<int>(GetLastAction()), 4);
   }
+}
+
+// Whole files of another build, whose slices have fewer or more values.
+TEST_F(TiltCache, ForeignSlicesAreLeftAlone) {
+  const std::string tilted = Tilt();
+  const std::filesystem::path file = GetFile();
+  constexpr size_t kDigestAt = 21, kContentAt = 41, kTrailerSize = 12;
+  const std::string whole = *os::ReadFile(file.wstring());
+  for (const int change : {-1, 1}) {
+    std::string foreign = whole.substr(0, whole.size() - kTrailerSize);
+    foreign.resize(foreign.size() + static_cast<size_t>(change));
+    misc::krSha1 sha1;
+    sha1.Calc(foreign.data() + kContentAt, foreign.size() - kContentAt);
+    const misc::krSha1::Digest digest = sha1.GetDigest();
+    std::copy(digest.begin(), digest.end(), foreign.begin() + kDigestAt);
+    const uint64_t length = foreign.size();
+    foreign.append("KRCF").append(reinterpret_cast<const char*>(&length), sizeof length);
+    std::ofstream(file, std::ios::binary) << foreign;
+    EXPECT_EQ(Tilt(), tilted);
+    EXPECT_EQ(static_cast<int>(GetLastAction()), 4) << change;
+  }
+}
+
+TEST_F(TiltCache, TellsThatFilesCannotBeWritten) {
+  const std::string tilted = Tilt();
+  misc::krWinRegParamStorage(L"KR", L"tpengine", L"Caching")
+      .WriteString(L"Path", os::FromNativePath((folder / "missing").native()));
+  EXPECT_EQ(Tilt(), tilted);
+  ASSERT_EQ(data.outputInfo.size(), 2);
+  EXPECT_EQ(static_cast<int>(GetLastAction()), 5);
+  EXPECT_EQ(workCount, 2);
 }
 
 // Whatever the rest of the job is then.
