@@ -112,10 +112,15 @@ inline double MeasureBodyGouge(const cadcam::krToolPath& path, const Distance& d
   double worst = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     const double radius = mill.diameter / 2, holder = mill.holderDiameter / 2;
-    for (double height = 2 * radius; height < mill.shankLength - radius; height += radius)
-      worst = std::max(worst, radius - distance(position.tip + position.axis * height));
-    worst = std::max(worst, holder - distance(position.tip + position.axis * (mill.shankLength + holder)));
-    worst = std::max(worst, MeasureRingGouge(position, mill.shankLength, holder, 1, distance));
+    const auto getRoom = [&](double height) { return distance(position.tip + position.axis * height); };
+    for (double height = 2 * radius; height < mill.shankLength - radius;) {
+      const double room = getRoom(height);
+      worst = std::max(worst, radius - room);
+      height += std::max(radius, room - radius);  // up to there the shank is free for certain
+    }
+    worst = std::max(worst, holder - getRoom(mill.shankLength + holder));
+    if (getRoom(mill.shankLength + 1) < holder)
+      worst = std::max(worst, MeasureRingGouge(position, mill.shankLength, holder, 1, distance));
   }
   return worst;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+
 #include "cadcam/contours/krdistcalcpolyline.h"
 #include "cadcam/toolpath/krtoolpath.h"
 #include "meshtools/krcontour.h"
