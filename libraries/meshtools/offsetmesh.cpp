@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "cadcam/spatial/closestpointontriangle.h"
+
 namespace meshtools {
 
 namespace {
@@ -97,6 +99,18 @@ class MeshOffsetter {
   bool IsHollow(double angle) const {
     return angle * distance_ < 0 && std::abs(distance_) * (1 - std::cos(angle)) > 3 * tolerance_;
   }
+  // Whether what the triangles round a corner become there lies as far from all of them as from their own.
+  bool KeepsDistance(const Line& fan) const {
+    return std::ranges::all_of(fan, [&](uint32_t corner) {
+      const Point moved = GetPlace(corner) + normals_[corner / 3] * distance_;
+      return std::ranges::all_of(fan, [&](uint32_t other) {
+        const auto& [a, b, c] = source_.triangles[other / 3];
+        const cadcam::krTriangleCorners triangle{source_.points[a], source_.points[b], source_.points[c]};
+        return Distance(moved, cadcam::ClosestPointOnTriangle3d(triangle, moved)) >=
+               std::abs(distance_) - 3 * tolerance_;
+      });
+    });
+  }
   // Whether no point beyond the corner is nearer to it than to all edges that meet in it. A direction that
   // leads there could be turned until it stands across two of them.
   bool IsHollow(const Line& fan) const {
@@ -108,7 +122,7 @@ class MeshOffsetter {
       sum += normals_[corner / 3] * distance_;
       widest = std::min(widest, normals_[corner / 3].Dot(normals_[fan[0] / 3]));
     }
-    if (std::abs(distance_) * (1 - widest) <= 3 * tolerance_) return false;
+    if (std::abs(distance_) * (1 - widest) <= 3 * tolerance_ || KeepsDistance(fan)) return false;
     for (const Point& a : edges) {
       for (const Point& b : edges) {
         const Point cross = a.Cross(b);

@@ -227,9 +227,10 @@ void Append(BoostMultiPolygon& polygons, Sets& result) {
 struct TouchFinder : boost::geometry::detail::overlay::overlay_null_visitor {
   template <class Turns>
   void visit_turns(int, const Turns& turns) {
-    using boost::geometry::detail::overlay::method_crosses;
-    isTouching |= std::any_of(turns.begin(), turns.end(),
-                              [](const auto& turn) { return turn.method != method_crosses; });
+    isTouching |= std::any_of(turns.begin(), turns.end(), [](const auto& turn) {
+      return turn.method != boost::geometry::detail::overlay::method_crosses ||
+             IsAtCorner(turn.operations[0].fraction) || IsAtCorner(turn.operations[1].fraction);
+    });
   }
   template <class Clusters, class Turns>
   void visit_clusters(const Clusters& clusters, const Turns&) {
@@ -239,6 +240,13 @@ struct TouchFinder : boost::geometry::detail::overlay::overlay_null_visitor {
   void visit_traverse_reject(const Turns&, const Turn&, const Next&,
                              boost::geometry::detail::overlay::traverse_error_type) {
     isTouching = true;
+  }
+  // By the place on an edge. Rounding may show a corner that touches an edge as one that crosses it.
+  template <class Ratio>
+  static bool IsAtCorner(const Ratio& place) {
+    constexpr double kSlack = 1e-9;
+    const double share = place.numerator() / place.denominator();
+    return share < kSlack || share > 1 - kSlack;
   }
   bool isTouching = false;
 };
@@ -386,12 +394,6 @@ bool AreMany(const Operands& operands) {
 
 BoostMultiPolygon CombineInParts(const Operands& operands, Operation operation,
                                  std::atomic<bool>& areTouching) {
-  if (operation == Operation::SymmetricDifference) {
-    // Crossing points are the same in both, bit for bit. In the two differences rounding could part them.
-    const BoostMultiPolygon all = CombineInParts(operands, Operation::Union, areTouching);
-    const BoostMultiPolygon common = CombineInParts(operands, Operation::Intersection, areTouching);
-    return CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference, areTouching);
-  }
   if (!AreMany(operands)) return Combine(operands.a, operands.b, operation, areTouching);
   if (operation == Operation::Union) {
     const auto [first, second] = Halve(operands);
@@ -465,21 +467,28 @@ double GetGridError(const Region& region) {
   return boost::geometry::perimeter(region) * std::ldexp(largest, -25);
 }
 
-// The library sometimes loses parts of regions that touch each other in many places. The area tells.
+bool HasArea(const BoostMultiPolygon& polygons, double expected, const Operands& operands) {
+  const double difference = boost::geometry::area(polygons) - expected;
+  return std::abs(difference) <= GetGridError(operands.a) + GetGridError(operands.b);
+}
+
+// Where regions touch each other in many places the library sometimes loses parts, or takes one region to lie
+// within the other. The area tells.
 BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation) {
   std::atomic<bool> areTouching = false;
-  const BoostMultiPolygon result = CombineInParts(operands, operation, areTouching);
+  if (operation == Operation::SymmetricDifference) {
+    // Crossing points are the same in both, bit for bit. In the two differences rounding could part them.
+    const BoostMultiPolygon all = CombineAndCheck(operands, Operation::Union);
+    const BoostMultiPolygon common = CombineAndCheck(operands, Operation::Intersection);
+    BoostMultiPolygon rests =
+        CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference, areTouching);
+    const double expected = boost::geometry::area(all) - boost::geometry::area(common);
+    return HasArea(rests, expected, operands) ? rests : CombineOnGrid(operands, operation);
+  }
+  BoostMultiPolygon result = CombineInParts(operands, operation, areTouching);
   if (!areTouching) return result;
-  using boost::geometry::area;
-  const bool isCommon = operation == Operation::Intersection;
-  const double a = area(operands.a), b = area(operands.b);
-  const double other =
-      area(CombineInParts(operands, isCommon ? Operation::Union : Operation::Intersection, areTouching));
-  const double expected = operation == Operation::Difference            ? a - other
-                          : operation == Operation::SymmetricDifference ? a + b - 2 * other
-                                                                        : a + b - other;
-  const double tolerance = GetGridError(operands.a) + GetGridError(operands.b);
-  return std::abs(area(result) - expected) <= tolerance ? result : CombineOnGrid(operands, operation);
+  BoostMultiPolygon onGrid = CombineOnGrid(operands, operation);
+  return HasArea(result, boost::geometry::area(onGrid), operands) ? result : onGrid;
 }
 
 Sets RunOnRegions(Operands operands, Operation operation) {

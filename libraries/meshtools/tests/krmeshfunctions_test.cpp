@@ -139,6 +139,30 @@ TEST(MeshFunctions, ClippedOffsetKeepsItsDistance) {
   EXPECT_EQ(Measure(result).borders, 0);
 }
 
+// Nothing of it is clipped, so it is as closed as its source, also where that is a little hollow.
+TEST(MeshFunctions, OffsetsOfToriAreClosedTori) {
+  constexpr uint32_t kRound = 100, kSides = 50;
+  constexpr double kRing = 10, kRadius = 4, kDistance = 2, kPi = std::numbers::pi;
+  std::vector<Point> points;
+  Triangles triangles;
+  for (uint32_t i = 0; i < kRound; ++i) {
+    for (uint32_t k = 0; k < kSides; ++k) {
+      const double a = 2 * kPi * i / kRound, b = 2 * kPi * k / kSides, r = kRing + kRadius * std::cos(b);
+      points.emplace_back(r * std::cos(a), r * std::sin(a), kRadius * std::sin(b));
+      const uint32_t next = (i + 1) % kRound * kSides, up = (k + 1) % kSides;
+      triangles.push_back({i * kSides + k, next + k, next + up});
+      triangles.push_back({i * kSides + k, next + up, i * kSides + up});
+    }
+  }
+  Mesh result;
+  bool isClipped = true;
+  krMeshFunctions::CreateClippedOffset(kDistance, 0.01, MakeMesh(points, triangles), isClipped, result);
+  EXPECT_FALSE(isClipped);
+  EXPECT_EQ(Measure(result).borders, 0);
+  const double volume = 2 * kPi * kPi * kRing * std::pow(kRadius + kDistance, 2);
+  EXPECT_NEAR(Measure(result).volume / volume, 1, 0.005);
+}
+
 TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {
   Mesh square = MakeMesh(kSquare, kSquareFaces);
   krMeshFunctions::ExtendMesh(3, 0.001, square);

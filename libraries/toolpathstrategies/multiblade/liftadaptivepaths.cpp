@@ -32,16 +32,22 @@ class Lifter {
       : creator_(creator), tipSource_(tipSource), lift_(lift) {}
 
   void LiftCut(const krCut& cut) {
+    std::vector<cc::krStaticPos> tips;
+    for (const auto& position : cut) tips.push_back(tipSource_.CreateStaticPos(0, *position));
+    std::vector<double> lifts;
+    // Beside a place where the holder would touch something it must not stand higher either.
+    constexpr int kMostPasses = 10;
+    double highest = 1e308;
+    for (int pass = 1; !FindLifts(tips, highest, lifts); ++pass) {
+      if (pass == kMostPasses) highest = 0;
+    }
     samples_.clear();
-    std::optional<cc::krStaticPos> previous;
+    size_t i = 0;
     for (const auto& position : cut) {
-      cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
-      const double lift = previous ? LimitLift(tip, GetPlungeLift(*previous, tip, lift_.minLeadAngle)) : 0;
-      tip.point += tip.axis * lift;
-      previous = tip;
-      samples_.push_back({position->GetHeight() - cut.GetLength(), lift});
+      tips[i].point += tips[i].axis * lifts[i];
+      samples_.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
       if (samples_.size() > 2) samples_.erase(samples_.begin());
-      MoveTo(tip, *position);
+      MoveTo(tips[i++], *position);
     }
   }
 
@@ -60,6 +66,27 @@ class Lifter {
   }
 
  private:
+  // False where the tool can't be lifted as far as that: then the limit is lower.
+  bool FindLifts(const std::vector<cc::krStaticPos>& tips, double& highest,
+                 std::vector<double>& lifts) const {
+    lifts.clear();
+    bool isDone = true;
+    std::optional<cc::krStaticPos> previous;
+    for (cc::krStaticPos tip : tips) {
+      const double wanted =
+          previous ? std::min(highest, GetPlungeLift(*previous, tip, lift_.minLeadAngle)) : 0;
+      const double lift = LimitLift(tip, wanted);
+      if (lift < wanted) {
+        highest = lift < 0.1 * wanted ? 0 : lift;
+        isDone = false;
+      }
+      tip.point += tip.axis * lift;
+      previous = tip;
+      lifts.push_back(lift);
+    }
+    return isDone;
+  }
+
   double LimitLift(const cc::krStaticPos& tip, double lift) const {
     const auto isFree = [&](double height) {
       return !lift_.holder->CheckPosition({tip.point + tip.axis * height, tip.axis, tip.reference});

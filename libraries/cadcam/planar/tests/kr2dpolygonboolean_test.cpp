@@ -49,6 +49,29 @@ TEST(PolygonBoolean, CombinesRegions) {
   const Contours otherPinched{
       MakeSquare(0.5, 1.5, 0.5),
       Contour({{1, 2}, {2, 2}, {2, 3}, {3, 3}, {3, 2}, {2, 2}, {2, 1}, {4, 1}, {4, 4}, {1, 4}, {1, 2}})};
+  const Contours chain{
+      MakeSquare(2.5, 4.5, 0.5), MakeSquare(7.5, 7.5, 0.5),
+      Contour({{4, 2}, {7, 2}, {7, 5}, {5, 5}, {5, 4}, {6, 4}, {6, 3}, {5, 3}, {5, 4}, {4, 4}, {4, 2}})};
+  const Contours otherChain{MakeSquare(1.5, 6.5, 0.5), MakeSquare(7.5, 6.5, 0.5),
+                            Contour({{2, 2},
+                                     {4, 2},
+                                     {4, 1},
+                                     {5, 1},
+                                     {5, 2},
+                                     {7, 2},
+                                     {7, 6},
+                                     {6, 6},
+                                     {6, 5},
+                                     {5, 5},
+                                     {5, 4},
+                                     {6, 4},
+                                     {6, 3},
+                                     {5, 3},
+                                     {5, 4},
+                                     {4, 4},
+                                     {4, 3},
+                                     {2, 3},
+                                     {2, 2}})};
   const struct {
     const char* name;
     Contours a, b;
@@ -69,6 +92,7 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
       {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 1, 9},
       {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 1, 2},
+      {"ring in common", chain, otherChain, Operation::Intersection, 1, 7},
       {"nothing added", square, {}, Operation::Union, 1, 16},
       {"nothing taken", square, {}, Operation::Difference, 1, 16},
       {"nothing in common", square, {}, Operation::Intersection, 0, 0},
@@ -77,6 +101,23 @@ TEST(PolygonBoolean, CombinesRegions) {
     const Contours result = kr2dPolygonBoolean::Run(test.a, test.b, test.operation, 0.01);
     EXPECT_EQ(result.size(), test.count) << test.name;
     EXPECT_NEAR(GetArea(result), test.area, 1e-12) << test.name;
+  }
+}
+
+// At most angles rounding parts the edge that they share.
+TEST(PolygonBoolean, NeighboursHaveNothingInCommon) {
+  for (int i = 0; i < 1000; ++i) {
+    const double angle = i * 0.01, c = std::cos(angle), s = std::sin(angle);
+    const auto turn = [&](const std::vector<Point>& corners) {
+      kr2dPolyLine<double> polyline;
+      for (const Point& p : corners) polyline.AddPoint(p.x * c - p.y * s, p.x * s + p.y * c);
+      polyline.Close();
+      return Contours{Contour(polyline)};
+    };
+    const Contours a = turn({{2, 0}, {3, 0}, {3, 4}, {2, 4}}), b = turn({{3, 1}, {5, 1}, {5, 3}, {3, 3}});
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Intersection, 0.01)), 0, 1e-5) << angle;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Union, 0.01)), 8, 1e-5) << angle;
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Difference, 0.01)), 4, 1e-5) << angle;
   }
 }
 
