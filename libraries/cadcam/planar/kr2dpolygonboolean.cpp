@@ -335,17 +335,49 @@ std::vector<BoostMultiPolygon> CombineAll(std::vector<Operands>& operands, const
   return results;
 }
 
+// Gives a polygon without the holes outside of a box.
+class HoleFilter {
+ public:
+  explicit HoleFilter(const Polygon& polygon) : polygon_(polygon), tree_(GetBoxes(polygon)) {}
+
+  Polygon Select(const Box& box) const {
+    std::vector<Ring> holes;
+    tree_.Traverse(box, [&](size_t i) {
+      holes.push_back(polygon_.inners[i]);
+      return false;
+    });
+    return {polygon_.outer, std::move(holes)};
+  }
+
+ private:
+  static std::vector<Box> GetBoxes(const Polygon& polygon) {
+    std::vector<Box> boxes;
+    for (const Ring& ring : polygon.inners) {
+      Box& box = boxes.emplace_back();
+      for (const Point& p : ring) box.Extend(p);
+    }
+    return boxes;
+  }
+
+  const Polygon& polygon_;
+  krBoundingBoxesTree tree_;
+};
+
 // Each polygon of the first region with those of the second that it may meet: all at once to subtract them,
 // one by one to find what both have in common.
 std::vector<Operands> SplitIntoParts(const Operands& operands, Operation operation) {
   std::vector<Box> boxes;
-  for (const Polygon& polygon : operands.b) boxes.push_back(polygon.box);
+  std::vector<HoleFilter> filters;
+  for (const Polygon& polygon : operands.b) {
+    boxes.push_back(polygon.box);
+    filters.emplace_back(polygon);
+  }
   const krBoundingBoxesTree tree(boxes);
   std::vector<Operands> parts;
   for (const Polygon& polygon : operands.a) {
     Region others;
     tree.Traverse(polygon.box, [&](size_t i) {
-      others.push_back(operands.b[i]);
+      others.push_back(filters[i].Select(polygon.box));
       if (operation == Operation::Intersection) parts.push_back({{polygon}, std::exchange(others, {})});
       return false;
     });

@@ -141,6 +141,12 @@ TEST(PolygonBoolean, CombinesFieldsOfContours) {
     EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, operation, 0.01)), area, 1e-10)
         << static_cast<int>(operation);
   }
+  // The second ones as holes of a plate.
+  Contours plate = b;
+  plate.push_back(MakeSquare(kSize / 2, kSize / 2, kSize));
+  EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, plate, Operation::Intersection, 0.01)), areaOfEach - common,
+              1e-10);
+  EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, plate, Operation::Difference, 0.01)), common, 1e-10);
 }
 
 TEST(PolygonBoolean, KeepsArcs) {
