@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "collision/primitives/offsetsolid.h"
 #include "misc/krexception.h"
@@ -305,23 +306,43 @@ void OffsetAcross(const krCollPiece& original, double offset, krPrimitiveVector&
 }
 
 // Lengthens the piece downwards: it covers all places on the way.
-void OffsetAlong(const krCollPiece& original, double offset, krPrimitiveVector& result) {
-  const krCollPiece piece = RequireShiftable(original);
+void Lower(const krCollPiece& piece, double way, krPrimitiveVector& result) {
   if (const auto* cylinder = piece.As<krCollCylinder>()) {
-    return result.AddCylinder(cylinder->radius, cylinder->height + offset, piece.z - offset, piece.origin);
+    return result.AddCylinder(cylinder->radius, cylinder->height + way, piece.z - way, piece.origin);
   }
   krCollPiece lowered = piece;
-  lowered.z -= offset;
+  lowered.z -= way;
   result.Add(lowered);
-  if (offset < 0) return;
+  if (way < 0) return;
   const auto* cone = piece.As<krCollCone>();
   const bool widensUp = cone && cone->topRadius > cone->bottomRadius;
-  const double widest = cone ? (widensUp ? cone->height : 0)
+  const double height = piece.GetHeight();
+  const double widest = cone ? (widensUp ? height : 0)
                         : piece.As<krCollLens>()
-                            ? piece.GetHeight() / 2
-                            : std::clamp(piece.GetArc()->centreHeight, 0.0, piece.GetHeight());
-  result.AddCylinder(piece.GetMaxRadius(), offset, piece.z + widest - offset, kSide);
+                            ? height / 2
+                            : std::clamp(piece.GetArc()->centreHeight - piece.GetRange().lower, 0.0, height);
+  result.AddCylinder(piece.GetMaxRadius(), way, piece.z + widest - way, kSide);
   if (!widensUp) result.Add(piece);
+}
+
+void OffsetAlong(const krCollPiece& piece, double offset, krPrimitiveVector& result) {
+  Lower(RequireShiftable(piece), offset, result);
+}
+
+// Bores end up as wide as where they were narrowest.
+void LowerSolid(double way, krPrimitiveVector& solid) {
+  krPrimitiveVector lowered(solid.GetTolerance());
+  for (krCollPiece piece : solid.GetPieces()) {
+    const size_t first = lowered.GetPieces().size();
+    const auto bore = std::exchange(piece.bore, std::nullopt);
+    Lower(piece, way, lowered);
+    if (!bore) continue;
+    const double radius = std::min(bore->bottomRadius, bore->topRadius);
+    for (size_t i = first; i < lowered.GetPieces().size(); ++i) {
+      lowered.GetPieces()[i].bore = krCollBore{radius, radius};
+    }
+  }
+  solid = lowered;
 }
 
 }  // namespace
@@ -360,6 +381,9 @@ krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& o
     if (vector.GetSolid() && !isCylinder) {
       // A part may be grown more coarsely than its shape is known.
       list.GetPieces() = OffsetSolid(*vector.GetSolid(), offsets, vector.GetTolerance()).GetPieces();
+      const double further = offsets.z - offsets.lower;
+      const bool isMesh = single && single->As<krCollMesh>();
+      if (further > kSlack && !isMesh) LowerSolid(further, list);
     } else {
       OffsetPrimitiveVector(vector, offsets, rules, list);
     }

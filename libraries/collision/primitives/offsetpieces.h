@@ -17,7 +17,8 @@ struct krOffsetRules {
 KR_EXPORT void OffsetPrimitiveVector(const krPrimitiveVector& source, const krCollPartOffsets& offsets,
                                      const krOffsetRules& rules, krPrimitiveVector& result);
 
-// The part with all its lists grown, or the part itself for offsets of 0.
+// The part with all its lists grown, or the part itself for offsets of 0. Solids grow at least as far along
+// the axis as across it.
 KR_EXPORT krCollToolPart OffsetPart(const krCollToolPart& part, const krCollPartOffsets& offsets,
                                     const krOffsetRules& rules);
 

@@ -52,8 +52,10 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
   krPrimitiveVector result(tolerance);
   if (const auto* mesh = dynamic_cast<const cadcam::krMeshSolidDefinition*>(solid.solid.Get())) {
     // Nothing tells how deep something is inside of a mesh: it can't become smaller.
-    result.Add(CreateMeshPiece(*mesh->GetMesh(), solid.z - offsets.lower, tolerance,
-                               2 * std::max(0.0, offsets.lower)));
+    // In the middle of its way down the clearance has to reach half as far as that is long.
+    const double half = std::max(0.0, offsets.z - offsets.lower) / 2;
+    result.Add(CreateMeshPiece(*mesh->GetMesh(), solid.z - offsets.lower - half, tolerance,
+                               2 * std::max(0.0, offsets.lower) + half));
     return result;
   }
   const Contour& profile = cadcam::CastToRevolvedSolid(*solid.solid).GetProfile();

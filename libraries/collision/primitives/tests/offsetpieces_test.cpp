@@ -10,6 +10,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "collision/primitives/converttool.h"
@@ -157,6 +158,40 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
   for (const auto& tool : evenTools) {
     EXPECT_EQ(CountMissed(*tool, {1, 1, 1}, random), 0) << typeid(*tool).name();
     EXPECT_EQ(CountMissed(*tool, {0.1, 0.1, 0.1}, random), 0) << typeid(*tool).name();
+  }
+}
+
+// Holders cover all places on their way down, and nothing but those.
+TEST(OffsetPieces, HoldersGrowFurtherAlongTheAxis) {
+  for (const double bore : {0.0, 4.0}) {
+    auto dimensions = MakeDimensions();
+    dimensions.holder = cadcam::CreateHolderFromPoints(
+        {{bore, 0}, {8, 0}, {15, 4}, {15, 12}, {9, 15}, {9, 20}, {bore, 20}, {bore, 0}}, kMetric);
+    const krCollToolPart holder = Convert(cadcam::krEndMill(dimensions)).holder;
+    const Outline even = GetOutline({OffsetPart(holder, {1, 1, 1}, {})});
+    const Outline further = GetOutline({OffsetPart(holder, {1, 1, 4}, {})});
+    for (double z = 25.05; z < 52; z += 0.1) {
+      double expected = 0;
+      for (int i = 0; i <= 300; ++i) expected = std::max(expected, even.GetRadius(z + i * 0.01));
+      EXPECT_NEAR(further.GetRadius(z), expected, 0.03) << bore << " " << z;
+    }
+    EXPECT_NEAR(further.GetBoreRadius(35), std::max(0.0, bore - 1), 1e-6);
+  }
+}
+
+// Wherever the mesh is moved to, its clearance reaches that far.
+TEST(OffsetPieces, MeshesReachAllPlaces) {
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+      std::vector<cadcam::krTPoint3d<double>>{{-5, 0, 0}, {5, 0, 0}, {0, 5, 9}},
+      cadcam::krTMesh<double>::Triangles{{0, 1, 2}}, kMetric);
+  const krPlacedSolid solid{cadcam::krMeshSolidDefinition(mesh).Clone(), 30};
+  for (const krCollPartOffsets& offsets : std::initializer_list<krCollPartOffsets>{{1, 1, 1}, {1, 1, 4}}) {
+    const krPrimitiveVector grown = OffsetSolid(solid, offsets, {kMetric, 0.01});
+    const krCollPiece& piece = grown.GetPieces()[0];
+    const double clearance = piece.As<krCollMesh>()->clearance, bottom = piece.z + clearance;
+    for (const double lowered : {0.0, offsets.z - offsets.lower}) {
+      EXPECT_GE(clearance, std::abs(bottom - (30 - lowered)) + offsets.lower) << offsets.z;
+    }
   }
 }
 
