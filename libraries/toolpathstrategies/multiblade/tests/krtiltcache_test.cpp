@@ -57,6 +57,7 @@ TEST(SliceStream, RefusesDeeplyNestedPositions) {
   }
   misc::krMemoryIOStream stream;
   WriteSlice(*slice, stream);
+  stream.SetReadPosition(0);
   EXPECT_THROW(ReadSlice(stream), misc::krException);
 }
 
