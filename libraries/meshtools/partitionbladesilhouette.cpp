@@ -66,11 +66,15 @@ class SideClassifier {
     SideEnds ends = FindSides();
     const size_t n = points_.size();
     const double limit = 0.01 * heights_[highest_];
-    size_t first = ends.topStart, last = ends.topEnd;
-    while (first != ends.bottomEnd && heights_[first] > limit) first = (first + n - 1) % n;
-    while (last != ends.bottomStart && heights_[last] > limit) last = (last + 1) % n;
-    ends.bottomEnd = first;
-    ends.bottomStart = last;
+    const auto findFoot = [&](size_t top, size_t bottom, size_t step) {
+      while (top != bottom) {
+        top = (top + step) % n;
+        if (heights_[top] <= limit) break;
+      }
+      return top;
+    };
+    ends.bottomEnd = findFoot(ends.topStart, ends.bottomEnd, n - 1);
+    ends.bottomStart = findFoot(ends.topEnd, ends.bottomStart, 1);
     return ends;
   }
 
