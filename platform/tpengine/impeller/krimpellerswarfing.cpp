@@ -102,25 +102,35 @@ Point krImpellerSwarfing::MoveOff(const Point& point) const {
   return nearest.closest + (point - nearest.closest).Normalized() * (tool_.radius + params_.GetStockRemain());
 }
 
+// A corner of the blade may touch as deep as its side, elsewhere on the tool: each peak is looked at closely.
 krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
-  Gouge deepest;
   // The blade's top also touches a ball in the tool whose centre lies up to a radius above it.
   const double length = std::max(0.0, position.reach - tool_.centerHeight + tool_.radius);
-  double deepestHeight = 0;
-  const auto tryHeight = [&](double height) {
+  const auto measure = [&](double height) -> Gouge {
     const Point place = position.tool.point + position.tool.axis * (tool_.centerHeight + height);
     const auto nearest = surfaces_.FindClosest(place);
+    if (nearest.distance == 0) return {};
     const double needed = tool_.radius + params_.GetStockRemain() + height * std::sin(tool_.taperAngle);
-    if (needed - nearest.distance <= deepest.depth || nearest.distance == 0) return;
-    deepest = {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
-    deepestHeight = height;
+    return {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
   };
   const int steps = 1 + static_cast<int>(2 * length / tool_.radius);
-  for (int i = 0; i <= steps; ++i) tryHeight(length * i / steps);
-  for (double step = length / steps / 2; step > tool_.radius / 50; step /= 2) {
-    const double middle = deepestHeight;
-    tryHeight(std::max(0.0, middle - step));
-    tryHeight(std::min(length, middle + step));
+  std::vector<Gouge> samples;
+  for (int i = 0; i <= steps; ++i) samples.push_back(measure(length * i / steps));
+  Gouge deepest;
+  for (int i = 0; i <= steps; ++i) {
+    Gouge peak = samples[i];
+    if (peak.depth < samples[std::max(i - 1, 0)].depth || peak.depth < samples[std::min(i + 1, steps)].depth)
+      continue;
+    double peakHeight = length * i / steps;
+    for (double step = length / steps / 2; step > tool_.radius / 50; step /= 2) {
+      for (const double height : {std::max(0.0, peakHeight - step), std::min(length, peakHeight + step)}) {
+        const Gouge gouge = measure(height);
+        if (gouge.depth <= peak.depth) continue;
+        peak = gouge;
+        peakHeight = height;
+      }
+    }
+    if (peak.depth > deepest.depth) deepest = peak;
   }
   return deepest;
 }

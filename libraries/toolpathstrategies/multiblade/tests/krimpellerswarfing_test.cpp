@@ -21,20 +21,25 @@ std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) 
 }
 
 TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
-  constexpr double kRadius = 3, kTolerance = 0.01;
+  constexpr double kTolerance = 0.01;
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
   const struct {
     double twist, taper, offset, lift;
     bool isUpperReversed;
-  } cases[] = {{1.1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true}, {-1, 0, 0, 5, false}, {0.4, 8, 0, 0, false}};
+    double lean = 0, radius = 3;
+  } cases[] = {{1.1, 0, 0, 0, false},
+               {0.5, 4, 0.3, 0, true},
+               {-1, 0, 0, 5, false},
+               {0.4, 8, 0, 0, false},
+               {0.72, 0, 0, 0, false, 0.1, 5.4}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const Wheel wheel{.twist = c.twist};
+    const Wheel wheel{.twist = c.twist, .lean = c.lean};
     const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
     const auto hub =
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-    const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * kRadius, kRadius, kTolerance);
-    const krSwarfTool tool{kRadius, kRadius, c.taper * std::numbers::pi / 180};
+    const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * c.radius, c.radius, kTolerance);
+    const krSwarfTool tool{c.radius, c.radius, c.taper * std::numbers::pi / 180};
     krSwarfParams params;
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
@@ -50,15 +55,15 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
         const auto &from = section[i - 1], &to = section[i];
         const Point tip = from.tool.point + (to.tool.point - from.tool.point) * share;
         const Point axis = (from.tool.axis * (1 - share) + to.tool.axis * share).Normalized();
-        EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * kRadius), kRadius + c.lift,
+        EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * c.radius), c.radius + c.lift,
                     (share < 1 ? 5 : 1.5) * kTolerance);
         double gap = 1e9;
-        for (double height = kRadius; height <= std::max(to.reach, 0.0) + kRadius; height += 0.25) {
-          gap = std::min(gap, distance.GetDistance(tip + axis * height) - kRadius - c.offset -
-                                  (height - kRadius) * std::sin(tool.taperAngle));
+        for (double height = c.radius; height <= std::max(to.reach, 0.0) + c.radius; height += 0.25) {
+          gap = std::min(gap, distance.GetDistance(tip + axis * height) - c.radius - c.offset -
+                                  (height - c.radius) * std::sin(tool.taperAngle));
         }
         EXPECT_GT(gap, -1.05 * kTolerance);
-        if (to.reach > kRadius) {
+        if (to.reach > c.radius) {
           ASSERT_LT(gap, 0.05);
         }
       }
