@@ -11,6 +11,7 @@
 #include <boost/geometry/geometries/register/ring.hpp>
 #include <boost/iterator/iterator_facade.hpp>
 #include <numeric>
+#include <span>
 
 #include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/kr2dgeometrypolygonizer.h"
@@ -18,6 +19,7 @@
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krparallelfor.h"
 
@@ -444,6 +446,40 @@ BoostMultiPolygon ToBoostPolygons(const std::vector<PolyLine>& boundaries) {
   return result;
 }
 
+// How far CombineOnGrid moves points at most.
+double GetGridSlack(const Region& region) {
+  double largest = 0;
+  for (const Polygon& polygon : region) {
+    const auto& [min, max] = polygon.box;
+    largest = std::max({largest, -min.x, -min.y, max.x, max.y});
+  }
+  return std::ldexp(largest, -25);
+}
+
+// How much the area of a region changes by that.
+double GetGridError(const Region& region) {
+  return boost::geometry::perimeter(region) * GetGridSlack(region);
+}
+
+// Edges that coincided before they were rounded may cross far from their ends, and leave slivers there.
+void RemoveSlivers(BoostMultiPolygon& polygons, double width) {
+  const auto clean = [width](BoostPolygon::ring_type& ring) {
+    if (ring.empty()) return;
+    BoostPolygon::ring_type cleaned;
+    for (const size_t i : RemoveFoldBacks(std::span(ring).first(ring.size() - 1), width)) {
+      cleaned.push_back(ring[i]);
+    }
+    if (!cleaned.empty()) cleaned.push_back(Point(cleaned.front()));
+    ring = std::move(cleaned);
+  };
+  for (BoostPolygon& polygon : polygons) {
+    clean(polygon.outer());
+    for (auto& inner : polygon.inners()) clean(inner);
+    std::erase_if(polygon.inners(), [](const auto& inner) { return inner.empty(); });
+  }
+  std::erase_if(polygons, [](const BoostPolygon& polygon) { return polygon.outer().empty(); });
+}
+
 // Never loses anything, but moves points by up to 1 / 2^26 of the largest coordinate.
 BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
   using kr2dPolygonSimplify::FillRule;
@@ -464,17 +500,9 @@ BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
                         : operation == Operation::SymmetricDifference ? FillRule::EvenOdd
                         : operation == Operation::Intersection        ? FillRule::TwoOrMore
                                                                       : FillRule::Positive;
-  return ToBoostPolygons(kr2dPolygonSimplify::Simplify(rings, rule));
-}
-
-// How much the area of a region changes when its points are moved as CombineOnGrid moves them.
-double GetGridError(const Region& region) {
-  double largest = 0;
-  for (const Polygon& polygon : region) {
-    const auto& [min, max] = polygon.box;
-    largest = std::max({largest, -min.x, -min.y, max.x, max.y});
-  }
-  return boost::geometry::perimeter(region) * std::ldexp(largest, -25);
+  BoostMultiPolygon result = ToBoostPolygons(kr2dPolygonSimplify::Simplify(rings, rule));
+  RemoveSlivers(result, 4 * std::max(GetGridSlack(operands.a), GetGridSlack(operands.b)));
+  return result;
 }
 
 bool HasArea(const BoostMultiPolygon& polygons, double expected, const Operands& operands) {
@@ -485,6 +513,7 @@ bool HasArea(const BoostMultiPolygon& polygons, double expected, const Operands&
 // Where regions touch each other in many places the library sometimes loses parts, or takes one region to lie
 // within the other. The area tells.
 BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation) {
+  constexpr double kSliverWidth = 1e-12;  // as close as points count as one
   std::atomic<bool> areTouching = false;
   if (operation == Operation::SymmetricDifference) {
     // Crossing points are the same in both, bit for bit. In the two differences rounding could part them.
@@ -493,12 +522,16 @@ BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation)
     BoostMultiPolygon rests =
         CombineInParts({ReadInPlace(all), ReadInPlace(common)}, Operation::Difference, areTouching);
     const double expected = boost::geometry::area(all) - boost::geometry::area(common);
-    return HasArea(rests, expected, operands) ? rests : CombineOnGrid(operands, operation);
+    if (!HasArea(rests, expected, operands)) return CombineOnGrid(operands, operation);
+    RemoveSlivers(rests, kSliverWidth);
+    return rests;
   }
   BoostMultiPolygon result = CombineInParts(operands, operation, areTouching);
   if (!areTouching) return result;
   BoostMultiPolygon onGrid = CombineOnGrid(operands, operation);
-  return HasArea(result, boost::geometry::area(onGrid), operands) ? result : onGrid;
+  if (!HasArea(result, boost::geometry::area(onGrid), operands)) return onGrid;
+  RemoveSlivers(result, kSliverWidth);
+  return result;
 }
 
 Sets RunOnRegions(Operands operands, Operation operation) {

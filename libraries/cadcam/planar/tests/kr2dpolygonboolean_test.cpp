@@ -110,17 +110,26 @@ TEST(PolygonBoolean, KeepsAreasWhereTurnedEdgesCoincide) {
     const char* name;
     std::vector<Point> a, b;
     double areaOfA, areaOfB, common;
+    double lengthOfUnion;  // at most
   } cases[] = {
-      {"neighbours", {{2, 0}, {3, 0}, {3, 4}, {2, 4}}, {{3, 1}, {5, 1}, {5, 3}, {3, 3}}, 4, 4, 0},
-      {"sides in line", {{6, 7}, {7, 7}, {7, 10}, {6, 10}}, {{4, 6}, {7, 6}, {7, 9}, {4, 9}}, 3, 9, 2},
+      {"neighbours", {{2, 0}, {3, 0}, {3, 4}, {2, 4}}, {{3, 1}, {5, 1}, {5, 3}, {3, 3}}, 4, 4, 0, 18},
+      {"sides in line", {{6, 7}, {7, 7}, {7, 10}, {6, 10}}, {{4, 6}, {7, 6}, {7, 9}, {4, 9}}, 3, 9, 2, 14},
       {"side and notch in line",
        {{6, 4}, {6, 2}, {5, 2}, {5, 4}, {4, 4}, {4, 7}, {6, 7}},
        {{3, 3}, {5, 3}, {5, 6}, {3, 6}},
        8,
        6,
-       2},
+       2,
+       16},
+      {"corner at a corner",
+       {{7, 5}, {7, 8}, {8, 8}, {8, 5}},
+       {{6, 5}, {7, 5}, {7, 4}, {4, 4}, {4, 7}, {6, 7}},
+       3,
+       7,
+       0,
+       20},
   };
-  for (const auto& [name, cornersOfA, cornersOfB, areaOfA, areaOfB, common] : cases) {
+  for (const auto& [name, cornersOfA, cornersOfB, areaOfA, areaOfB, common, lengthOfUnion] : cases) {
     for (int i = 0; i < 1000; ++i) {
       const double angle = i * 0.01, c = std::cos(angle), s = std::sin(angle);
       const auto turn = [&](const std::vector<Point>& corners) {
@@ -136,6 +145,12 @@ TEST(PolygonBoolean, KeepsAreasWhereTurnedEdgesCoincide) {
       EXPECT_NEAR(getArea(Operation::Intersection), common, 1e-5) << name << ' ' << angle;
       EXPECT_NEAR(getArea(Operation::Union), areaOfA + areaOfB - common, 1e-5) << name << ' ' << angle;
       EXPECT_NEAR(getArea(Operation::Difference), areaOfA - common, 1e-5) << name << ' ' << angle;
+      // Nothing sticks out of the outline.
+      double length = 0;
+      for (const Contour& contour : kr2dPolygonBoolean::Run(a, b, Operation::Union, 0.01)) {
+        length += contour.GetLength();
+      }
+      EXPECT_LE(length, lengthOfUnion + 1e-5) << name << ' ' << angle;
     }
   }
 }
