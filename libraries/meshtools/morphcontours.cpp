@@ -76,7 +76,8 @@ Bridge MeasureBridge(const Samples& a, const Samples& b, double onA, double onB)
   const Sample from = a.At(onA), to = b.At(onB);
   const Point way = to.point - from.point, along = from.direction + to.direction;
   const double distance = way.Length();
-  if (distance == 0 || along == Point()) return {distance, 0};
+  // Where the polylines meet, the way between them has no direction but that of rounding.
+  if (distance <= 1e-9 * (a.GetLength() + b.GetLength()) || along == Point()) return {distance, 0};
   return {distance, along.Normalized().Dot(way) / distance};
 }
 
