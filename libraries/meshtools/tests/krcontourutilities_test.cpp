@@ -148,6 +148,20 @@ TEST(krContourUtilities, MorphsDontHangOnRoundingWhereContoursMeet) {
     EXPECT_LT(GetDistance(element.GetPoint(), *exact), 1e-9);
 }
 
+TEST(krContourUtilities, MorphsDontHangOnPointsWithinStraightWays) {
+  const Contour hub = MakeHub(), tips = MakeTips();
+  std::vector<Point> points;
+  for (const krContourElement& element : hub->GetElements()) {
+    const Point point = element.GetPoint();
+    if (points.size() % 7 == 3) points.push_back(points.back() + (point - points.back()) * 0.3);
+    points.push_back(point);
+  }
+  const Contour plain = Utilities::MorphContours(hub, tips, 0.5);
+  const Contour morph = Utilities::MorphContours(krContour::FromPoints(points), tips, 0.5);
+  for (const krContourElement& element : morph->GetElements())
+    EXPECT_LT(GetDistance(element.GetPoint(), *plain), 1e-9);
+}
+
 TEST(krVirtualContour, PutsOffsetsTogether) {
   using Virtual = krVirtualContour;
   const auto hub = Virtual::CreateReal(MakeHub()), tips = Virtual::CreateReal(MakeTips());
