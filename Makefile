@@ -12,8 +12,8 @@
 
 run: packages
 	cmake --preset release
-	cmake --build --preset release --target host job
-	cd build/release && ./host && ./job part.stl part.job
+	cmake --build --preset release --target host wheel job
+	cd build/release && ./host && ./wheel && ./job part.stl part.job
 
 test: packages
 	cmake --preset release

@@ -1,6 +1,7 @@
 #include "meshtools/partitionbladesilhouette.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "meshtools/computemeridiansilhouette.h"
@@ -25,31 +26,65 @@ Points CopyCyclicRange(const Points& points, size_t a, size_t b) {
   return range;
 }
 
-double GetDistance(const krContour& hub, const PlanePoint& p) {
-  return (hub.FindT(hub.GetTAtPoint(p.x, p.y)).GetPoint() - p).Length();
+// Negative to the left of the hub's profile.
+double GetSignedDistance(const krContour& hub, const PlanePoint& p) {
+  const krContourElement element = hub.FindT(hub.GetTAtPoint(p.x, p.y));
+  const PlanePoint way = p - element.GetPoint();
+  return std::copysign(way.Length(), element.GetUnitNormal().Dot(way));
+}
+
+// Above the hub: on the side where most of the blade is. Roots may reach into the hub.
+std::vector<double> GetHeights(const krContour& hub, const Points& points) {
+  std::vector<double> heights;
+  for (const PlanePoint& p : points) heights.push_back(GetSignedDistance(hub, p));
+  const auto [lowest, highest] = std::ranges::minmax(heights);
+  if (highest < -lowest) {
+    for (double& height : heights) height = -height;
+  }
+  return heights;
 }
 
 class SideClassifier {
  public:
   SideClassifier(const Points& points, const std::vector<size_t>& corners, const krContour& hub)
-      : points_(points), corners_(corners) {
-    std::vector<double> distances;
-    for (const PlanePoint& p : points) distances.push_back(GetDistance(hub, p));
-    nearest_ = std::ranges::min_element(distances) - distances.begin();
-    farthest_ = std::ranges::max_element(distances) - distances.begin();
+      : points_(points), corners_(corners), heights_(GetHeights(hub, points)) {
+    lowest_ = std::ranges::min_element(heights_) - heights_.begin();
+    highest_ = std::ranges::max_element(heights_) - heights_.begin();
     for (size_t i = 0; i < corners.size(); ++i) {
       Side side;
       for (size_t k = corners[i];; k = (k + 1) % points.size()) {
-        side.nearest = std::min(side.nearest, distances[k]);
-        side.farthest = std::max(side.farthest, distances[k]);
+        side.lowest = std::min(side.lowest, heights_[k]);
+        side.highest = std::max(side.highest, heights_[k]);
         if (k == GetCorner(i + 1)) break;
       }
       sides_.push_back(side);
     }
   }
 
+  // Wide roots have corners in odd places: wherever those are, edges end where they reach the hub.
   SideEnds Classify() const {
-    if (corners_.size() < 2) return {nearest_, nearest_, farthest_, farthest_};
+    SideEnds ends = FindSides();
+    const size_t n = points_.size();
+    const double limit = 0.01 * heights_[highest_];
+    const auto findFoot = [&](size_t top, size_t bottom, size_t step) {
+      while (top != bottom) {
+        top = (top + step) % n;
+        if (heights_[top] <= limit) break;
+      }
+      return top;
+    };
+    ends.bottomEnd = findFoot(ends.topStart, ends.bottomEnd, n - 1);
+    ends.bottomStart = findFoot(ends.topEnd, ends.bottomStart, 1);
+    return ends;
+  }
+
+ private:
+  struct Side {
+    double lowest = 1e308, highest = -1e308;
+  };
+
+  SideEnds FindSides() const {
+    if (corners_.size() < 2) return {lowest_, lowest_, highest_, highest_};
     const auto [first, count] = FindBottom();
     const size_t n = sides_.size(), after = first + count, rest = n - count;
     SideEnds ends = {GetCorner(first), GetCorner(after), GetCorner(after), GetCorner(first)};
@@ -61,7 +96,7 @@ class SideClassifier {
     } else if (rest > 2) {
       size_t top = after + 1;
       for (size_t i = top; i + 1 < first + n; ++i) {
-        if (sides_[i % n].nearest > sides_[top % n].nearest) top = i;
+        if (sides_[i % n].lowest > sides_[top % n].lowest) top = i;
       }
       ends.topStart = GetCorner(top);
       ends.topEnd = GetCorner(top + 1);
@@ -69,31 +104,27 @@ class SideClassifier {
     return ends;
   }
 
- private:
-  struct Side {
-    double nearest = 1e308, farthest = 0;  // distances from the hub
-  };
-
   size_t GetCorner(size_t i) const { return corners_[i % corners_.size()]; }
   double GetChord(size_t a, size_t b) const { return (points_[b] - points_[a]).SquaredLength(); }
 
   // The first and the number of the sides that lie on the hub, or else only the one nearest to it.
   std::pair<size_t, size_t> FindBottom() const {
     const size_t n = sides_.size();
-    const double limit = 0.05 * std::ranges::max(sides_, {}, &Side::farthest).farthest;
-    const auto isBottom = [&](size_t i) { return sides_[i % n].farthest <= limit; };
+    const double limit = 0.05 * heights_[highest_];
+    const auto isBottom = [&](size_t i) { return sides_[i % n].highest <= limit; };
     for (size_t i = 0; i < n; ++i) {
       if (!isBottom(i) || isBottom(i + n - 1)) continue;
       size_t count = 1;
       while (isBottom(i + count)) ++count;
       return {i, count};
     }
-    return {std::ranges::min_element(sides_, {}, &Side::farthest) - sides_.begin(), 1};
+    return {std::ranges::min_element(sides_, {}, &Side::highest) - sides_.begin(), 1};
   }
 
   const Points& points_;
   const std::vector<size_t>& corners_;
-  size_t nearest_, farthest_;
+  std::vector<double> heights_;  // of all points above the hub
+  size_t lowest_, highest_;      // points
   std::vector<Side> sides_;
 };
 

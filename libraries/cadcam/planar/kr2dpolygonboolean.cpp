@@ -226,7 +226,8 @@ void Append(BoostMultiPolygon& polygons, Sets& result) {
 // Whether outlines touch each other or themselves, instead of crossing each time at a place of its own.
 struct TouchFinder : boost::geometry::detail::overlay::overlay_null_visitor {
   template <class Turns>
-  void visit_turns(int, const Turns& turns) {
+  void visit_turns(int phase, const Turns& turns) {
+    if (phase == 1) isTouching |= IsSomeMissing(turns);  // later the outlines' own are among them
     isTouching |= std::any_of(turns.begin(), turns.end(), [](const auto& turn) {
       return turn.method != boost::geometry::detail::overlay::method_crosses ||
              IsAtCorner(turn.operations[0].fraction) || IsAtCorner(turn.operations[1].fraction);
@@ -240,6 +241,15 @@ struct TouchFinder : boost::geometry::detail::overlay::overlay_null_visitor {
   void visit_traverse_reject(const Turns&, const Turn&, const Next&,
                              boost::geometry::detail::overlay::traverse_error_type) {
     isTouching = true;
+  }
+  // Rounding may hide a place where a corner touches an edge. Then one outline doesn't enter the other as
+  // often as it leaves it.
+  template <class Turns>
+  static bool IsSomeMissing(const Turns& turns) {
+    const auto count = std::count_if(turns.begin(), turns.end(), [](const auto& turn) {
+      return turn.operations[0].operation == boost::geometry::detail::overlay::operation_union;
+    });
+    return 2 * static_cast<size_t>(count) != turns.size();
   }
   // By the place on an edge. Rounding may show a corner that touches an edge as one that crosses it.
   template <class Ratio>

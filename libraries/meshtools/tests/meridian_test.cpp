@@ -132,4 +132,36 @@ TEST(PartitionBladeSilhouette, RunsOnAlongTheTipsBesideRoundedCorners) {
   for (const double t : {-10.0, top->GetLength() + 10}) EXPECT_NEAR(top->FindT(t).GetPoint().y, 30, 0.01);
 }
 
+// Fillets widen the root, which reaches into the hub: its outline has corners there and bends without any.
+TEST(PartitionBladeSilhouette, EdgesBeginAtTheHubAboveWideRoots) {
+  const Wheel wheel;
+  const auto hub = RotConfSpace::ExtractProfileContour({wheel.MakeHub()}, {}, {0, 0, 1}, {}).contour;
+  constexpr double kFirst = 0.05, kLast = 0.84;
+  for (const double fillet : {1.0, 2.0, 2.8, 4.0}) {
+    constexpr uint32_t kArc = 20, kColumns = 120;
+    const auto blade = meshtools::test::MakeGrid(kArc + 3, kColumns, false, [&](uint32_t i, uint32_t j) {
+      const double a = std::numbers::pi / 2 * std::clamp(int(i) - 1, 0, int(kArc)) / kArc;
+      const double wider = fillet * (1 - std::sin(a)) / hub->GetLength();
+      const double s = std::lerp(kFirst - wider, kLast + wider, j / (kColumns - 1.0));
+      const PlanePoint up = wheel.tips(s) - wheel.hub(s);
+      const double above = fillet * (1 - std::cos(a)) / up.Length();
+      const PlanePoint p = wheel.hub(s) + up * (i == 0 ? -0.1 : i == kArc + 2 ? 1 : above);
+      return Point(p.x, 0, p.y);
+    });
+    for (const double degrees : {15, 45}) {
+      const auto sides = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {blade}, *hub, 1e-12,
+                                                                degrees * std::numbers::pi / 180);
+      const auto expectNear = [&](const PlanePoint& a, const PlanePoint& b, double distance) {
+        EXPECT_LT((b - a).Length(), distance)
+            << "fillet " << fillet << ", corners of " << degrees << " degrees: " << a.x << " " << a.y
+            << " instead of " << b.x << " " << b.y;
+      };
+      expectNear(sides.trailingEdge.GetStartPoint(), wheel.hub(kFirst), fillet + 1);
+      expectNear(sides.leadingEdge.GetStartPoint(), wheel.hub(kLast), fillet + 1);
+      expectNear(sides.trailingEdge.GetEndPoint(), wheel.tips(kFirst), 0.5);
+      expectNear(sides.leadingEdge.GetEndPoint(), wheel.tips(kLast), 0.5);
+    }
+  }
+}
+
 }  // namespace

@@ -27,8 +27,9 @@ using Strategy = krImpellerTiltParams::TiltStrategy;
 constexpr int kBlades = 2;
 
 struct SmallJob : Job {
-  explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades, double twist = 1)
-      : Job(Wheel{.bladeCount = blades, .twist = twist}) {
+  explicit SmallJob(const misc::krstring& switches, int layers = 2, int blades = kBlades)
+      : SmallJob(switches, layers, Wheel{.bladeCount = blades}) {}
+  SmallJob(const misc::krstring& switches, int layers, const Wheel& wheel) : Job(wheel) {
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(layers);
     GetMachParam().SetResearchProjectSettings(switches);
@@ -105,23 +106,39 @@ TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
   EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
 }
 
-// Where the layer above leans otherwise, the tool turns on its way up.
-TEST(ImpellerTilting, HelicalPathsDontJerkBetweenLayers) {
-  SmallJob job(L"", 2, 1, 0);
-  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
-  job.impeller.GetCutParams().SetCutDirection(
-      krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
-  krShapeDepot::krCollisionsReport report;
-  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-  size_t from = 0;
-  for (size_t to = 1; to < positions.size(); ++to) {
-    const auto getWay = [&] {
-      return cadcam::Distance(positions[from].tip + positions[from].axis * kBallRadius,
-                              positions[to].tip + positions[to].axis * kBallRadius);
-    };
-    while (getWay() > 1) ++from;
-    if (positions[from].isLink || positions[to].isLink) continue;
-    EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
+TEST(ImpellerTilting, HelicalPathsDontJerk) {
+  const struct {
+    const char* name;
+    Wheel wheel;
+    Strategy strategy;
+    int layers;
+  } cases[] = {
+      // Where the layer above leans otherwise, the tool turns on its way up.
+      {"between layers", {.bladeCount = 1, .twist = 0}, Strategy::TsSwarfBlades, 2},
+      // There the loop runs back for a short way before it goes on round the blade.
+      {"over the open top",
+       {.bladeCount = 1, .thickness = 4, .twist = -0.9, .from = 3, .to = 78},
+       Strategy::TsTiltLines,
+       3},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    SmallJob job(L"", c.layers, c.wheel);
+    job.impeller.GetTiltParams().SetTiltStrategy(c.strategy);
+    job.impeller.GetCutParams().SetCutDirection(
+        krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    size_t from = 0;
+    for (size_t to = 1; to < positions.size(); ++to) {
+      const auto getWay = [&] {
+        return cadcam::Distance(positions[from].tip + positions[from].axis * kBallRadius,
+                                positions[to].tip + positions[to].axis * kBallRadius);
+      };
+      while (getWay() > 1) ++from;
+      if (positions[from].isLink || positions[to].isLink) continue;
+      EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
+    }
   }
 }
 
@@ -274,7 +291,7 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
 TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
   constexpr double kExtension = 4, kAngle = 10;
   const auto calculate = [&](const wchar_t* switches, double angle) {
-    SmallJob job(switches, 1, 1, 0.5);
+    SmallJob job(switches, 1, Wheel{.bladeCount = 1, .twist = 0.5});
     job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
     job.impeller.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(kExtension);
     job.GetMachParam().GetCollControl().SetAngularClearance(angle);

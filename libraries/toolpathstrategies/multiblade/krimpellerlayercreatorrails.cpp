@@ -67,6 +67,20 @@ void SetFlanks(krBlade& blade) {
   }
 }
 
+// Over the open top of a blade, a loop may run back for a short way. That doesn't lead to the other flank.
+bool ChangesFlanksOften(const krBlade& blade) {
+  for (const auto& slice : blade) {
+    if (!slice->IsAllAround()) continue;
+    for (const auto& cut : *slice) {
+      int changes = 0;
+      for (auto from = cut->begin(), to = from; from != cut->end() && ++to != cut->end(); from = to)
+        changes += (*from)->flank != (*to)->flank;
+      if (changes > 2) return true;
+    }
+  }
+  return false;
+}
+
 // Where positions have none yet.
 void SetBladePositions(krBlade& blade) {
   const krTiltLinesData& rail = *blade.GetTiltRail();
@@ -114,7 +128,10 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
   DoEraseCutsBehindMaterial(layer);
   layer.GetBlades().Filter();
-  for (const auto& blade : layer.GetBlades()) krRailCreator(options).CreateRail(*blade);
+  for (const auto& blade : layer.GetBlades()) {
+    if (ChangesFlanksOften(*blade)) SetFlanks(*blade);
+    krRailCreator(options).CreateRail(*blade);
+  }
 }
 
 void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {

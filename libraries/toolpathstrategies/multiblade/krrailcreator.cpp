@@ -30,14 +30,16 @@ Sides SelectLongestSideSlices(const krBlade& blade, double toolRadius) {
 }
 
 // U runs evenly along the side, from the trailing to the leading edge and back on the other side.
-void SampleSide(const krSlice& side, bool isLeft, krPiecewiseQuadraticMap& tToU,
+// Returns whether it runs back for some way.
+bool SampleSide(const krSlice& side, bool isLeft, krPiecewiseQuadraticMap& tToU,
                 krPiecewiseQuadraticMap& uToT, PointMap& centers) {
   constexpr int kSamples = 1000;
+  constexpr double kLeastWayBack = 1e-3;  // as a part of its length
   const auto slice = side.IsLeadingToTrailing() ? side.Reverse() : side.Clone();
   slice->SetHeights();
   krCut& cut = *slice->front();
   auto before = cut.begin();
-  double previousT = 1e308;
+  double previousT = 1e308, highestT = -1e308, way = 0;
   for (int k = 0; k < kSamples; ++k) {
     const double share = k / (kSamples - 1.0) * 0.999999998 + 1e-9;  // the ends belong to neither side
     const double u = isLeft ? share : 2 - share, height = share * cut.GetLength();
@@ -50,8 +52,11 @@ void SampleSide(const krSlice& side, bool isLeft, krPiecewiseQuadraticMap& tToU,
     uToT.Insert(u, t);
     if (std::abs(t - previousT) > 1e-12) tToU.Insert(t, u);
     previousT = t;
+    highestT = std::max(highestT, t);
+    way = std::max(way, highestT - t);
     centers.emplace(u, from.GetSphereCenter() + (to.GetSphereCenter() - from.GetSphereCenter()) * fraction);
   }
+  return way > kLeastWayBack * cut.GetLength();
 }
 
 }  // namespace
@@ -60,8 +65,8 @@ void krRailCreator::CreateRail(krBlade& blade) const {
   const Sides sides = SelectLongestSideSlices(blade, options_.toolRadius);
   const auto rail = misc::MakeAutoPointer<krTiltLinesData>();
   PointMap centers;
-  if (sides.left) SampleSide(*sides.left, true, rail->tuLeft, rail->utLeft, centers);
-  if (sides.right) SampleSide(*sides.right, false, rail->tuRight, rail->utRight, centers);
+  if (sides.left) rail->runsBack |= SampleSide(*sides.left, true, rail->tuLeft, rail->utLeft, centers);
+  if (sides.right) rail->runsBack |= SampleSide(*sides.right, false, rail->tuRight, rail->utRight, centers);
   CreateKUMapping(blade, *rail);
 
   krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo left, right;

@@ -84,9 +84,10 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
   }
 }
 
-krSwarfPathPoint GetMiddle(const krSwarfPathPoint& from, const krSwarfPathPoint& to) {
-  return {{(from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis, from.tool.reference},
-          (from.reach + to.reach) / 2};
+krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& to, double share) {
+  const auto mix = [&](const auto& a, const auto& b) { return a * (1 - share) + b * share; };
+  return {{mix(from.tool.point, to.tool.point), mix(from.tool.axis, to.tool.axis), from.tool.reference},
+          mix(from.reach, to.reach)};
 }
 
 }  // namespace
@@ -103,7 +104,8 @@ Point krImpellerSwarfing::MoveOff(const Point& point) const {
 
 krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
   Gouge deepest;
-  const double length = std::max(0.0, position.reach - tool_.centerHeight);
+  // The blade's top also touches a ball in the tool whose centre lies up to a radius above it.
+  const double length = std::max(0.0, position.reach - tool_.centerHeight + tool_.radius);
   double deepestHeight = 0;
   const auto tryHeight = [&](double height) {
     const Point place = position.tool.point + position.tool.axis * (tool_.centerHeight + height);
@@ -147,13 +149,21 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   return {};
 }
 
+// While the tool turns, it may cut deepest beside the middle.
+bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
+  constexpr double kShares[] = {0.5, 0.25, 0.75};
+  return std::all_of(std::begin(kShares), std::end(kShares), [&](double share) {
+    return FindDeepestGouge(GetBetween(from, to, share)).depth <= params_.GetCutTolerance();
+  });
+}
+
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  const krSwarfPathPoint middle = GetMiddle(from.position, to.position);
+  const krSwarfPathPoint middle = GetBetween(from.position, to.position, 0.5);
   cc::krStaticPos onHub = middle.tool;
-  const bool isFree = FindDeepestGouge(middle).depth <= params_.GetCutTolerance() && dropper.Drop(onHub) &&
+  const bool isFree = IsWayFree(from.position, to.position) && dropper.Drop(onHub) &&
                       (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
   if (!isFree && depth < kMostHalvings) {
     if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
@@ -183,9 +193,8 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
   constexpr int kMostHalvings = 6;
   const auto addBetween = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
                               int halvings) -> void {
-    krSwarfPathPoint middle = GetMiddle(from, to);
-    if (halvings == 0 || FindDeepestGouge(middle).depth <= params_.GetCutTolerance() || !isPlaced(middle))
-      return;
+    krSwarfPathPoint middle = GetBetween(from, to, 0.5);
+    if (halvings == 0 || IsWayFree(from, to) || !isPlaced(middle)) return;
     self(self, from, middle, halvings - 1);
     extension.push_back(middle);
     self(self, middle, to, halvings - 1);

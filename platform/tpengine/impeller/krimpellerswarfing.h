@@ -52,6 +52,7 @@ class krImpellerSwarfing {
   std::optional<Place> PlaceTool(const Point& lower, const Point& upper,
                                  const krBullNoseDropper& dropper) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
+  bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
   Point MoveOff(const Point& point) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;

@@ -13,6 +13,7 @@ struct krAllRails;
 struct krTiltLinesData {
   krPiecewiseQuadraticMap tuLeft, utLeft, tuRight, utRight;  // from the first to the second, on one side
   krPiecewiseQuadraticMap uToK, kToU;
+  bool runsBack = false;  // for some way, so that t alone doesn't name a place
 
   // Where tools stand, by their places on the blade.
   krBladeBothSidesTiltInfo<krTiltPosition> railPositions;

@@ -135,8 +135,7 @@ class RayCreator {
       for (const krPosition& position : ray->GetPositions()) {
         const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
         const bool isLastOfLine = width < 0;
-        if (isLastOfLine ||
-            layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < 5 * params_.calcTol)
+        if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < GetRoughness())
           continue;
         const double middle = position.u + 0.5 * width;
         hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
@@ -145,6 +144,8 @@ class RayCreator {
     return hints;
   }
 
+  // How far outlines may stray from the surface that they stand for.
+  double GetRoughness() const { return 5 * params_.calcTol; }
   double GetPeriod() const { return layer_.GetUMax() - layer_.GetUMin(); }
   // From one u to another: upwards, or the shorter way round.
   double GetWay(double from, double to, bool upwards) const {
@@ -160,20 +161,24 @@ class RayCreator {
     std::vector<RayIterator> order;
     for (RayIterator ray = rays.begin(); ray != rays.end(); ++ray) order.push_back(ray);
     const auto count = static_cast<int32_t>(order.size());
+    std::vector<int32_t> lower(count), upper(count);
+    for (int32_t i = 0; i < count; ++i) {
+      lower[i] = FindNeighbour(order, i, -1);
+      upper[i] = FindNeighbour(order, i, 1);
+    }
     std::vector<char> isDue(count, true), isNew(count, false);
     while (std::ranges::find(isDue, true) != isDue.end()) {
       std::vector<std::list<krRay>> scanned(count);
       misc::krParallelFor({}, 0, count, [&](int32_t i) {
-        if (isDue[i])
-          scanned[i] = ScanAgain(*order[i], *order[std::max(i - 1, 0)], *order[std::min(i + 1, count - 1)]);
+        if (isDue[i]) scanned[i] = ScanAgain(*order[i], *order[lower[i]], *order[upper[i]]);
       });
-      std::ranges::fill(isDue, false);
+      for (int32_t i = 0; i < count; ++i) isDue[i] = !scanned[lower[i]].empty() || !scanned[upper[i]].empty();
       for (int32_t i = 0; i < count; ++i) {
         if (scanned[i].empty()) continue;
         const RayIterator replacement = scanned[i].begin();
         rays.splice(order[i], scanned[i]);
         rays.erase(std::exchange(order[i], replacement));
-        isNew[i] = isDue[std::max(i - 1, 0)] = isDue[std::min(i + 1, count - 1)] = true;
+        isNew[i] = true;
       }
     }
     std::vector<Gap> gaps;
@@ -182,6 +187,17 @@ class RayCreator {
       if (isNew[i - 1] || isNew[i]) AddGap(gaps, {order[i - 1], order[i]});
     }
     return gaps;
+  }
+
+  // The next ray that is worth following, or the ray itself. Where an outline runs along the rays, those
+  // within its roughness cross it at ever more places the more often they are scanned: two of them would send
+  // each other back without end.
+  int32_t FindNeighbour(const std::vector<RayIterator>& order, int32_t ray, int32_t step) const {
+    const auto count = static_cast<int32_t>(order.size());
+    for (int32_t i = ray + step; 0 <= i && i < count; i += step) {
+      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= GetRoughness()) return i;
+    }
+    return ray;
   }
 
   // A ray that has more ends than the one before; no ray if nothing was missed.

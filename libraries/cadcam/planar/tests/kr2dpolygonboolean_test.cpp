@@ -104,20 +104,39 @@ TEST(PolygonBoolean, CombinesRegions) {
   }
 }
 
-// At most angles rounding parts the edge that they share.
-TEST(PolygonBoolean, NeighboursHaveNothingInCommon) {
-  for (int i = 0; i < 1000; ++i) {
-    const double angle = i * 0.01, c = std::cos(angle), s = std::sin(angle);
-    const auto turn = [&](const std::vector<Point>& corners) {
-      kr2dPolyLine<double> polyline;
-      for (const Point& p : corners) polyline.AddPoint(p.x * c - p.y * s, p.x * s + p.y * c);
-      polyline.Close();
-      return Contours{Contour(polyline)};
-    };
-    const Contours a = turn({{2, 0}, {3, 0}, {3, 4}, {2, 4}}), b = turn({{3, 1}, {5, 1}, {5, 3}, {3, 3}});
-    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Intersection, 0.01)), 0, 1e-5) << angle;
-    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Union, 0.01)), 8, 1e-5) << angle;
-    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, b, Operation::Difference, 0.01)), 4, 1e-5) << angle;
+// At most angles rounding parts the edges that they share, and hides some of the places where they touch.
+TEST(PolygonBoolean, KeepsAreasWhereTurnedEdgesCoincide) {
+  const struct {
+    const char* name;
+    std::vector<Point> a, b;
+    double areaOfA, areaOfB, common;
+  } cases[] = {
+      {"neighbours", {{2, 0}, {3, 0}, {3, 4}, {2, 4}}, {{3, 1}, {5, 1}, {5, 3}, {3, 3}}, 4, 4, 0},
+      {"sides in line", {{6, 7}, {7, 7}, {7, 10}, {6, 10}}, {{4, 6}, {7, 6}, {7, 9}, {4, 9}}, 3, 9, 2},
+      {"side and notch in line",
+       {{6, 4}, {6, 2}, {5, 2}, {5, 4}, {4, 4}, {4, 7}, {6, 7}},
+       {{3, 3}, {5, 3}, {5, 6}, {3, 6}},
+       8,
+       6,
+       2},
+  };
+  for (const auto& [name, cornersOfA, cornersOfB, areaOfA, areaOfB, common] : cases) {
+    for (int i = 0; i < 1000; ++i) {
+      const double angle = i * 0.01, c = std::cos(angle), s = std::sin(angle);
+      const auto turn = [&](const std::vector<Point>& corners) {
+        kr2dPolyLine<double> polyline;
+        for (const Point& p : corners) polyline.AddPoint(p.x * c - p.y * s, p.x * s + p.y * c);
+        polyline.Close();
+        return Contours{Contour(polyline)};
+      };
+      const Contours a = turn(cornersOfA), b = turn(cornersOfB);
+      const auto getArea = [&](Operation operation) {
+        return GetArea(kr2dPolygonBoolean::Run(a, b, operation, 0.01));
+      };
+      EXPECT_NEAR(getArea(Operation::Intersection), common, 1e-5) << name << ' ' << angle;
+      EXPECT_NEAR(getArea(Operation::Union), areaOfA + areaOfB - common, 1e-5) << name << ' ' << angle;
+      EXPECT_NEAR(getArea(Operation::Difference), areaOfA - common, 1e-5) << name << ' ' << angle;
+    }
   }
 }
 

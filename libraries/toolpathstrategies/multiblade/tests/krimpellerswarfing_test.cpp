@@ -26,7 +26,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
   const struct {
     double twist, taper, offset, lift;
     bool isUpperReversed;
-  } cases[] = {{1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true}, {-1, 0, 0, 5, false}};
+  } cases[] = {{1.1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true}, {-1, 0, 0, 5, false}, {0.4, 8, 0, 0, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const Wheel wheel{.twist = c.twist};
@@ -45,19 +45,19 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
     for (size_t i = 1; i < section.size(); ++i) {
-      // Also halfway to the next position.
-      for (const double share : {0.5, 1.0}) {
+      // Also on the way to the next position.
+      for (const double share : {0.25, 0.5, 0.75, 1.0}) {
         const auto &from = section[i - 1], &to = section[i];
         const Point tip = from.tool.point + (to.tool.point - from.tool.point) * share;
         const Point axis = (from.tool.axis * (1 - share) + to.tool.axis * share).Normalized();
         EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * kRadius), kRadius + c.lift,
                     (share < 1 ? 5 : 1.5) * kTolerance);
         double gap = 1e9;
-        for (double height = kRadius; height <= to.reach; height += 0.5) {
+        for (double height = kRadius; height <= std::max(to.reach, 0.0) + kRadius; height += 0.25) {
           gap = std::min(gap, distance.GetDistance(tip + axis * height) - kRadius - c.offset -
                                   (height - kRadius) * std::sin(tool.taperAngle));
         }
-        ASSERT_GT(gap, -1.2 * kTolerance);
+        EXPECT_GT(gap, -1.05 * kTolerance);
         if (to.reach > kRadius) {
           ASSERT_LT(gap, 0.05);
         }

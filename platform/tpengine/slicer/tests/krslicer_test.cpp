@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -124,6 +125,21 @@ TEST(krSlicer, BallsGoRoundBendsOfTheLayer) {
     last = &ray;
   }
   EXPECT_LT(space.rays->size(), 100);
+}
+
+// A wall along the rays that isn't quite even: the rays within its waves cross it all the way.
+TEST(krSlicer, DoesNotTraceTheRoughnessOfWallsAlongTheRays) {
+  std::atomic<int> checks = 0;
+  const krSlicerParams params = MakeParams(MakePlane(1000, 20), [&](double u, double v) {
+    ++checks;
+    return u > 0 && u < 1000 && v > 0 && v < 10 + 0.002 * (std::sin(31 * u) + std::sin(43 * u));
+  });
+  const auto outlines = RaysToPolylines(CreateRays(params));
+  ASSERT_FALSE(outlines.empty());
+  double area = 0;
+  for (const auto& outline : outlines) area += outline.SignedArea();
+  EXPECT_NEAR(std::abs(area), 10000, 1000 * params.calcTol);
+  EXPECT_LT(checks, 1'000'000);
 }
 
 TEST(krSlicer, RaysAvoidRoundHeights) {
