@@ -13,7 +13,7 @@ using Point = krContour::Point;
 using PolyLine = krContourUtilities::PolyLine;
 
 struct Sample {
-  Point point, direction;
+  Point point;
   double place;  // the part of the length up to here
 };
 
@@ -24,8 +24,7 @@ class Samples {
     const std::vector<Point>& points = polyline.GetPoints();
     for (size_t i = 0; i < points.size(); ++i) {
       if (i > 0) length_ += cadcam::Distance(points[i - 1], points[i]);
-      const Point chord = points[std::min(i + 1, points.size() - 1)] - points[i > 0 ? i - 1 : 0];
-      samples_.push_back({points[i], chord == Point() ? Point() : chord.Normalized(), length_});
+      samples_.push_back({points[i], length_});
     }
     for (Sample& sample : samples_) sample.place = length_ > 0 ? sample.place / length_ : 0;
   }
@@ -34,23 +33,26 @@ class Samples {
   const std::vector<Sample>& Get() const { return samples_; }
 
   // Beyond the ends it stays at them.
-  Sample At(double place) const {
+  Point At(double place) const {
     const auto above =
         std::upper_bound(samples_.begin(), samples_.end(), place,
                          [](double value, const Sample& sample) { return value < sample.place; });
-    if (above == samples_.end()) return samples_.back();
-    if (above == samples_.begin()) return samples_.front();
+    if (above == samples_.end()) return samples_.back().point;
+    if (above == samples_.begin()) return samples_.front().point;
     const Sample &a = above[-1], &b = *above;
-    const double s = (place - a.place) / (b.place - a.place);
-    const Point direction = a.direction + (b.direction - a.direction) * s;
-    return {a.point + (b.point - a.point) * s, direction == Point() ? a.direction : direction.Normalized(),
-            place};
+    return a.point + (b.point - a.point) * ((place - a.place) / (b.place - a.place));
+  }
+  // Over a stretch, so that it doesn't hang on where the points lie.
+  Point GetDirection(double place) const {
+    constexpr double kReach = 0.01;
+    const Point chord = At(place + kReach) - At(place - kReach);
+    return chord == Point() ? chord : chord.Normalized();
   }
 
   // In two at a place, which ends the one and begins the other.
   std::pair<PolyLine, PolyLine> SplitAt(double place) const {
     std::pair<PolyLine, PolyLine> parts;
-    const Point middle = At(place).point;
+    const Point middle = At(place);
     for (const Sample& sample : samples_) {
       if (sample.place < place) parts.first.AddPoint(sample.point);
     }
@@ -73,10 +75,10 @@ struct Bridge {
   double distance = 0, slant = 0;
 };
 Bridge MeasureBridge(const Samples& a, const Samples& b, double onA, double onB) {
-  const Sample from = a.At(onA), to = b.At(onB);
-  const Point way = to.point - from.point, along = from.direction + to.direction;
+  const Point way = b.At(onB) - a.At(onA), along = a.GetDirection(onA) + b.GetDirection(onB);
   const double distance = way.Length();
-  if (distance == 0 || along == Point()) return {distance, 0};
+  // Where the polylines meet, the way between them has no direction but that of rounding.
+  if (distance <= 1e-9 * (a.GetLength() + b.GetLength()) || along == Point()) return {distance, 0};
   return {distance, along.Normalized().Dot(way) / distance};
 }
 
@@ -108,11 +110,13 @@ void MorphInParts(const PolyLine& a, const PolyLine& b, double weight, int split
   if (splits == 0 || std::min(a.GetPoints().size(), b.GetPoints().size()) <= 2) return morphWhole();
   const Samples onA(a), onB(b);
   double worst = 0, place = 0;
-  for (const Sample& sample : onA.Get()) {
-    const double slant = std::abs(MeasureBridge(onA, onB, sample.place, sample.place).slant);
+  constexpr int kTries = 200;
+  for (int i = 0; i <= kTries; ++i) {
+    const double tried = static_cast<double>(i) / kTries;
+    const double slant = std::abs(MeasureBridge(onA, onB, tried, tried).slant);
     if (slant <= worst) continue;
     worst = slant;
-    place = sample.place;
+    place = tried;
   }
   if (worst <= 2 * kStraightEnough) return morphWhole();
   const auto [placeA, placeB] = FindFacingPlaces(onA, onB, place);
@@ -148,8 +152,8 @@ krContourUtilities::PolyLine krContourUtilities::MorphPolyLinesWeighted(
   for (const double place : places) {
     if (place - previous <= 1e-12) continue;
     previous = place;
-    const Point from = onA.At(place).point;
-    result.AddPoint(from + (onB.At(place).point - from) * weight(place));
+    const Point from = onA.At(place);
+    result.AddPoint(from + (onB.At(place) - from) * weight(place));
   }
   return result;
 }

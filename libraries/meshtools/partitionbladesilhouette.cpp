@@ -134,10 +134,27 @@ double GetMeanT(const krContour& hub, const Points& points) {
   return sum / static_cast<double>(points.size());
 }
 
-misc::krAutoPointer<krContour> MakeTopContour(Points top, const krContour& hub) {
+// Contours run on in the direction in which they end. So the top must not end within a rounded corner: it
+// takes the straight way there that it has before.
+void StraightenStart(Points& top, double rounding) {
+  size_t inner = 0;  // the last point of the corner
+  while (inner + 2 < top.size() && (top[inner + 1] - top[0]).Length() < rounding) ++inner;
+  if (inner == 0) return;
+  size_t next = inner + 1;
+  while (next + 1 < top.size() && (top[next] - top[inner]).Length() < rounding) ++next;
+  const PlanePoint outwards = (top[inner] - top[next]).Normalized();
+  top[0] = top[inner] + outwards * (top[0] - top[inner]).Length();
+  top.erase(top.begin() + 1, top.begin() + inner);
+}
+
+misc::krAutoPointer<krContour> MakeTopContour(Points top, const krContour& hub, double rounding) {
   if (top.size() == 1) {
     const krContourElement element = hub.FindT(hub.GetTAtPoint(top[0].x, top[0].y));
     top.push_back(top[0] + element.GetTangent());
+  }
+  for (int end = 0; end < 2; ++end) {
+    StraightenStart(top, rounding);
+    std::ranges::reverse(top);
   }
   return krContour::FromPoints(top);
 }
@@ -157,7 +174,8 @@ krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& ori
   cadcam::kr2dPolyLineCleaner::Clean(result.outline, tolerance);
 
   const double length = result.outline.GetLength();
-  const std::set<size_t> found = FindOutlineCorners(points, 0.0025 * length, 0.01 * length, angle);
+  const double rounding = 0.0025 * length;
+  const std::set<size_t> found = FindOutlineCorners(points, rounding, 0.01 * length, angle);
   const std::vector<size_t> corners(found.begin(), found.end());
   const SideEnds ends = SideClassifier(points, corners, hub).Classify();
 
@@ -171,7 +189,7 @@ krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& ori
   }
   const auto getT = [&](const PlanePoint& p) { return hub.GetTAtPoint(p.x, p.y); };
   result.rootLength = getT(leading.front()) - getT(trailing.front());
-  result.topContour = MakeTopContour(top, hub);
+  result.topContour = MakeTopContour(top, hub, rounding);
   result.trailingEdge = krBladeSilhouette::PolyLine(trailing);
   result.leadingEdge = krBladeSilhouette::PolyLine(leading);
   result.top = krBladeSilhouette::PolyLine(top);

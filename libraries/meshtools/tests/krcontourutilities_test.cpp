@@ -138,6 +138,30 @@ TEST(krContourUtilities, MorphsLieBetweenBothContours) {
     EXPECT_TRUE(std::isfinite(element.x) && std::isfinite(element.y));
 }
 
+TEST(krContourUtilities, MorphsDontHangOnRoundingWhereContoursMeet) {
+  const Contour tips = krContour::FromPoints({{0, 0}, {2, 8}, {10, 8}, {20, 8}});
+  const auto morph = [&](double gap) {
+    return Utilities::MorphContours(krContour::FromPoints({{gap, 0}, {5, 0}, {10, 0}, {20, 0}}), tips, 0.5);
+  };
+  const Contour exact = morph(0), rounded = morph(1e-14);
+  for (const krContourElement& element : rounded->GetElements())
+    EXPECT_LT(GetDistance(element.GetPoint(), *exact), 1e-9);
+}
+
+TEST(krContourUtilities, MorphsDontHangOnPointsWithinStraightWays) {
+  const Contour hub = MakeHub(), tips = MakeTips();
+  std::vector<Point> points;
+  for (const krContourElement& element : hub->GetElements()) {
+    const Point point = element.GetPoint();
+    if (points.size() % 7 == 3) points.push_back(points.back() + (point - points.back()) * 0.3);
+    points.push_back(point);
+  }
+  const Contour plain = Utilities::MorphContours(hub, tips, 0.5);
+  const Contour morph = Utilities::MorphContours(krContour::FromPoints(points), tips, 0.5);
+  for (const krContourElement& element : morph->GetElements())
+    EXPECT_LT(GetDistance(element.GetPoint(), *plain), 1e-9);
+}
+
 TEST(krVirtualContour, PutsOffsetsTogether) {
   using Virtual = krVirtualContour;
   const auto hub = Virtual::CreateReal(MakeHub()), tips = Virtual::CreateReal(MakeTips());

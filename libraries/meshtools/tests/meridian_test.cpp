@@ -106,6 +106,32 @@ TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
   }
 }
 
+TEST(PartitionBladeSilhouette, RunsOnAlongTheTipsBesideRoundedCorners) {
+  constexpr double kRounding = 0.2;
+  std::vector<PlanePoint> outline = {{20, 0}, {100, 0}};
+  for (const auto& [center, from] : {std::pair(PlanePoint(100 - kRounding, 30 - kRounding), 0.0),
+                                     std::pair(PlanePoint(20 + kRounding, 30 - kRounding), 0.5)}) {
+    for (int i = 0; i <= 8; ++i) {
+      const double angle = (from + i / 16.0) * std::numbers::pi;
+      outline.push_back(center + PlanePoint(std::cos(angle), std::sin(angle)) * kRounding);
+    }
+    if (from == 0) {
+      for (int r = 95; r > 20; r -= 5) outline.emplace_back(r, 30);
+    }
+  }
+  outline.push_back(outline.front());
+  const auto ring = meshtools::test::MakeGrid(outline.size(), 60, true, [&](uint32_t i, uint32_t j) {
+    const double angle = j * std::numbers::pi / 30;
+    return Point(outline[i].x * std::cos(angle), outline[i].x * std::sin(angle), outline[i].y);
+  });
+  const auto hub = RotConfSpace::krContour::FromPoints({{100, 0}, {20, 0}});
+  const auto top =
+      RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {ring}, *hub, 1e-12, std::numbers::pi / 12)
+          .topContour;
+  EXPECT_NEAR(top->GetLength(), 80, 2 * kRounding);
+  for (const double t : {-10.0, top->GetLength() + 10}) EXPECT_NEAR(top->FindT(t).GetPoint().y, 30, 0.01);
+}
+
 // Fillets widen the root, which reaches into the hub: its outline has corners there and bends without any.
 TEST(PartitionBladeSilhouette, EdgesBeginAtTheHubAboveWideRoots) {
   const Wheel wheel;
