@@ -129,8 +129,11 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   DoEraseCutsBehindMaterial(layer);
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
-    if (ChangesFlanksOften(*blade)) SetFlanks(*blade);
+    const bool runsBack = ChangesFlanksOften(*blade);
+    if (runsBack) SetFlanks(*blade);
     krRailCreator(options).CreateRail(*blade);
+    // The rail's sides may leave out that way.
+    blade->GetTiltRail()->runsBack |= runsBack;
   }
 }
 
