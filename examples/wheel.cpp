@@ -1,9 +1,12 @@
 // A host that finishes the blades of a small wheel with a ball mill, and draws it with the tool's path.
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <numbers>
+#include <vector>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "mathdef/krlinearspline.h"
 #include "misc/krparallelfor.h"
 
@@ -84,9 +85,11 @@ void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
   }
 }
 
+// Tools turn evenly.
 krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& to, double share) {
   const auto mix = [&](const auto& a, const auto& b) { return a * (1 - share) + b * share; };
-  return {{mix(from.tool.point, to.tool.point), mix(from.tool.axis, to.tool.axis), from.tool.reference},
+  return {{mix(from.tool.point, to.tool.point), mathdef::TurnTowards(from.tool.axis, to.tool.axis, share),
+           from.tool.reference},
           mix(from.reach, to.reach)};
 }
 
@@ -159,12 +162,16 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   return {};
 }
 
-// While the tool turns, it may cut deepest beside the middle.
+// While the tool turns, it may cut deepest anywhere between.
 bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
-  constexpr double kShares[] = {0.5, 0.25, 0.75};
-  return std::all_of(std::begin(kShares), std::end(kShares), [&](double share) {
-    return FindDeepestGouge(GetBetween(from, to, share)).depth <= params_.GetCutTolerance();
-  });
+  constexpr int kFewestSteps = 4;
+  const double length = cadcam::Distance(from.tool.point, to.tool.point);
+  const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(4 * length / tool_.radius)));
+  for (int i = 1; i < steps; ++i) {
+    const krSwarfPathPoint between = GetBetween(from, to, static_cast<double>(i) / steps);
+    if (FindDeepestGouge(between).depth > params_.GetCutTolerance()) return false;
+  }
+  return true;
 }
 
 // Where the way from one place to the next cuts too deep, others come between them.
@@ -201,13 +208,14 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
   };
   Section extension;
   constexpr int kMostHalvings = 6;
+  // Whether the tool gets there without cutting too deep.
   const auto addBetween = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                              int halvings) -> void {
+                              int halvings) -> bool {
+    if (IsWayFree(from, to)) return true;
     krSwarfPathPoint middle = GetBetween(from, to, 0.5);
-    if (halvings == 0 || IsWayFree(from, to) || !isPlaced(middle)) return;
-    self(self, from, middle, halvings - 1);
+    if (halvings == 0 || !isPlaced(middle) || !self(self, from, middle, halvings - 1)) return false;
     extension.push_back(middle);
-    self(self, middle, to, halvings - 1);
+    return self(self, middle, to, halvings - 1);
   };
   for (double done = 0; done < length;) {
     done = std::min(done + tool_.radius / 4, length);
@@ -215,7 +223,7 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
     position.isAfterGap = false;
     position.tool.point += way * done;
     if (!isPlaced(position)) break;
-    addBetween(addBetween, extension.empty() ? end : extension.back(), position, kMostHalvings);
+    if (!addBetween(addBetween, extension.empty() ? end : extension.back(), position, kMostHalvings)) break;
     extension.push_back(position);
   }
   return extension;

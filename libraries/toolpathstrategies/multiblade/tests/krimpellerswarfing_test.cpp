@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "toolpathstrategies/multiblade/tests/wheel.h"
 
@@ -27,11 +28,8 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     double twist, taper, offset, lift;
     bool isUpperReversed;
     double lean = 0, radius = 3;
-  } cases[] = {{1.1, 0, 0, 0, false},
-               {0.5, 4, 0.3, 0, true},
-               {-1, 0, 0, 5, false},
-               {0.4, 8, 0, 0, false},
-               {0.72, 0, 0, 0, false, 0.1, 5.4}};
+  } cases[] = {{1.1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true},           {-1, 0, 0, 5, false},
+               {0.4, 8, 0, 0, false}, {0.72, 0, 0, 0, false, 0.1, 5.4}, {-0.18, 0, 0, 0, false, -0.17, 6.4}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const Wheel wheel{.twist = c.twist, .lean = c.lean};
@@ -50,11 +48,13 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
     for (size_t i = 1; i < section.size(); ++i) {
+      if (section[i].isAfterGap) continue;
       // Also on the way to the next position.
-      for (const double share : {0.25, 0.5, 0.75, 1.0}) {
+      for (int step = 1; step <= 8; ++step) {
+        const double share = step / 8.0;
         const auto &from = section[i - 1], &to = section[i];
         const Point tip = from.tool.point + (to.tool.point - from.tool.point) * share;
-        const Point axis = (from.tool.axis * (1 - share) + to.tool.axis * share).Normalized();
+        const Point axis = mathdef::TurnTowards(from.tool.axis, to.tool.axis, share);
         EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * c.radius), c.radius + c.lift,
                     (share < 1 ? 5 : 1.5) * kTolerance);
         double gap = 1e9;
