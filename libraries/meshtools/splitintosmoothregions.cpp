@@ -8,11 +8,13 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/meshoutlines.h"
 #include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
 
 namespace meshtools {
 namespace {
 
 using cadcam::krOpenMesh;
+using Mesh = cadcam::krTMesh<double>;
 using Point = cadcam::krTPoint3d<double>;
 using Vertex = OpenMesh::VertexHandle;
 
@@ -100,73 +102,157 @@ std::vector<bool> MarkBarrierEdges(const krOpenMesh& mesh) {
   return isBarrier;
 }
 
-class RegionSplitter {
+// The triangles of one mesh, by regions.
+class Regions {
  public:
-  RegionSplitter(const cadcam::krTMesh<double>& source, std::optional<double> maxNormalAngleDegrees)
-      : source_(source), maxAngle_(maxNormalAngleDegrees) {
+  Regions(const Mesh& source, std::optional<double> maxNormalAngleDegrees)
+      : source_(source),
+        smallestCosine_(maxNormalAngleDegrees ? std::cos((*maxNormalAngleDegrees + 1e-6) * mathdef::kDegToRad)
+                                              : -2) {
     CreateOpenMesh(mesh_, source);
-    mesh_.update_face_normals();
+    if (maxNormalAngleDegrees) FindNormals();
     isBarrier_ = MarkBarrierEdges(mesh_);
-    isVisited_.resize(mesh_.n_faces());
+    numbers_.resize(mesh_.n_faces(), kNone);
+    for (const Face face : mesh_.faces()) {
+      if (numbers_[face.idx()] == kNone) Grow(face);
+    }
   }
 
-  void Split(krMeshes& regions) {
-    for (const OpenMesh::FaceHandle face : mesh_.faces()) {
-      if (isVisited_[face.idx()]) continue;
-      const cadcam::krTriangleCollector<double> triangles = GrowRegion(face);
-      if (triangles.GetTriangles()->empty()) continue;
-      regions.emplace_back(new cadcam::krTMesh<double>(source_.GetUnits()));
-      regions.back()->Assign(triangles);
+  size_t GetCount() const { return regions_.size(); }
+
+  // Empty if no triangle has an area.
+  krMeshPointer MakeMesh(size_t region) const {
+    cadcam::krTriangleCollector<double> triangles(source_.GetPrecision());
+    triangles.Reserve(regions_[region].size());
+    for (const Face face : regions_[region]) {
+      Point corners[3];
+      int count = 0;
+      for (const auto& side : mesh_.fh_range(face))
+        corners[count++] = GetPoint(mesh_, mesh_.from_vertex_handle(side));
+      triangles.AddTriangle(corners[0], corners[1], corners[2]);
     }
+    if (triangles.GetTriangles()->empty()) return {};
+    krMeshPointer mesh(new cadcam::krTMesh<double>(source_.GetUnits()));
+    mesh->Assign(triangles);
+    return mesh;
+  }
+
+  std::vector<std::vector<cadcam::krPointList>> FindBorders() const {
+    std::vector<std::vector<cadcam::krPointList>> borders(regions_.size());
+    std::vector<bool> isDone(mesh_.n_halfedges());
+    for (const Halfedge start : mesh_.halfedges()) {
+      if (isDone[start.idx()] || !IsBorder(start)) continue;
+      cadcam::krPointList& line = borders[GetNumber(start)].emplace_back();
+      line.push_back(GetPoint(mesh_, mesh_.from_vertex_handle(start)));
+      Halfedge side = start;
+      do {
+        isDone[side.idx()] = true;
+        line.push_back(GetPoint(mesh_, mesh_.to_vertex_handle(side)));
+        // Around the vertex, from triangle to triangle, up to the next border.
+        side = mesh_.next_halfedge_handle(side);
+        while (!IsBorder(side)) side = mesh_.next_halfedge_handle(mesh_.opposite_halfedge_handle(side));
+      } while (side != start);
+    }
+    return borders;
   }
 
  private:
-  cadcam::krTriangleCollector<double> GrowRegion(OpenMesh::FaceHandle start) {
-    cadcam::krTriangleCollector<double> triangles(source_.GetPrecision());
-    std::vector<OpenMesh::FaceHandle> open = {start};
-    isVisited_[start.idx()] = true;
+  using Face = OpenMesh::FaceHandle;
+  using Halfedge = OpenMesh::HalfedgeHandle;
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+  void FindNormals() {
+    mesh_.update_face_normals();
+    for (const Face face : mesh_.faces()) {
+      const auto& normal = mesh_.normal(face);
+      const Point p(normal[0], normal[1], normal[2]);
+      normals_.push_back(p.Length() <= 1e-12 ? Point() : p.Normalized());
+    }
+  }
+
+  void Grow(Face start) {
+    const auto number = static_cast<uint32_t>(regions_.size());
+    std::vector<Face>& region = regions_.emplace_back();
+    std::vector<Face> open = {start};
+    numbers_[start.idx()] = number;
     while (!open.empty()) {
-      const OpenMesh::FaceHandle face = open.back();
+      const Face face = open.back();
       open.pop_back();
-      Point corners[3];
-      int count = 0;
+      region.push_back(face);
       for (const auto& side : mesh_.fh_range(face)) {
-        corners[count++] = GetPoint(mesh_, mesh_.from_vertex_handle(side));
-        const OpenMesh::FaceHandle next = mesh_.face_handle(mesh_.opposite_halfedge_handle(side));
-        if (!next.is_valid() || isVisited_[next.idx()] || isBarrier_[mesh_.edge_handle(side).idx()]) continue;
-        if (!IsSmooth(face, next)) continue;
-        isVisited_[next.idx()] = true;
+        const Face next = mesh_.face_handle(mesh_.opposite_halfedge_handle(side));
+        if (!next.is_valid() || numbers_[next.idx()] != kNone) continue;
+        if (isBarrier_[mesh_.edge_handle(side).idx()] || !IsSmooth(face, next)) continue;
+        numbers_[next.idx()] = number;
         open.push_back(next);
       }
-      triangles.AddTriangle(corners[0], corners[1], corners[2]);
     }
-    return triangles;
   }
 
-  bool IsSmooth(OpenMesh::FaceHandle a, OpenMesh::FaceHandle b) const {
-    if (!maxAngle_) return true;
-    const auto getNormal = [&](OpenMesh::FaceHandle face) {
-      const auto& normal = mesh_.normal(face);
-      return Point(normal[0], normal[1], normal[2]);
-    };
-    const Point normalA = getNormal(a), normalB = getNormal(b);
-    if (normalA.Length() <= 1e-12 || normalB.Length() <= 1e-12) return false;
-    const double cosine = normalA.Normalized().Dot(normalB.Normalized());
-    return mathdef::SafeAcos(cosine, 1e-10) * mathdef::kRadToDeg <= *maxAngle_ + 1e-12;
+  // Triangles without a normal stand alone.
+  bool IsSmooth(Face a, Face b) const {
+    if (normals_.empty()) return true;
+    const Point &normalA = normals_[a.idx()], &normalB = normals_[b.idx()];
+    return normalA != Point() && normalB != Point() && normalA.Dot(normalB) >= smallestCosine_;
   }
 
-  const cadcam::krTMesh<double>& source_;
-  std::optional<double> maxAngle_;
+  uint32_t GetNumber(Halfedge side) const {
+    const Face face = mesh_.face_handle(side);
+    return face.is_valid() ? numbers_[face.idx()] : kNone;
+  }
+  bool IsBorder(Halfedge side) const {
+    const uint32_t number = GetNumber(side);
+    return number != kNone && number != GetNumber(mesh_.opposite_halfedge_handle(side));
+  }
+
+  const Mesh& source_;
+  double smallestCosine_;
   krOpenMesh mesh_;
-  std::vector<bool> isBarrier_, isVisited_;
+  std::vector<Point> normals_;
+  std::vector<bool> isBarrier_;
+  std::vector<uint32_t> numbers_;  // of the region, for each triangle
+  std::vector<std::vector<Face>> regions_;
 };
+
+// What collect(mesh) appends for each mesh, one after the other.
+template <class Item, class Function>
+std::vector<Item> CollectFromMeshes(const krMeshes& meshes, const Function& collect) {
+  std::vector<std::vector<Item>> lists(meshes.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()),
+                      [&](int32_t i) { collect(*meshes[i], lists[i]); });
+  std::vector<Item> all;
+  for (std::vector<Item>& list : lists) std::ranges::move(list, std::back_inserter(all));
+  return all;
+}
 
 }  // namespace
 
 krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes, std::optional<double> maxNormalAngleDegrees) {
-  krMeshes regions;
-  for (const krMeshPointer& mesh : meshes) RegionSplitter(*mesh, maxNormalAngleDegrees).Split(regions);
-  return regions;
+  return CollectFromMeshes<krMeshPointer>(meshes, [&](const Mesh& mesh, krMeshes& result) {
+    const Regions regions(mesh, maxNormalAngleDegrees);
+    for (size_t i = 0; i < regions.GetCount(); ++i) {
+      if (krMeshPointer region = regions.MakeMesh(i)) result.push_back(std::move(region));
+    }
+  });
+}
+
+std::vector<krSurfacePatch> SplitMeshesIntoPatches(const krMeshes& meshes) {
+  return CollectFromMeshes<krSurfacePatch>(meshes, [](const Mesh& mesh, std::vector<krSurfacePatch>& result) {
+    const Regions regions(mesh, {});
+    auto borders = regions.FindBorders();
+    for (size_t i = 0; i < regions.GetCount(); ++i) {
+      if (krMeshPointer patch = regions.MakeMesh(i))
+        result.push_back({std::move(patch), std::move(borders[i])});
+    }
+  });
+}
+
+std::vector<cadcam::krPointList> FindBordersOfSmoothRegions(const krMeshes& meshes,
+                                                            double maxNormalAngleDegrees) {
+  return CollectFromMeshes<cadcam::krPointList>(meshes, [&](const Mesh& mesh, auto& result) {
+    for (auto& borders : Regions(mesh, maxNormalAngleDegrees).FindBorders())
+      std::ranges::move(borders, std::back_inserter(result));
+  });
 }
 
 }  // namespace meshtools

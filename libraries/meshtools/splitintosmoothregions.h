@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "cadcam/mesh/mergeboundarypolylines.h"
 #include "meshtools/krmeshes.h"
 
 namespace meshtools {
@@ -15,5 +16,16 @@ namespace meshtools {
 // raise 2189.
 KR_EXPORT krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes,
                                                 std::optional<double> maxNormalAngleDegrees = std::nullopt);
+
+// A region that may bend at will, with its borders: closed lines that repeat their first point at the end.
+struct krSurfacePatch {
+  krMeshPointer mesh;
+  std::vector<cadcam::krPointList> borders;
+};
+std::vector<krSurfacePatch> SplitMeshesIntoPatches(const krMeshes& meshes);
+
+// Only the borders, without the work of making the regions.
+std::vector<cadcam::krPointList> FindBordersOfSmoothRegions(const krMeshes& meshes,
+                                                            double maxNormalAngleDegrees);
 
 }  // namespace meshtools

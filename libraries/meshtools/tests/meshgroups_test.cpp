@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/geometry/kr3dtriangle.h"
+#include "cadcam/mesh/meshoutlines.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "mathdef/krangles.h"
 #include "meshtools/sortmeshgroupsaroundaxis.h"
@@ -79,6 +80,28 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
       EXPECT_EQ(mesh->GetUnits(), meshes[0]->GetUnits());
     }
     EXPECT_NEAR(area, expected, 1e-6);
+  }
+}
+
+TEST(FindBordersOfSmoothRegions, GoesRoundEachRegion) {
+  const krMeshes meshes = {MakeCube(), MakeSlitSheet(3, 4)};
+  for (const double angle : {30, 100}) {
+    std::vector<cadcam::krPointList> expected;
+    for (const krMeshPointer& region : SplitMeshesIntoSmoothRegions(meshes, angle)) {
+      for (auto& border : cadcam::GetMeshBoundaryOutlines(*region, {.keepBorders = true}))
+        expected.push_back(border);
+    }
+    const auto borders = meshtools::FindBordersOfSmoothRegions(meshes, angle);
+    ASSERT_EQ(borders.size(), expected.size());
+    for (size_t i = 0; i < borders.size(); ++i) {
+      // They may begin elsewhere.
+      cadcam::krPointList border = borders[i];
+      EXPECT_EQ(border.front(), border.back());
+      border.pop_back();
+      const auto start = std::ranges::find(border, expected[i].front());
+      std::rotate(border.begin(), start, border.end());
+      EXPECT_EQ(border, expected[i]);
+    }
   }
 }
 

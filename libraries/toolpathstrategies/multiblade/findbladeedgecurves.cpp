@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
-#include "cadcam/mesh/meshoutlines.h"
 #include "mathdef/krangles.h"
 #include "meshtools/findoutlinecorners.h"
 #include "meshtools/splitintosmoothregions.h"
@@ -97,14 +96,11 @@ std::vector<cadcam::kr3dPolyLine<double>> FindBladeEdgeCurves(const meshtools::k
   std::vector<cadcam::kr3dPolyLine<double>> curves;
   const SilhouetteEdges edges(silhouette);
   if (edges.IsEmpty()) return curves;
-  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(blades, 15.0)) {
-    for (Points& border : cadcam::GetMeshBoundaryOutlines(*surface, {.keepBorders = true})) {
-      border.push_back(Point(border.front()));
-      for (const Points& piece : SplitAtCorners(border)) {
-        if (GetLargestDistance(space, edges, piece) < edgeRadius &&
-            GetMeanAngle(space, edges, piece) < 30 * mathdef::kDegToRad) {
-          curves.emplace_back(piece);
-        }
+  for (const Points& border : meshtools::FindBordersOfSmoothRegions(blades, 15)) {
+    for (const Points& piece : SplitAtCorners(border)) {
+      if (GetLargestDistance(space, edges, piece) < edgeRadius &&
+          GetMeanAngle(space, edges, piece) < 30 * mathdef::kDegToRad) {
+        curves.emplace_back(piece);
       }
     }
   }

@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
-#include "cadcam/mesh/meshoutlines.h"
 
 namespace RotConfSpace {
 namespace {
@@ -15,15 +14,10 @@ using Box = cadcam::kr3dBoundingBox<double>;
 
 class Patch {
  public:
-  explicit Patch(const meshtools::krMeshPointer& mesh)
-      : mesh_(mesh),
-        box_(mesh->GetBoundingBox()),
-        borders_(cadcam::GetMeshBoundaryOutlines(*mesh, {.keepBorders = true})) {
-    for (cadcam::krPointList& border : borders_) border.push_back(Point(border.front()));
-  }
+  explicit Patch(const meshtools::krSurfacePatch& patch)
+      : mesh_(patch.mesh), box_(mesh_->GetBoundingBox()), borders_(patch.borders) {}
 
   bool IsBoxNear(const Patch& other, double distance) const {
-    if (mesh_->GetNumberOfTriangles() == 0 || other.mesh_->GetNumberOfTriangles() == 0) return false;
     for (int i = 0; i < 3; ++i) {
       if (box_.min[i] > other.box_.max[i] + distance || other.box_.min[i] > box_.max[i] + distance)
         return false;
@@ -60,7 +54,7 @@ class Patch {
 
   meshtools::krMeshPointer mesh_;
   Box box_;
-  std::vector<cadcam::krPointList> borders_;
+  const std::vector<cadcam::krPointList>& borders_;
   std::unique_ptr<distTool::krDistToolMeshPoint> calculator_;
 };
 
@@ -84,7 +78,8 @@ class Sets {
 
 }  // namespace
 
-std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const meshtools::krMeshes& patches, double radius) {
+std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshtools::krSurfacePatch>& patches,
+                                                        double radius) {
   if (!(radius > 0)) {
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
   }
@@ -105,7 +100,7 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const meshtools::krMeshe
       numbers[i] = blades.size();
       blades.emplace_back();
     }
-    blades[numbers[first]].push_back(patches[i]);
+    blades[numbers[first]].push_back(patches[i].mesh);
   }
   return blades;
 }

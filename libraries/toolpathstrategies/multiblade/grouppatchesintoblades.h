@@ -1,12 +1,13 @@
 // Sorts the surfaces of an impeller by blades.
 #pragma once
 
-#include "meshtools/krmeshes.h"
+#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 
 // Surfaces belong to one blade if the border of one comes nearer to the other than the radius, directly or
 // through others. Blades stand in the order of their first surfaces.
-std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const meshtools::krMeshes& patches, double radius);
+std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshtools::krSurfacePatch>& patches,
+                                                        double radius);
 
 }  // namespace RotConfSpace

@@ -164,7 +164,7 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
 }
 
 void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
-  separatedBlades_ = GroupPatchesIntoBlades(meshtools::SplitMeshesIntoSmoothRegions(blades), radius);
+  separatedBlades_ = GroupPatchesIntoBlades(meshtools::SplitMeshesIntoPatches(blades), radius);
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }
 
