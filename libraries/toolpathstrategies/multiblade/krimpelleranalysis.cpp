@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krimpelleranalysis.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krstlwriter.h"
@@ -17,6 +18,7 @@
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "toolpathstrategies/multiblade/createbladeextension.h"
 #include "toolpathstrategies/multiblade/findbladeedgecurves.h"
+#include "toolpathstrategies/multiblade/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/grouppatchesintoblades.h"
 
 namespace RotConfSpace {
@@ -26,6 +28,7 @@ using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 
 constexpr double kTolerance = 1e-12;
+constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
 
 bool HasTriangles(const meshtools::krMeshes& meshes) {
   return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
@@ -58,6 +61,33 @@ double GetLargestDistance(const cadcam::krTCylCoordSpace<double>& space, const k
   return largest;
 }
 
+// To the right of the profile.
+double GetLargestHeight(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                        const meshtools::krMeshes& meshes) {
+  double largest = -1e308;
+  for (const auto& mesh : meshes) {
+    for (const Point& point : std::as_const(*mesh).GetPoints())
+      largest = std::max(largest, contour.GetSignedDistance(space, point));
+  }
+  return largest;
+}
+
+// The parts of the lines whose points are wanted.
+std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,
+                                              const std::function<bool(const Point&)>& isWanted) {
+  std::vector<cadcam::krPointList> stretches;
+  for (const cadcam::krPointList& line : lines) {
+    bool goesOn = false;
+    for (const Point& point : line) {
+      const bool wasWanted = std::exchange(goesOn, isWanted(point));
+      if (!goesOn) continue;
+      if (!wasWanted) stretches.emplace_back();
+      stretches.back().push_back(point);
+    }
+  }
+  return stretches;
+}
+
 bool IsStlFile(const misc::krFileName& file) {
   misc::krstring extension = file.GetExtension();
   extension.ToLower();
@@ -69,8 +99,7 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
-  DetectRotaryAxis(params, input.hub);
-  ExtractHubContour(input, options);
+  FindHub(params, input, options);
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
   ExtractShroudContour(input.shroud);
@@ -119,27 +148,42 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
   rotator_ = misc::MakeAutoPointer<collMap::krVirtualRotator>(axis);
 }
 
-void krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
+// The back of the hub, its bore or a shaft may come with the floor between the blades. They mustn't stand out
+// of it: only the contour keeps tools off.
+void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                 const krImpellerAnalysisOptions& options) {
+  DetectRotaryAxis(params, input.hub);
+  if (ExtractHubContour(input, input.hub, options)) return;
+  const Meshes floor = FindFloorSurfaces(input.hub, input.blades);
+  DetectRotaryAxis(params, floor);
+  if (ExtractHubContour(input, floor, options) &&
+      GetLargestHeight(*space_, *hubContour_, input.hub) < kHubTolerance * hubContour_->GetLength()) {
+    return;
+  }
+  throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                                            const krImpellerAnalysisOptions& options) {
   const Point &origin = space_->GetOrigin(), &axis = space_->GetRotationAxis();
-  const double tolerance = options.nonRotary ? 0.001 : 0.01;
+  const double tolerance = options.nonRotary ? 0.1 * kHubTolerance : kHubTolerance;
   for (const bool isSecond : {false, true}) {
     if (isSecond && !options.nonRotary) break;
     const bool seenFromLeft = isSecond && !options.plainSecondAttempt;
     krAutoReverseContourFinder::Found found = {{}, input.reversed};
     if (input.autoReverse) {
-      found = krAutoReverseContourFinder::FindContourAutoReverse(input.hub, input.blades, origin, axis,
-                                                                 seenFromLeft);
+      found =
+          krAutoReverseContourFinder::FindContourAutoReverse(hub, input.blades, origin, axis, seenFromLeft);
     } else {
-      found.profile = ExtractProfileContour(input.hub, origin, axis, {seenFromLeft, input.reversed});
+      found.profile = ExtractProfileContour(hub, origin, axis, {seenFromLeft, input.reversed});
     }
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hubContour_ = found.profile.contour;
     isReversed_ = found.isReversed;
     isHubFromSecondAttempt_ = isSecond;
-    return;
+    return true;
   }
-  throw misc::krException(3135, L"Could not extract hub contour");
+  return false;
 }
 
 void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud) {
@@ -160,11 +204,20 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
   const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
+  if (std::max(hubDistance_.max, -hubDistance_.min) < kHubTolerance * hubContour_->GetLength())
+    throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
 }
 
 void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
-  separatedBlades_ = GroupPatchesIntoBlades(meshtools::SplitMeshesIntoPatches(blades), radius);
+  std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
+  // Blades that run deep into the hub come near to each other there.
+  for (meshtools::krSurfacePatch& patch : patches) {
+    patch.borders = GetStretches(patch.borders, [&](const Point& point) {
+      return hubContour_->GetSignedDistance(*space_, point) >= -radius;
+    });
+  }
+  separatedBlades_ = GroupPatchesIntoBlades(patches, radius);
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }
 

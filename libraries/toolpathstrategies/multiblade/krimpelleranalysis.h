@@ -26,6 +26,7 @@ struct krImpellerAnalysisOptions {
 };
 
 struct krImpellerAnalysisInput {
+  // The hub may be a whole body if its floor between the blades has sharp edges and nothing stands out of it.
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
@@ -85,8 +86,11 @@ class krImpellerAnalysis {
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:
+  void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+               const krImpellerAnalysisOptions& options);
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
-  void ExtractHubContour(const krImpellerAnalysisInput& input, const krImpellerAnalysisOptions& options);
+  bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
+                         const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
   void SplitBlades(const Meshes& blades, double radius);

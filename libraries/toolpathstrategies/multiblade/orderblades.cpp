@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
@@ -40,27 +41,21 @@ std::optional<double> FindAngleAt(const krBlade& blade, double t) {
   return {};
 }
 
-}  // namespace
+// The blades that stand at one height, in the order round the part. They begin behind the widest gap.
+struct Ring {
+  std::vector<std::shared_ptr<krBlade>> blades;
+  // No gap is half as wide again as all others.
+  bool isClosed = false;
+};
 
-bool DoSortBladesByAngle(krBlades& blades) {
-  blades.Filter();
-  double low = -1e308, high = 1e308;
-  for (const auto& blade : blades) {
-    const auto [lowest, highest] = GetTRange(*blade);
-    low = std::max(low, lowest);
-    high = std::min(high, highest);
-  }
-
+Ring FindRing(const krBlades& blades, double t) {
   std::multimap<double, std::shared_ptr<krBlade>> byAngle;
-  krBlades others;
   for (const auto& blade : blades) {
-    if (const auto angle = FindAngleAt(*blade, (low + high) / 2)) {
+    if (const auto angle = FindAngleAt(*blade, t))
       byAngle.emplace(mathdef::PositiveModulo(*angle, kTurn), blade);
-    } else {
-      others.push_back(blade);
-    }
   }
-  if (byAngle.empty()) return false;
+  Ring ring;
+  if (byAngle.empty()) return ring;
 
   // All gaps of a whole wheel are the same but for rounding, which doesn't count.
   constexpr double kSameGap = 1e-4;
@@ -72,11 +67,35 @@ bool DoSortBladesByAngle(krBlades& blades) {
     second = std::max(second, std::min(gap, widest));
     if (gap > widest + kSameGap) widest = gap, first = blade;
   }
-  blades.clear();
-  for (auto blade = first; blade != byAngle.end(); ++blade) blades.push_back(blade->second);
-  for (auto blade = byAngle.begin(); blade != first; ++blade) blades.push_back(blade->second);
-  blades.splice(blades.end(), others);
-  return widest <= 1.5 * second || byAngle.size() == 1;
+  for (auto blade = first; blade != byAngle.end(); ++blade) ring.blades.push_back(blade->second);
+  for (auto blade = byAngle.begin(); blade != first; ++blade) ring.blades.push_back(blade->second);
+  ring.isClosed = widest <= 1.5 * second || byAngle.size() == 1;
+  return ring;
+}
+
+}  // namespace
+
+void DoSortBladesByAngle(krBlades& blades) {
+  blades.Filter();
+  double low = -1e308, high = 1e308;
+  for (const auto& blade : blades) {
+    const auto [lowest, highest] = GetTRange(*blade);
+    low = std::max(low, lowest);
+    high = std::min(high, highest);
+  }
+  const Ring ring = FindRing(blades, (low + high) / 2);
+  for (const auto& blade : ring.blades) blades.remove(blade);
+  blades.insert(blades.begin(), ring.blades.begin(), ring.blades.end());
+}
+
+void MarkOuterSides(krBlades& blades) {
+  for (const auto& blade : blades) {
+    const auto [lowest, highest] = GetTRange(*blade);
+    const Ring ring = FindRing(blades, (lowest + highest) / 2);
+    if (ring.blades.empty() || ring.isClosed) continue;
+    blade->isLeftOutside = blade == ring.blades.front();
+    blade->isRightOutside = blade == ring.blades.back();
+  }
 }
 
 void DoRotateClosedCuts(krBlades& blades, const krClosedCutStart& start) {

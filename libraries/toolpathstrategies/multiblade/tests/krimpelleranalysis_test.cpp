@@ -81,6 +81,38 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
   }
 }
 
+TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
+  const struct {
+    const char* name;
+    std::vector<PlanePoint> rest;  // of the body's profile, from the upper end of the floor to the lower one
+    bool isFound;
+  } cases[] = {
+      {"bore and flat back", {{8, 60}, {8, -8}, {100, -8}}, true},
+      {"grooved back", {{8, 60}, {8, -8}, {60, -8}, {62, -4}, {80, -4}, {82, -8}, {100, -8}}, true},
+      {"shafts on both sides", {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}}, true},
+      {"a collar before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, false},
+  };
+  const Wheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
+  for (const auto& [name, rest, isFound] : cases) {
+    SCOPED_TRACE(name);
+    std::vector<PlanePoint> profile;
+    for (int i = 0; i <= 90; ++i) profile.push_back(wheel.hub(i / 90.0));
+    profile.insert(profile.end(), rest.begin(), rest.end());
+    profile.push_back(wheel.hub(0));
+    krImpellerAnalysisInput input = GetInput(wheel);
+    input.hub = {meshtools::test::MakeGrid(
+        static_cast<uint32_t>(profile.size()), 180, true,
+        [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 180); })};
+    if (isFound) {
+      const krImpellerAnalysis analysis(kParams, input, {});
+      EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), {1, 0, 0}), 1e-12);
+      EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    } else {
+      EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
+    }
+  }
+}
+
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
   const Wheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
   for (const bool reversed : {false, true}) {
@@ -154,6 +186,20 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
     const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
     EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
   }
+}
+
+TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  for (int i = 0; i < 5; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (-0.55 + 1.55 * row / 19);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5);
+    }));
+  }
+  EXPECT_EQ(krImpellerAnalysis(kParams, input, {.splitBlades = true}).GetSeparatedBlades().size(), 5u);
 }
 
 // The flanks round off towards the hub.
@@ -240,6 +286,9 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   EXPECT_EQ(getCode(input).second, L"Could not detect rotary axis from hub surface");
   input.hub = {saddle};
   EXPECT_EQ(getCode(input).first, 3135);
+  input = GetInput({});
+  input.blades = input.hub;
+  EXPECT_EQ(getCode(input).second, L"The blades of an impeller job must stand out of its hub");
   input = GetInput({});
   input.shroud = {saddle};
   EXPECT_EQ(getCode(input).first, 3134);

@@ -1,0 +1,48 @@
+#include "toolpathstrategies/multiblade/findfloorsurfaces.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "meshtools/splitintosmoothregions.h"
+
+namespace RotConfSpace {
+namespace {
+
+// For how many points of the blades each surface is the nearest one. Some thousand points tell.
+std::vector<size_t> CountNearestPoints(const meshtools::krMeshes& surfaces,
+                                       const meshtools::krMeshes& blades) {
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& surface : surfaces) byNumber[static_cast<int>(byNumber.size())] = &*surface;
+  const distTool::krDistToolMeshPoint distance(byNumber);
+  size_t count = 0;
+  for (const auto& blade : blades) count += std::as_const(*blade).GetPoints().size();
+  const size_t step = 1 + count / 5000;
+  std::vector<size_t> counts(surfaces.size());
+  for (const auto& blade : blades) {
+    const auto& points = std::as_const(*blade).GetPoints();
+    for (size_t i = 0; i < points.size(); i += step) ++counts[distance.FindClosest(points[i]).meshKey];
+  }
+  return counts;
+}
+
+}  // namespace
+
+meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades) {
+  const meshtools::krMeshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, 40);
+  if (surfaces.empty()) return {};
+  const std::vector<size_t> counts = CountNearestPoints(surfaces, blades);
+  std::vector<size_t> order(surfaces.size());
+  std::iota(order.begin(), order.end(), size_t(0));
+  std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return counts[i]; });
+  // The ends of blades may reach beyond the floor.
+  const size_t enough = std::accumulate(counts.begin(), counts.end(), size_t(0)) * 9 / 10;
+  meshtools::krMeshes floor;
+  for (size_t i = 0, sum = 0; i < order.size() && (i == 0 || sum < enough); ++i) {
+    floor.push_back(surfaces[order[i]]);
+    sum += counts[order[i]];
+  }
+  return floor;
+}
+
+}  // namespace RotConfSpace
