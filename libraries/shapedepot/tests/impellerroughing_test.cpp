@@ -12,7 +12,7 @@ using namespace impellerjob;
 using Cuts = krImpellerCutParams;
 
 struct RoughingJob : Job {
-  RoughingJob() {
+  explicit RoughingJob(const Wheel& generated = {}) : Job(generated) {
     GetMachParam().SetResearchProjectSettings(L"");
     krImpellerParams& impeller = GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpRoughing);
@@ -105,6 +105,24 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
+// Hosts may hand in one blade only: its channel leads nearly once round the wheel.
+TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
+  for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
+                          krImpellerPatternParams::RoughingType::RtAdaptive}) {
+    RoughingJob job(Wheel{.bladeCount = 1});
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetRoughingType(type);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetCutParams().SetStepover(5);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    const Distance distance(job);
+    EXPECT_EQ(CountMissedPlaces(GetBallWays(path), distance, kBallRadius, kBallRadius), 0);
+    EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+  }
 }
 
 // The blades' flanks are cut after each level, a little above it.

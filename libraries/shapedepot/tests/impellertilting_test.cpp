@@ -106,12 +106,13 @@ TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
   EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
 }
 
-TEST(ImpellerTilting, HelicalPathsDontJerk) {
+TEST(ImpellerTilting, PathsDontJerk) {
   const struct {
     const char* name;
     Wheel wheel;
     Strategy strategy;
     int layers;
+    Pattern pattern = Pattern::IpBladeFinishing;
   } cases[] = {
       // Where the layer above leans otherwise, the tool turns on its way up.
       {"between layers", {.bladeCount = 1, .twist = 0}, Strategy::TsSwarfBlades, 2},
@@ -120,10 +121,15 @@ TEST(ImpellerTilting, HelicalPathsDontJerk) {
        {.bladeCount = 1, .thickness = 4, .twist = -0.9, .from = 3, .to = 78},
        Strategy::TsTiltLines,
        3},
+      // The lines tell nothing about the arcs.
+      {"in channels", {.bladeCount = 7}, Strategy::TsTiltLines, 1, Pattern::IpRoughing},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     SmallJob job(L"", c.layers, c.wheel);
+    job.impeller.GetPatternParams().SetPattern(c.pattern);
+    job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    job.impeller.GetCutParams().SetStepover(3);
     job.impeller.GetTiltParams().SetTiltStrategy(c.strategy);
     job.impeller.GetCutParams().SetCutDirection(
         krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);

@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
 
@@ -34,10 +35,10 @@ void krFindMaxSectionWidth::ProcessPositionPair(krToolPosition& lower, krToolPos
   if (isNewCut) CloseSection();
   constexpr double kTurn = 2 * mathdef::kPi;
   const double from = lower.GetAngleAroundPart(), t = lower.GetT();
-  const double gap = mathdef::PositiveModulo(upper.GetAngleAroundPart() - from, kTurn);
-  if (gap > 0.75 * kTurn) return;  // the walls cross here
+  const double width = krToolPositionCreator::GetWidth(lower, upper);
+  if (width < 0) return;  // the walls cross here
   const bool isPeriodic = options_.definition->IsUPeriodic();
-  const double to = isPeriodic ? from + gap : upper.GetAngleAroundPart();
+  const double to = from + width;
   double middle = (from + to) / 2;
   if (isPeriodic && !sections_.empty())
     middle = mathdef::WrapToNearest(sections_.back().middle, middle, kTurn);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "mathdef/krangles.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/krforeachdirroughingareapair.h"
 
 namespace RotConfSpace {
@@ -15,10 +16,8 @@ constexpr double kTurn = 2 * mathdef::kPi;
 // The angles of the channel's middle, by t.
 struct MiddleFinder : krForEachDirRoughingAreaPair {
   void ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool) override {
-    const double from = lower.GetAngleAroundPart();
-    double width = mathdef::PositiveModulo(upper.GetAngleAroundPart() - from, kTurn);
-    if (width >= 0.875 * kTurn) width -= kTurn;  // the walls cross a little
-    middles.emplace(lower.GetT(), from + width / 2);
+    const double width = krToolPositionCreator::GetWidth(lower, upper);
+    middles.emplace(lower.GetT(), lower.GetAngleAroundPart() + width / 2);
   }
   std::map<double, double> middles;
 };

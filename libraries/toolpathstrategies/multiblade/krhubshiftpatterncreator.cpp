@@ -26,9 +26,7 @@ struct SpanFinder : krForEachDirRoughingAreaGroup {
     const auto first = std::find_if(row.begin(), row.end(), isPresent);
     const auto last = std::find_if(row.rbegin(), row.rend(), isPresent);
     if (first == row.end()) return;
-    span = std::max(span, mathdef::PositiveModulo(last->GetPosition().GetAngleAroundPart() -
-                                                      first->GetPosition().GetAngleAroundPart(),
-                                                  kTurn));
+    span = std::max(span, krToolPositionCreator::GetWidth(first->GetPosition(), last->GetPosition()));
   }
   double span = 0;
 };

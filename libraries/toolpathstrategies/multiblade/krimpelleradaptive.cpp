@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
+#include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/createlink.h"
 
 namespace RotConfSpace {
@@ -49,7 +50,6 @@ double krImpellerAdaptive::Wall::GetAngle(double t) const {
 }
 
 void krImpellerAdaptive::ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool isNewCut) {
-  constexpr double kTurn = 2 * kPi;
   if (isNewCut) {
     for (const krSliceIterator* side : {lower_, upper_}) {
       const krSlice& slice = side->GetSlice();
@@ -59,11 +59,9 @@ void krImpellerAdaptive::ProcessPositionPair(krToolPosition& lower, krToolPositi
     }
   }
   double from = lower.GetAngleAroundPart();
-  if (left_.previous) from = mathdef::WrapToNearest(left_.previous->y, from, kTurn);
-  double width = mathdef::PositiveModulo(upper.GetAngleAroundPart() - from, kTurn);
-  if (width >= 0.875 * kTurn) width -= kTurn;  // the walls cross a little
+  if (left_.previous) from = mathdef::WrapToNearest(left_.previous->y, from, 2 * kPi);
   Collect(lower, from, 1, left_);
-  Collect(upper, from + width, -1, right_);
+  Collect(upper, from + krToolPositionCreator::GetWidth(lower, upper), -1, right_);
 }
 
 void krImpellerAdaptive::Collect(const krToolPosition& position, double angle, double sign, Wall& wall) {

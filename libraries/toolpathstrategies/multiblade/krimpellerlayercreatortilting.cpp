@@ -158,9 +158,11 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   const int smoothing = krResearchProject::GetIntParam(*GetParams(), L"SmoothMethod", 0);
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
   params.closedCutsAllowed = !krResearchProject::GetBoolParam(*GetParams(), L"SeparateTilting", false);
-  // Directions that were chosen before are only left where something is in the way.
-  params.swarfTilt = Helper::IsSwarfTilt(*GetParams()) || (TiltsByLines() && info_.railMode != 2) ||
-                     !Helper::IsNewTilt(*GetParams());
+  // Directions that were chosen before are only left where something is in the way. Adaptive paths are made
+  // afterwards, and have none.
+  params.swarfTilt =
+      !info_.isAdaptive && (Helper::IsSwarfTilt(*GetParams()) || (TiltsByLines() && info_.railMode != 2) ||
+                            !Helper::IsNewTilt(*GetParams()));
   params.checkPositionsOnly = !krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true);
   params.visualizer = surroundings_.visualizer;
   return params;

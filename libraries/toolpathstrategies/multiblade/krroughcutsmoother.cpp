@@ -24,19 +24,14 @@ void krRoughCutSmoother::Do(krDirRoughingArea& area) {
   krForEachDirRoughingAreaPair::Do(area);
 }
 
-void krRoughCutSmoother::ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool isNewCut) {
+void krRoughCutSmoother::ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool) {
   if (!isCollecting_) {
     Apply(lower, upper);
     return;
   }
-  constexpr double kCrossing = 1e-12;  // walls that meet aren't a turn apart
-  const double lowerAngle = mathdef::WrapToNearest(lowerWall_.angle, lower.GetAngleAroundPart(), kTurn);
-  const double start = lowerAngle - kCrossing;
-  const double upperAngle = isNewCut
-                                ? start + mathdef::PositiveModulo(upper.GetAngleAroundPart() - start, kTurn)
-                                : mathdef::WrapToNearest(upperWall_.angle, upper.GetAngleAroundPart(), kTurn);
-  Collect(lower, lowerAngle, lowerWall_);
-  Collect(upper, upperAngle, upperWall_);
+  const double angle = mathdef::WrapToNearest(lowerWall_.angle, lower.GetAngleAroundPart(), kTurn);
+  Collect(lower, angle, lowerWall_);
+  Collect(upper, angle + krToolPositionCreator::GetWidth(lower, upper), upperWall_);
 }
 
 void krRoughCutSmoother::Collect(const krToolPosition& position, double angle, Wall& wall) const {

@@ -80,7 +80,7 @@ void krSplitterCutShifter::ShiftSeveralCuts(krRoughingArea& area, uint64_t cutCo
     const double t = (*p)->GetT();
     if (t != (*q)->GetT()) return;
     const double a = (*p)->GetAngleAroundPart();
-    const double b = a - 1e-12 + mathdef::PositiveModulo((*q)->GetAngleAroundPart() - a + 1e-12, kTurn);
+    const double b = a + krToolPositionCreator::GetWidth(**p, **q);
     const double leftFreedom = GetFreedom(t, leftRange, distance_);
     const double rightFreedom = GetFreedom(t, rightRange, distance_);
     const double sum = steps + leftFreedom + rightFreedom;

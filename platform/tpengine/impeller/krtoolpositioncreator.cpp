@@ -66,15 +66,17 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
   return CreateAt(leftWall.GetV(), mathdef::WrapToNearest(angleHint, angle, kTurn), isLeadingToTrailing);
 }
 
+double krToolPositionCreator::GetWidth(const krToolPosition& left, const krToolPosition& right) {
+  constexpr double kOverlap = 0.5;
+  const double width = right.GetAngleAroundPart() - left.GetAngleAroundPart();
+  if (width >= -kOverlap && width <= kTurn + kOverlap) return width;
+  return mathdef::PositiveModulo(width + 1e-9, kTurn) - 1e-9;
+}
+
 krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
     const krToolPosition& left, const krToolPosition& right, double fraction,
     bool isLeadingToTrailing) const {
-  // Borders that run along one flank may have changed places a little. Their angles tell this from a channel
-  // all round the wheel.
-  constexpr double kOverlap = 0.5;
-  double width = right.GetAngleAroundPart() - left.GetAngleAroundPart();
-  if (width < -kOverlap || width > kTurn + kOverlap)
-    width = mathdef::PositiveModulo(width + 1e-9, kTurn) - 1e-9;
+  const double width = GetWidth(left, right);
   // What belongs to a wall comes from that wall.
   const krToolPosition& nearer = fraction < 0.5 ? left : right;
   auto created = std::make_shared<krToolPosition>(nearer);

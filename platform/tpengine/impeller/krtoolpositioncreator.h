@@ -84,6 +84,10 @@ class krToolPositionCreator {
   // The same between two positions with one t.
   PositionPtr CreateToolPositionInterpolatedInArea(const krToolPosition& left, const krToolPosition& right,
                                                    double fraction, bool isLeadingToTrailing) const;
+  // From the left wall of a free area to the right one, in radians about the wheel. Less than 0 where borders
+  // that run along one flank have changed places a little; an area round a single blade is nearly a turn
+  // wide.
+  static double GetWidth(const krToolPosition& left, const krToolPosition& right);
   // A copy at another place of the layer, which touches this triangle.
   PositionPtr CreateToolPositionDetached(const krToolPosition& from, double t, double angle,
                                          uint64_t triangle, bool isLeadingToTrailing) const;

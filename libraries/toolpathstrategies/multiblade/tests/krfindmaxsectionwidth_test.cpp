@@ -55,6 +55,7 @@ TEST(krFindMaxSectionWidth, CountsTheCutsAcrossTheChannelsWay) {
       {0.5, 0, 0.3, 0, 2, 0},
       {0.5, 0.05, 8.5, 1.5, 4, 1.5 / 8.5},
       {0.5, 0, 9, 20, 2, 0.5},
+      {5, 0, 59, 0, 31, 0},  // round a single blade
   };
   for (const Case& expected : cases) {
     for (const bool isReversed : {false, true}) {

@@ -119,9 +119,10 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
   const Channel channel;
   const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});
   const auto left = [](double t) { return 0.3 * std::sin(t / 12) + 6; };
-  const auto right = [](double t) { return 0.2 * std::cos(t / 9) + 7.2; };
-  for (const bool isReverse : {false, true}) {
-    for (const bool swapsSides : {false, true}) {
+  for (const double width : {1.2, 5.8}) {  // between two blades, and round a single one
+    const auto right = [width](double t) { return 0.2 * std::cos(t / 9) + 6 + width; };
+    for (const int choice : {0, 1, 2, 3}) {
+      const bool isReverse = choice % 2 == 1, swapsSides = choice > 1;
       krDirRoughingArea area;
       std::vector<double> ts;
       for (int i = 0; i <= 160; ++i) ts.push_back(10 + 0.5 * i);
