@@ -122,13 +122,14 @@ krLeadInOutController MakeLeads(const krLeadController& lead) {
 
 void SetClearance(krLinkParams& links, const Space& space, const krImpellerCutParams& cutParams,
                   const std::vector<Mesh>& meshes, const TPCuts& cuts, double toolDiameter) {
+  const bool isSphere = links.GetClearanceType() == krLinkParams::ClearanceType::ClearanceSphere;
+  if (!isSphere) links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
   links.SetClearanceAxis(krLinkParams::ClearanceAxis::AxisCustom);
   links.SetCylinderCustomDirection(space.GetRotationAxis());
   Point through = space.GetOrigin() + space.GetRotationAxis() * links.GetClearanceSphereCenterHeight();
   if (cutParams.GetAutodetectDimensionAndPositionFlg()) {
     const krClearanceDimensions found = DetectClearanceDimensions(space, meshes, cuts, 2 * toolDiameter);
     through = found.sphereCenter;
-    const bool isSphere = links.GetClearanceType() == krLinkParams::ClearanceType::ClearanceSphere;
     links.SetClearanceRadius(isSphere ? found.sphereRadius : found.cylinderRadius);
   }
   links.SetCylinderThroughPoint(through);
@@ -213,11 +214,14 @@ std::vector<Mesh> GetImpellerMeshes(const kr5axImpellerGeos& geometry, const kr5
   return meshes;
 }
 
+void CheckClearanceType(const kr5axParams& params) {
+  if (params.GetLinkParams().GetClearanceType() == krLinkParams::ClearanceType::ClearancePlane)
+    throw misc::krException(0, L"TPCreatorImpeller : The clearance area can not be Plane!");
+}
+
 void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<Space>& space,
                      const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter) {
   krLinkParams links = params.GetLinkParams();
-  if (links.GetClearanceType() == krLinkParams::ClearanceType::ClearancePlane)
-    throw misc::krException(0, L"TPCreatorImpeller : The clearance area can not be Plane!");
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params).GetCutParams();
   const bool hasOwnClearance = krResearchProject::GetBoolParam(params, L"CustomClearance", false);
   if (space && !hasOwnClearance)

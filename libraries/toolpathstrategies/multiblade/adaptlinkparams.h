@@ -24,8 +24,11 @@ krClearanceDimensions DetectClearanceDimensions(
 std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>> GetImpellerMeshes(const kr5axImpellerGeos& geometry,
                                                                             const kr5axParams& params);
 
-// A clearance plane raises. The space is empty when the part's axis isn't known: the job's clearance then
-// stays as it is.
+// A plane raises: the tool travels round the part.
+void CheckClearanceType(const kr5axParams& params);
+
+// What is no sphere becomes a cylinder. The space is empty when the part's axis isn't known: the job's
+// clearance then stays as it is.
 void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
                      const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter);
 

@@ -6,7 +6,6 @@
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
-#include "mathdef/krangles.h"
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
@@ -211,7 +210,7 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
 
 void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius) {
   silhouette_ = PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), bladesAndFillets,
-                                         *hubContour_, kTolerance, 15 * mathdef::kDegToRad);
+                                         *hubContour_, kTolerance);
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());

@@ -78,7 +78,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoProjectCuts(krBlade& blade) const;
   void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
-  void OpenClosedCuts(krImpellerLayer& layer, bool areBladesAllRound) const;
+  void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoCreateRails(krImpellerLayer& layer) const;
   void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade

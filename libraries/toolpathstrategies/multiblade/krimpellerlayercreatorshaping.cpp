@@ -7,6 +7,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellerrotationparams.h"
 #include "platform/tpengine/params/krimpellersmoothparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krimpellertrimandextendparams.h"
@@ -113,7 +114,7 @@ void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *GetParams();
-  const bool areBladesAllRound = DoSortBladesByAngle(layer.GetBlades());
+  DoSortBladesByAngle(layer.GetBlades());
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
@@ -131,12 +132,12 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
     krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
   }
   DoSetTiltAround(layer.GetBlades(), GetToolRadius());
-  OpenClosedCuts(layer, areBladesAllRound);
+  OpenClosedCuts(layer);
   Show(layer, "03_AfterRotatingAndSorting");
 }
 
 // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
-void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer, bool areBladesAllRound) const {
+void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
   const kr5axParams& job = *GetParams();
@@ -174,10 +175,10 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer, bool areBlad
   partition.usesTwistAngle = trimsByAngle;
   partition.twistAngle = layer.twistAngle;
   partition.isPocket = mode == Finishing::BfmPocket;
-  if (info_.isAdaptivePreFinish)
-    partition.channelCount = info_.clearedChannels;
-  else if (areBladesAllRound)
-    partition.channelCount = layer.GetBlades().size();
+  const bool clearsAllChannels =
+      info_.isAdaptivePreFinish && impellerParams_.GetRotationParams().GetMachineSegmentsMode() !=
+                                       krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
+  if (partition.isPocket && !clearsAllChannels) MarkOuterSides(layer.GetBlades());
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading

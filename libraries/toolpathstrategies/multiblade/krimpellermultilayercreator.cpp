@@ -119,8 +119,6 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
   if (Helper::IsAdaptivePreFinish(params_) && !isCoarse) {
     layerInfo.isAdaptive = false;
     layerInfo.isAdaptivePreFinish = true;
-    layer->adaptivePaths.Filter();
-    layerInfo.clearedChannels = layer->adaptivePaths.size();
     const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
     layer = walls;

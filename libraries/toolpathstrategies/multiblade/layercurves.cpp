@@ -47,14 +47,9 @@ krLongestCut FindNearestCut(const std::vector<krLongestCut>& cuts, const krLonge
 }
 
 krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) {
-  std::vector<krLongestCut> cuts = FindLongestCuts(layer);
-  if (cuts.empty()) return {};
-  const auto getLength = [](const krLongestCut& cut) { return cut.cut->GetLength(); };
-  const auto longest = std::ranges::max_element(cuts, {}, getLength);
-  if (!nearTo.cut) return *longest;
-  const double enough = 0.99 * getLength(*longest);
-  std::erase_if(cuts, [&](const krLongestCut& cut) { return getLength(cut) < enough; });
-  return FindNearestCut(cuts, nearTo);
+  const std::vector<krLongestCut> cuts = FindLongestCuts(layer);
+  if (cuts.empty() || nearTo.cut) return FindNearestCut(cuts, nearTo);
+  return *std::ranges::max_element(cuts, {}, [](const krLongestCut& cut) { return cut.cut->GetLength(); });
 }
 
 std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer) {

@@ -13,9 +13,9 @@ struct krLongestCut {
   std::shared_ptr<krCut> cut;
 };
 
-// The first of equally long ones. Blades are often alike: with a cut of another layer given, cuts shorter by
-// up to a hundredth count as equally long, and the one nearest to that cut wins. All is empty in a layer
-// without cuts. What is empty is taken out of the layer's blades.
+// The first of equally long ones. With a cut of another layer given, the one round the same blade: others can
+// be longer where layers graze fillets. All is empty in a layer without cuts. What is empty is taken out of
+// the layer's blades.
 krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo = {});
 
 // The same for each blade of the layer, and which of them runs round the same blade as a cut of another

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
@@ -40,9 +41,41 @@ std::optional<double> FindAngleAt(const krBlade& blade, double t) {
   return {};
 }
 
+// The blades that stand at one height, in the order round the part. They begin behind the widest gap.
+struct Ring {
+  std::vector<std::shared_ptr<krBlade>> blades;
+  // No gap is half as wide again as all others.
+  bool isClosed = false;
+};
+
+Ring FindRing(const krBlades& blades, double t) {
+  std::multimap<double, std::shared_ptr<krBlade>> byAngle;
+  for (const auto& blade : blades) {
+    if (const auto angle = FindAngleAt(*blade, t))
+      byAngle.emplace(mathdef::PositiveModulo(*angle, kTurn), blade);
+  }
+  Ring ring;
+  if (byAngle.empty()) return ring;
+
+  // All gaps of a whole wheel are the same but for rounding, which doesn't count.
+  constexpr double kSameGap = 1e-4;
+  auto first = byAngle.begin();
+  double widest = 0, second = 0;
+  for (auto blade = byAngle.begin(), before = std::prev(byAngle.end()); blade != byAngle.end();
+       before = blade++) {
+    const double gap = mathdef::PositiveModulo(blade->first - before->first, kTurn);
+    second = std::max(second, std::min(gap, widest));
+    if (gap > widest + kSameGap) widest = gap, first = blade;
+  }
+  for (auto blade = first; blade != byAngle.end(); ++blade) ring.blades.push_back(blade->second);
+  for (auto blade = byAngle.begin(); blade != first; ++blade) ring.blades.push_back(blade->second);
+  ring.isClosed = widest <= 1.5 * second || byAngle.size() == 1;
+  return ring;
+}
+
 }  // namespace
 
-bool DoSortBladesByAngle(krBlades& blades) {
+void DoSortBladesByAngle(krBlades& blades) {
   blades.Filter();
   double low = -1e308, high = 1e308;
   for (const auto& blade : blades) {
@@ -50,31 +83,19 @@ bool DoSortBladesByAngle(krBlades& blades) {
     low = std::max(low, lowest);
     high = std::min(high, highest);
   }
+  const Ring ring = FindRing(blades, (low + high) / 2);
+  for (const auto& blade : ring.blades) blades.remove(blade);
+  blades.insert(blades.begin(), ring.blades.begin(), ring.blades.end());
+}
 
-  std::multimap<double, std::shared_ptr<krBlade>> byAngle;
-  krBlades others;
+void MarkOuterSides(krBlades& blades) {
   for (const auto& blade : blades) {
-    if (const auto angle = FindAngleAt(*blade, (low + high) / 2)) {
-      byAngle.emplace(mathdef::PositiveModulo(*angle, kTurn), blade);
-    } else {
-      others.push_back(blade);
-    }
+    const auto [lowest, highest] = GetTRange(*blade);
+    const Ring ring = FindRing(blades, (lowest + highest) / 2);
+    if (ring.blades.empty() || ring.isClosed) continue;
+    blade->isLeftOutside = blade == ring.blades.front();
+    blade->isRightOutside = blade == ring.blades.back();
   }
-  if (byAngle.empty()) return false;
-
-  auto first = byAngle.begin();
-  double widest = 0, second = 0;
-  for (auto blade = byAngle.begin(); blade != byAngle.end(); ++blade) {
-    const auto next = std::next(blade) == byAngle.end() ? byAngle.begin() : std::next(blade);
-    const double gap = mathdef::PositiveModulo(next->first - blade->first, kTurn);
-    second = std::max(second, std::min(gap, widest));
-    if (gap > widest) widest = gap, first = next;
-  }
-  blades.clear();
-  for (auto blade = first; blade != byAngle.end(); ++blade) blades.push_back(blade->second);
-  for (auto blade = byAngle.begin(); blade != first; ++blade) blades.push_back(blade->second);
-  blades.splice(blades.end(), others);
-  return widest <= 1.5 * second || byAngle.size() == 1;
 }
 
 void DoRotateClosedCuts(krBlades& blades, const krClosedCutStart& start) {

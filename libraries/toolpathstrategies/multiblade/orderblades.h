@@ -6,9 +6,13 @@
 namespace RotConfSpace {
 
 // Blades follow each other round the part and begin behind the widest gap. Those without a cut at the height
-// that all blades share come last. Returns whether they stand all round the part: then no gap is half as wide
-// again as all others.
-bool DoSortBladesByAngle(krBlades& blades);
+// that all blades share come last.
+void DoSortBladesByAngle(krBlades& blades);
+
+// Where one channel is half as wide again as all others, blades are missing: marks the sides that face it. A
+// layer that passes over the top of a blade finds it in several pieces; each has its neighbours at its own
+// height.
+void MarkOuterSides(krBlades& blades);
 
 struct krClosedCutStart {
   bool isAtLeadingEdge = false;

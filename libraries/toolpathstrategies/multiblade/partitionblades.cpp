@@ -34,7 +34,6 @@ void DoPartitionBlades(krBlades& blades, const krBladePartition& partition) {
   const krPartitionBladeIntoSlices::OpenEdges edges{partition.opensLeadingEdge, partition.opensTrailingEdge};
   if (!edges.leading && !edges.trailing) return;
   if (partition.isPocket) RemoveSmallBlades(blades);
-  const bool hasOutside = partition.isPocket && partition.channelCount < blades.size();
   for (const auto& blade : blades) {
     if (partition.usesTwistAngle) {
       krPartitionBladeIntoSlices::PartitionClosedCuts(*blade, edges, partition.twistAngle,
@@ -42,8 +41,8 @@ void DoPartitionBlades(krBlades& blades, const krBladePartition& partition) {
     } else {
       krPartitionBladeIntoSlices::PartitionBladeIntoSlices(*blade, edges, partition.toolRadius / 2);
     }
-    const bool dropsLeft = !partition.keepsLeft || (hasOutside && blade == blades.front());
-    const bool dropsRight = !partition.keepsRight || (hasOutside && blade == blades.back());
+    const bool dropsLeft = !partition.keepsLeft || (partition.isPocket && blade->isLeftOutside);
+    const bool dropsRight = !partition.keepsRight || (partition.isPocket && blade->isRightOutside);
     blade->remove_if([&](const auto& slice) {
       return (dropsLeft && slice->IsLeft()) || (dropsRight && slice->IsRight());
     });

@@ -15,10 +15,9 @@ struct krBladePartition {
   bool usesTwistAngle = false;
   std::function<double(double)> twistAngle = {};
 
-  // What is finished. In a pocket the blades are its walls: the first one's left side and the last one's
-  // right side lie outside, unless there is a channel all round, and very small blades are left out.
+  // What is finished. In a pocket the blades are its walls: their outer sides and very small blades are left
+  // out.
   bool isPocket = false;
-  size_t channelCount = 0;  // as many as blades: all round
   bool keepsLeft = true, keepsRight = true;
   // The longest slice that runs this way comes first.
   enum class First { AsTheyAre, LeadingToTrailing, TrailingToLeading };

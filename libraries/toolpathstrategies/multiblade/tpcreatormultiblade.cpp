@@ -59,9 +59,11 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) 
 void TPCreatorMultiblade::CreateToolPath() {
   if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
   StraightenChannelCuts(params_);
+  const bool adaptsLinks = !krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false);
+  if (adaptsLinks) RotConfSpace::CheckClearanceType(params_);
   TPCuts cuts;
   CreateRawCuts(cuts);
-  if (!krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false))
+  if (adaptsLinks)
     RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
   // The layers have tilted the tool already.

@@ -43,6 +43,8 @@ class krBlade : public std::list<std::shared_ptr<krSlice>> {
 
   // The free areas beside the blade, by their number; true when the blade stands at the area's left.
   std::set<std::pair<uint64_t, bool>> areas;
+  // Where blades are missing on this side.
+  bool isLeftOutside = false, isRightOutside = false;
   // From the position with the lowest t to the one with the highest.
   cadcam::kr3dLine<double> chord;
   // Of helical paths: where they come from the layer before and go over to the next one, the places of these

@@ -54,7 +54,6 @@ class krImpellerLayerInfo {
 
   bool isAdaptive = false;
   bool isAdaptivePreFinish = false;  // finishes the walls after adaptive roughing
-  size_t clearedChannels = 0;        // by that roughing
 
   // Of helical paths: the first and the last layer, and the one where the path goes from the hub to the
   // blade.

@@ -74,8 +74,8 @@ TEST(AdaptLinkParams, TheClearanceTurnsAboutThePart) {
   for (const auto units : {measures::krUnitsFactory::Metric, measures::krUnitsFactory::Inch}) {
     kr5axParams params(units);
     krLinkParams& links = params.GetLinkParams();
-    EXPECT_THROW(AdaptLinkParams(params, {}, {}, {}, 6), misc::krException);  // a plane
-    links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    EXPECT_THROW(CheckClearanceType(params), misc::krException);  // a plane
+    links.SetClearanceType(krLinkParams::ClearanceType::ClearanceAutomatic);
     krImpellerCutParams& cutParams =
         params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
     cutParams.SetAutodetectDimensionAndPositionFlg(true);
@@ -85,6 +85,7 @@ TEST(AdaptLinkParams, TheClearanceTurnsAboutThePart) {
     const Point axis = Point(1, 2, 2) / 3;
     AdaptLinkParams(params, misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(0, 0, 5), axis),
                     geometry, MakeCuts(), 6);
+    EXPECT_EQ(krLinkParams::ClearanceType::ClearanceCylinder, links.GetClearanceType());
     EXPECT_EQ(axis, links.GetCylinderCustomDirection());
     EXPECT_GT(links.GetClearanceRadius(), 100);
     EXPECT_LT((links.GetCylinderThroughPoint() - Point(0, 0, 5)).Cross(axis).Length(), 1e-9);

@@ -49,17 +49,16 @@ TEST(MorphLongestCuts, LieBetweenTheirCuts) {
   EXPECT_THROW(MorphLongestCuts(a, {}, 0.5), misc::krException);
 }
 
-// Blades of a wheel differ by less than the tolerance.
 TEST(FindLongestCut, StaysAtItsBlade) {
   krImpellerLayer layer, above;
   for (const double x : {0.0, 100.0, 200.0}) {
     layer.GetBlades().push_back(MakeRing({x, 0, 0}, 10 - 0.001 * x / 100, 60).blade);
     above.GetBlades().push_back(MakeRing({x, 0, 5}, 10 + 0.001 * x / 100, 60).blade);
   }
-  above.GetBlades().push_back(MakeRing({1, 0, 5}, 5, 60).blade);
+  above.GetBlades().push_back(MakeRing({300, 0, 5}, 15, 60).blade);
   const krLongestCut first = FindLongestCut(layer);
   EXPECT_EQ(first.blade, layer.GetBlades().front());
-  EXPECT_EQ(FindLongestCut(above).blade, *std::next(above.GetBlades().begin(), 2));
+  EXPECT_EQ(FindLongestCut(above).blade, above.GetBlades().back());
   EXPECT_EQ(FindLongestCut(above, first).blade, above.GetBlades().front());
   krImpellerLayer empty;
   EXPECT_FALSE(FindLongestCut(empty, first).cut);

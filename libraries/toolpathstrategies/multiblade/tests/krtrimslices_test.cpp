@@ -97,6 +97,7 @@ TEST(DoPartitionBlades, KeepsTheSidesThatAreFinished) {
       blades.back()->front()->SetType(krSliceType::AllAroundCounterClockwise);
       blades.back()->front()->push_back(loop);
     }
+    blades.front()->isLeftOutside = blades.back()->isRightOutside = true;
     return blades;
   };
   const auto getSides = [](const krBlades& blades) {

@@ -18,12 +18,13 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
   const test::Channel channel;
   const struct {
     std::vector<double> angles, sorted;
-    bool standAllRound = false;
   } cases[] = {{{2.2, 0.1, 2.0}, {0.1, 2.0, 2.2}},
                {{0.1, 4.0, 0.3}, {4.0, 0.1, 0.3}},
                {{-0.5, 0.5}, {-0.5, 0.5}},
-               {{0.2, 3.3, 1.5, 4.8}, {3.3, 4.8, 0.2, 1.5}, true},
-               {{1}, {1}, true}};
+               {{0.2, 3.3, 1.5, 4.8}, {3.3, 4.8, 0.2, 1.5}},
+               // A whole wheel begins at 0, however its gaps are rounded.
+               {{4.5887902, 0.4, 2.4943952}, {0.4, 2.4943952, 4.5887902}},
+               {{1}, {1}}};
   for (const auto& c : cases) {
     krBlades blades;
     // These have no height in common.
@@ -31,12 +32,40 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
     blades.push_back(MakeBlade(channel.MakeSlice([](double) { return 1.2; }, {{20, 30}})));
     for (const double angle : c.angles)
       blades.push_back(MakeBlade(channel.MakeSlice([=](double) { return angle; }, {{0, 50, 100}})));
-    EXPECT_EQ(DoSortBladesByAngle(blades), c.standAllRound);
+    DoSortBladesByAngle(blades);
     std::vector<double> sorted;
     for (const auto& blade : blades) sorted.push_back(blade->front()->front()->front()->GetAngleAroundPart());
     std::vector<double> expected = c.sorted;
     expected.insert(expected.end(), {1.5, 1.2});
     EXPECT_EQ(sorted, expected);
+  }
+}
+
+// The layer passes over the tops, which sag: it finds two pieces of each blade.
+TEST(MarkOuterSides, EachPieceOfABladeHasItsOwnNeighbours) {
+  const test::Channel channel;
+  const struct {
+    std::vector<double> angles;
+    std::string sides;  // for each blade, then for the pieces above
+  } cases[] = {{{0, 2, 4}, "-- -- -- -- -- -- "},
+               {{1.5, 0.5, 1}, "-R L- -- -R L- -- "},
+               {{0, 1}, "L- -R L- -R "},
+               {{1}, "-- -- "}};
+  for (const auto& c : cases) {
+    krBlades blades;
+    for (const double from : {0, 60}) {
+      for (const double angle : c.angles) {
+        blades.push_back(
+            MakeBlade(channel.MakeSlice([=](double) { return angle; }, {{from, from + 10, from + 20}})));
+      }
+    }
+    MarkOuterSides(blades);
+    std::string sides;
+    for (const auto& blade : blades) {
+      sides += blade->isLeftOutside ? 'L' : '-';
+      sides += blade->isRightOutside ? "R " : "- ";
+    }
+    EXPECT_EQ(sides, c.sides);
   }
 }
 
