@@ -1,6 +1,5 @@
 #include "meshtools/krpolylinemorphingstrategy.h"
 
-
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/partitionbladesilhouette.h"
 
