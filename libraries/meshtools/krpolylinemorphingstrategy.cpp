@@ -1,7 +1,5 @@
 #include "meshtools/krpolylinemorphingstrategy.h"
 
-#include <numbers>
-
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/partitionbladesilhouette.h"
 
@@ -28,12 +26,12 @@ krPolylineMorphingStrategy::Contour krPolylineMorphingStrategy::Offset(double va
 }
 
 void krVerticalPolylineMorphingStrategy::SetInput(const Input& input) {
-  constexpr double kGap = 1e-12, kCornerAngle = std::numbers::pi / 4;
+  constexpr double kGap = 1e-12;
   hub_.profile = krContour::FromPolyLine(*input.floor);
   shroud_.profile = krContour::FromPolyLine(*input.shroud);
   krContourUtilities::ExtendToCommonEnds(*hub_.profile, *shroud_.profile);
   const RotConfSpace::krBladeSilhouette silhouette = RotConfSpace::PartitionBladeSilhouette(
-      space_.GetOrigin(), space_.GetRotationAxis(), {blade_}, *hub_.profile, kGap, kCornerAngle);
+      space_.GetOrigin(), space_.GetRotationAxis(), {blade_}, *hub_.profile, kGap);
   const PolyLine &trailing = silhouette.trailingEdge, &leading = silhouette.leadingEdge;
   if (trailing.GetPoints().empty() || leading.GetPoints().empty()) throw krcadcamException(2230);
   const auto setRange = [](Range& range, const krContour::Point& trailingEnd,

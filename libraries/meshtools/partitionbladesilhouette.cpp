@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "mathdef/krangles.h"
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/findoutlinecorners.h"
 
@@ -98,14 +99,25 @@ class SideClassifier {
       for (size_t i = top; i + 1 < first + n; ++i) {
         if (sides_[i % n].lowest > sides_[top % n].lowest) top = i;
       }
+      // Tips may bend.
+      size_t end = top + 1;
+      while (top > after + 1 && RunsAlongHub(top - 1)) --top;
+      while (end + 1 < first + n && RunsAlongHub(end)) ++end;
       ends.topStart = GetCorner(top);
-      ends.topEnd = GetCorner(top + 1);
+      ends.topEnd = GetCorner(end);
     }
     return ends;
   }
 
   size_t GetCorner(size_t i) const { return corners_[i % corners_.size()]; }
   double GetChord(size_t a, size_t b) const { return (points_[b] - points_[a]).SquaredLength(); }
+
+  // Rather than away from it.
+  bool RunsAlongHub(size_t side) const {
+    const size_t a = GetCorner(side), b = GetCorner(side + 1);
+    const double rise = heights_[b] - heights_[a];
+    return rise * rise < GetChord(a, b) / 2;
+  }
 
   // The first and the number of the sides that lie on the hub, or else only the one nearest to it.
   std::pair<size_t, size_t> FindBottom() const {
@@ -164,7 +176,8 @@ misc::krAutoPointer<krContour> MakeTopContour(Points top, const krContour& hub, 
 krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& origin,
                                            const cadcam::krTPoint3d<double>& axis,
                                            const meshtools::krMeshes& meshes, const krContour& hub,
-                                           double tolerance, double angle) {
+                                           double tolerance) {
+  constexpr double kCornerAngle = 15 * mathdef::kDegToRad;
   krBladeSilhouette result;
   result.outline = ComputeMeridianSilhouette(origin, axis, meshes, tolerance);
   const Points& points = result.outline.GetPoints();
@@ -175,7 +188,7 @@ krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& ori
 
   const double length = result.outline.GetLength();
   const double rounding = 0.0025 * length;
-  const std::set<size_t> found = FindOutlineCorners(points, rounding, 0.01 * length, angle);
+  const std::set<size_t> found = FindOutlineCorners(points, rounding, 0.01 * length, kCornerAngle);
   const std::vector<size_t> corners(found.begin(), found.end());
   const SideEnds ends = SideClassifier(points, corners, hub).Classify();
 

@@ -17,11 +17,10 @@ struct krBladeSilhouette {
   double rootLength = 0;  // along the hub, from edge to edge
 };
 
-// Corners are where the outline turns by more than the angle, in radians. The tolerance is that of its gaps.
-// Meshes without extent raise, and so does an empty hub.
+// The tolerance is that of the outline's gaps. Meshes without extent raise, and so does an empty hub.
 KR_EXPORT krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& origin,
                                                      const cadcam::krTPoint3d<double>& axis,
                                                      const meshtools::krMeshes& meshes, const krContour& hub,
-                                                     double tolerance, double angle);
+                                                     double tolerance);
 
 }  // namespace RotConfSpace

@@ -89,8 +89,8 @@ TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
   for (const bool reverse : {false, true}) {
     const auto hub =
         RotConfSpace::ExtractProfileContour({wheel.MakeHub()}, {}, {0, 0, 1}, {.reverse = reverse});
-    const auto blade = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, wheel.MakeBlades(), *hub.contour,
-                                                              1e-12, std::numbers::pi / 12);
+    const auto blade =
+        RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, wheel.MakeBlades(), *hub.contour, 1e-12);
     const PlanePoint corners[] = {wheel.hub(wheel.bladeStart), wheel.hub(wheel.bladeEnd),
                                   wheel.tips(wheel.bladeStart), wheel.tips(wheel.bladeEnd)};
     const auto expectNear = [](const PlanePoint& a, const PlanePoint& b) {
@@ -103,6 +103,20 @@ TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
     expectNear(blade.topContour->GetElements().front().GetPoint(), corners[2 + reverse]);
     EXPECT_EQ(blade.top.GetEndPoint(), blade.leadingEdge.GetEndPoint());
     EXPECT_NEAR(blade.rootLength, 0.93 * hub.contour->GetLength(), 3);
+  }
+}
+
+TEST(PartitionBladeSilhouette, TipsMayBend) {
+  for (const PlanePoint& corner : {PlanePoint(56, 12), PlanePoint(60, 20), PlanePoint(80, 36)}) {
+    Wheel wheel;
+    const PlanePoint start = wheel.tips(0), end = wheel.tips(1);
+    wheel.tips = [=](double s) {
+      return s < 0.5 ? start + (corner - start) * (2 * s) : corner + (end - corner) * (2 * s - 1);
+    };
+    const auto hub = RotConfSpace::ExtractProfileContour({wheel.MakeHub()}, {}, {0, 0, 1}, {}).contour;
+    const auto sides = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, wheel.MakeBlades(), *hub, 1e-12);
+    EXPECT_LT((sides.top.GetStartPoint() - wheel.tips(wheel.bladeStart)).Length(), 0.5);
+    EXPECT_LT((sides.top.GetEndPoint() - wheel.tips(wheel.bladeEnd)).Length(), 0.5);
   }
 }
 
@@ -125,9 +139,7 @@ TEST(PartitionBladeSilhouette, RunsOnAlongTheTipsBesideRoundedCorners) {
     return Point(outline[i].x * std::cos(angle), outline[i].x * std::sin(angle), outline[i].y);
   });
   const auto hub = RotConfSpace::krContour::FromPoints({{100, 0}, {20, 0}});
-  const auto top =
-      RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {ring}, *hub, 1e-12, std::numbers::pi / 12)
-          .topContour;
+  const auto top = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {ring}, *hub, 1e-12).topContour;
   EXPECT_NEAR(top->GetLength(), 80, 2 * kRounding);
   for (const double t : {-10.0, top->GetLength() + 10}) EXPECT_NEAR(top->FindT(t).GetPoint().y, 30, 0.01);
 }
@@ -148,19 +160,15 @@ TEST(PartitionBladeSilhouette, EdgesBeginAtTheHubAboveWideRoots) {
       const PlanePoint p = wheel.hub(s) + up * (i == 0 ? -0.1 : i == kArc + 2 ? 1 : above);
       return Point(p.x, 0, p.y);
     });
-    for (const double degrees : {15, 45}) {
-      const auto sides = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {blade}, *hub, 1e-12,
-                                                                degrees * std::numbers::pi / 180);
-      const auto expectNear = [&](const PlanePoint& a, const PlanePoint& b, double distance) {
-        EXPECT_LT((b - a).Length(), distance)
-            << "fillet " << fillet << ", corners of " << degrees << " degrees: " << a.x << " " << a.y
-            << " instead of " << b.x << " " << b.y;
-      };
-      expectNear(sides.trailingEdge.GetStartPoint(), wheel.hub(kFirst), fillet + 1);
-      expectNear(sides.leadingEdge.GetStartPoint(), wheel.hub(kLast), fillet + 1);
-      expectNear(sides.trailingEdge.GetEndPoint(), wheel.tips(kFirst), 0.5);
-      expectNear(sides.leadingEdge.GetEndPoint(), wheel.tips(kLast), 0.5);
-    }
+    const auto sides = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {blade}, *hub, 1e-12);
+    const auto expectNear = [&](const PlanePoint& a, const PlanePoint& b, double distance) {
+      EXPECT_LT((b - a).Length(), distance)
+          << "fillet " << fillet << ": " << a.x << " " << a.y << " instead of " << b.x << " " << b.y;
+    };
+    expectNear(sides.trailingEdge.GetStartPoint(), wheel.hub(kFirst), fillet + 1);
+    expectNear(sides.leadingEdge.GetStartPoint(), wheel.hub(kLast), fillet + 1);
+    expectNear(sides.trailingEdge.GetEndPoint(), wheel.tips(kFirst), 0.5);
+    expectNear(sides.leadingEdge.GetEndPoint(), wheel.tips(kLast), 0.5);
   }
 }
 

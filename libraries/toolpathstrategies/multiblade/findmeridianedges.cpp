@@ -42,17 +42,6 @@ krMeridianEdge MakeEdge(const Space& space, const meshtools::krMeshes& blade, co
           mathdef::SafeAcos(chord.Dot(space.GetRotationAxis()), 1e-10)};
 }
 
-// Rounded corners of short blades look blunt: they count where an edge is missing without them.
-krBladeSilhouette FindSides(const meshtools::krMeshes& blade, const Space& space, const krContour& hub) {
-  krBladeSilhouette silhouette;
-  for (const double degrees : {45, 15}) {
-    silhouette = PartitionBladeSilhouette(space.GetOrigin(), space.GetRotationAxis(), blade, hub, 1e-12,
-                                          degrees * mathdef::kDegToRad);
-    if (silhouette.trailingEdge.GetLength() > 0 && silhouette.leadingEdge.GetLength() > 0) break;
-  }
-  return silhouette;
-}
-
 bool IsNear(const PolyLine& a, const PolyLine& b, double distance) {
   const cadcam::kr2dDistCalcPolyLine calculator(a);
   const std::vector<PlanePoint>& points = b.GetPoints();
@@ -70,7 +59,8 @@ std::vector<krMeridianEdge> FindMeridianEdges(const std::vector<meshtools::krMes
   krMeridianEdge trailing;
   std::vector<krMeridianEdge> leading;
   for (const meshtools::krMeshes& blade : blades) {
-    const krBladeSilhouette silhouette = FindSides(blade, space, hub);
+    const krBladeSilhouette silhouette =
+        PartitionBladeSilhouette(space.GetOrigin(), space.GetRotationAxis(), blade, hub, 1e-12);
     trailing = MakeEdge(space, blade, silhouette.trailingEdge, radius);
     const krMeridianEdge edge = MakeEdge(space, blade, silhouette.leadingEdge, radius);
     const auto isSame = [&](const krMeridianEdge& other) { return IsNear(other.line, edge.line, radius); };

@@ -141,8 +141,9 @@ class Planner {
     return std::clamp((1 - firstBand_ - secondBand_) * t + firstBand_, 0.0, 1.0);
   }
 
+  // Where a way is blocked the side was chosen before.
   void StartRun() {
-    if (!connectsByShortestDistance_) side_ = Helper::IsStartFromLeadingEdge(params_);
+    if (alternates_ && !connectsByShortestDistance_) side_ = Helper::IsStartFromLeadingEdge(params_);
   }
   void Add(double level, int index, double place, Kind kind) {
     if (!(side_ ? area_.second : area_.first)) return;

@@ -75,13 +75,13 @@ TEST(PlanRoughingCuts, OrdersCutsAsTheJobAsks) {
        .ordering = Ordering::CoLeftToRight,
        .direction = Direction::CdZigZagStartFromLeadEdge,
        .isSecondIncomplete = true,
-       .expected = "0+ 25+ 50+ 75+ 100+ "},
+       .expected = "0- 25- 50- 75- 100- "},
       {.name = "both ways are blocked",
        .ordering = Ordering::CoLeftToRight,
        .direction = Direction::CdZigZagStartFromLeadEdge,
        .isFirstIncomplete = true,
        .isSecondIncomplete = true,
-       .expected = "0+ 25+ 50+ 75+ 100+ 0+ 25+ 50+ 75+ 100+ "},
+       .expected = "0+ 25+ 50+ 75+ 100+ 0- 25- 50- 75- 100- "},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
