@@ -31,6 +31,21 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
+// What to add to a tool's axis to lean it: nothing, then a little and more to all sides.
+std::vector<Point> GetLeans(const Point& axis) {
+  constexpr int kSides = 16;
+  const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+  std::vector<Point> leans{Point()};
+  for (const double degrees : {10, 20}) {
+    const double slope = std::tan(degrees * mathdef::kDegToRad);
+    for (int i = 0; i < kSides; ++i) {
+      const double angle = 2 * mathdef::kPi * i / kSides;
+      leans.push_back((side * std::cos(angle) + other * std::sin(angle)) * slope);
+    }
+  }
+  return leans;
+}
+
 }  // namespace
 
 krLayerLinker::krLayerLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions)
@@ -261,7 +276,10 @@ CIntersectionPoint krLayerLinker::GoUp(const CIntersectionPoint& place, double h
 krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, const Rise& rise) {
   const CIntersectionPoint& end = from.points.back();
   const double height = std::min(GetClearanceHeight(end), rise.limit);
-  const double feedHeight = std::min(height, params_.GetLinkParams().GetRetractFeedPlaneIncremental());
+  // A tool that leans over may touch what stands beside the cut.
+  const double material = rise.lean == Point() ? 0 : GetMaterialHeight(from);
+  const double feedHeight =
+      std::min(height, std::max(material, params_.GetLinkParams().GetRetractFeedPlaneIncremental()));
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));
@@ -377,7 +395,7 @@ krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIn
 }
 
 // Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
-// outwards. If it has no room for that either, it leans a little to any side while it goes up.
+// outwards. If it has no room for that either, it leans to a side while it goes up.
 krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
                                                     const std::function<Contours(const Rise&)>& buildParts) {
   const auto isColliding = [](const Contours& parts) { return parts.front()->points.front().isColliding; };
@@ -385,19 +403,14 @@ krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const C
   const Ascent straight{buildParts({}), {Lift(place, height)}};
   if (!isColliding(straight.parts)) return straight;
 
-  constexpr int kSides = 8;
-  const double lowest = GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental();
-  const double slope = std::tan(10 * mathdef::kDegToRad) / lowest;
-  const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
-  for (int i = 0; i <= kSides; ++i) {
-    const double angle = 2 * mathdef::kPi * i / kSides;
-    Rise rise{lowest};
-    if (i > 0) rise.lean = (side * std::cos(angle) + other * std::sin(angle)) * slope;
-    for (; rise.limit < height; rise.limit += toolDiameter_) {
+  const double lowest = std::max(
+      toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  for (const Point& lean : GetLeans(Point(place.toolAxis))) {
+    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height; rise.limit += toolDiameter_) {
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);
-      if (isColliding(parts)) break;  // as all higher ones would
+      if (isColliding(parts)) break;  // higher ones do, too
       if (!collisions_.IsCollide(*BuildWay(way))) return {parts, way};
     }
   }
