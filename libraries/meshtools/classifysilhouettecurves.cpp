@@ -21,24 +21,6 @@ using Curves = std::vector<krSilhouetteCurve>;
 
 constexpr size_t kNone = ~size_t(0);
 
-Curves ExtractBoundaryLoops(const krOpenMesh& mesh) {
-  const auto getPoint = [&](OpenMesh::VertexHandle vertex) {
-    return OpenMeshUtils::krOpenMeshUtilities::ToCadcamPoint(mesh, vertex);
-  };
-  Curves loops;
-  for (std::vector<uint32_t>& halfedges : cadcam::GetBoundaryHalfedges(mesh)) {
-    krSilhouetteCurve& loop = loops.emplace_back();
-    loop.points.push_back(
-        getPoint(mesh.from_vertex_handle(OpenMesh::HalfedgeHandle(static_cast<int>(halfedges.front())))));
-    for (const uint32_t side : halfedges) {
-      loop.points.push_back(
-          getPoint(mesh.to_vertex_handle(OpenMesh::HalfedgeHandle(static_cast<int>(side)))));
-    }
-    loop.halfedges = std::move(halfedges);
-  }
-  return loops;
-}
-
 // Either way round.
 bool IsAligned(const Point& a, const Point& b, double degrees) {
   const double dot = a.Dot(b), cosine = std::cos(degrees * mathdef::kDegToRad);
@@ -210,6 +192,24 @@ std::set<Point> GetEndPoints(const Curves& curves) {
 }
 
 }  // namespace
+
+Curves krImpellerSilhouetteAnalyzer::ExtractBoundaryLoops(const krOpenMesh& mesh) {
+  const auto getPoint = [&](OpenMesh::VertexHandle vertex) {
+    return OpenMeshUtils::krOpenMeshUtilities::ToCadcamPoint(mesh, vertex);
+  };
+  Curves loops;
+  for (std::vector<uint32_t>& halfedges : cadcam::GetBoundaryHalfedges(mesh)) {
+    krSilhouetteCurve& loop = loops.emplace_back();
+    loop.points.push_back(
+        getPoint(mesh.from_vertex_handle(OpenMesh::HalfedgeHandle(static_cast<int>(halfedges.front())))));
+    for (const uint32_t side : halfedges) {
+      loop.points.push_back(
+          getPoint(mesh.to_vertex_handle(OpenMesh::HalfedgeHandle(static_cast<int>(side)))));
+    }
+    loop.halfedges = std::move(halfedges);
+  }
+  return loops;
+}
 
 auto krImpellerSilhouetteAnalyzer::ClassifySilhouetteCurves(const krOpenMesh& mesh, const Space& space,
                                                             const krContour& first, const krContour& second,

@@ -20,6 +20,9 @@ struct krImpellerSilhouetteAnalyzer {
   using Space = cadcam::krTCylCoordSpace<double>;
   using Curves = std::vector<krSilhouetteCurve>;
 
+  // Each border as one closed curve.
+  static Curves ExtractBoundaryLoops(const cadcam::krOpenMesh& mesh);
+
   struct ClassifiedCurves {
     Curves first, second;  // along the contours
     Curves others;         // but for those from a curve of the first contour to one of the second

@@ -21,6 +21,7 @@ struct Case {
   size_t passes = 0;  // 0: any number
   double referenceRadius = 6;
   Blend::SequencingMode sequence = Blend::SequencingMode::SeqSteepFirst;
+  double stepover = 2.5;
 };
 
 struct BlendJob : Job {
@@ -31,13 +32,12 @@ struct BlendJob : Job {
     impeller.GetCutParams().SetCutDirection(c.direction);
     Blend& blend = impeller.GetBlendFinishParams();
     blend.SetReferenceToolRadius(c.referenceRadius);
-    blend.SetStepover(kStepover);
+    blend.SetStepover(c.stepover);
     blend.SetBladeSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
     blend.SetHubSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
     blend.SetSequencingMode(c.sequence);
     params.SetResearchProjectSettings(c.switches);
   }
-  static constexpr double kStepover = 2.5;
 };
 
 // The ball touches blades and hub, from the line where a larger one touched the blade to that on the hub.
@@ -66,6 +66,54 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
     EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+  }
+}
+
+// Of what the reference tool left, no more stays than between cuts a stepover apart on a plane.
+TEST(ImpellerBlend, LeavesNoRidges) {
+  constexpr auto kZig = Direction::CdZigStartFromLeadEdge,
+                 kHelical = Direction::CdHelicalStartFromLeadingEdge;
+  const Case cases[] = {
+      {"layers in a large fillet", L"", {.bladeCount = 1, .fillet = 4}, kZig},
+      {"layers on a helix", L"", {.bladeCount = 1}, kHelical},
+      {"rolling over a fillet as large as the ball",
+       L"NewBlendFinish=true",
+       {.bladeCount = 1, .fillet = 3},
+       kZig},
+  };
+  for (Case c : cases) {
+    SCOPED_TRACE(c.name);
+    c.stepover = 1;
+    BlendJob job(c);
+    krShapeDepot::krCollisionsReport report;
+    cadcam::kr3dDistCalcPolyLineOpt cuts;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const auto &a = positions[i - 1], &b = positions[i];
+      if (!a.isLink && !b.isLink) cuts.AddLine({a.tip + a.axis * kBallRadius, b.tip + b.axis * kBallRadius});
+    }
+    cuts.Init();
+    const Distance distance(job);
+    const auto fits = [&](const Point& center, double radius, double tolerance) {
+      // The hub goes on beyond its ends.
+      return std::min(distance(center), Wheel::GetWayFromHub(center).first) > radius - tolerance;
+    };
+    // The last cut may end a stepover before what the reference tool reached.
+    const double larger = c.referenceRadius - c.stepover;
+    double widest = 0;
+    for (const auto& mesh : {job.hub, distance.blades.front()}) {
+      for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+        const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                    c3 = mesh->GetTrianglePoint(i, 2), place = (a + b + c3) / 3;
+        const Point normal = cadcam::GetFaceNormal(a, b, c3).Normalized();
+        if (!fits(place + normal * kBallRadius, kBallRadius, 0.02) ||
+            fits(place + normal * larger, larger, 0.15))
+          continue;
+        widest = std::max(widest, cuts.Calculate(place).distance);
+      }
+    }
+    EXPECT_GT(widest, kBallRadius);
+    EXPECT_LT(widest, std::hypot(kBallRadius, 0.6 * c.stepover) + job.GetMachParam().GetCutTolerance());
   }
 }
 
@@ -121,7 +169,7 @@ TEST(ImpellerBlend, HelicesLeaveNothingBetweenAlternatingCuts) {
   double widest = 0;
   for (const Point& center : getCenters(Sequence::SeqSteepFirst))
     widest = std::max(widest, distance.Calculate(center).distance);
-  EXPECT_LT(widest, 0.6 * BlendJob::kStepover);
+  EXPECT_LT(widest, 0.6 * Case{}.stepover);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "cadcam/mesh/kropenmeshutilities.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
+#include "mathdef/krsquaresum.h"
 #include "meshtools/removemeshesoncontoursurface.h"
 
 namespace RotConfSpace {
@@ -15,6 +16,7 @@ namespace {
 
 using cadcam::krOpenMesh;
 using Point = cadcam::krTPoint3d<double>;
+using Line = cadcam::kr3dLine<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
 Point GetUnitOrZero(const Point& p) {
@@ -23,21 +25,6 @@ Point GetUnitOrZero(const Point& p) {
 Point GetAcross(const Point& p, const Point& unitNormal) {
   return GetUnitOrZero(p - unitNormal * p.Dot(unitNormal));
 }
-
-// The sum of w * n * n^T over vectors n.
-struct krSquareSum {
-  Point columns[3];
-
-  void Add(const Point& n, double weight) {
-    for (int k = 0; k < 3; ++k) columns[k] += n * (weight * n[k]);
-  }
-  // Solves (sum + diagonal * I) x = p.
-  Point Solve(double diagonal, const Point& p) const {
-    const Point a = columns[0] + Point(diagonal, 0, 0), b = columns[1] + Point(0, diagonal, 0),
-                c = columns[2] + Point(0, 0, diagonal);
-    return Point(p.Dot(b.Cross(c)), a.Dot(p.Cross(c)), a.Dot(b.Cross(p))) / a.Dot(b.Cross(c));
-  }
-};
 
 // One edge of the blade's lower border.
 struct krFootSegment {
@@ -66,28 +53,30 @@ class ExtensionStrip {
   void AddTo(krBladeExtension& extension, bool endsOnHub) {
     if (segments_.empty()) return;
     height_ = GetHeight();
-    cadcam::krTriangleCollector<double> triangles(1e-12);
-    const bool isTurned = RunsClockwise();
-    Point start = segments_.front().start, startTip = GetTip(start, segments_.front().from, endsOnHub);
-    extension.sideEdges.emplace_back(start, startTip);
-    const auto goTo = [&](const Point& end, double t) {
-      const Point endTip = GetTip(end, t, endsOnHub);
-      if (isTurned) {
-        triangles.AddTriangle(end, start, startTip);
-        triangles.AddTriangle(end, startTip, endTip);
-      } else {
-        triangles.AddTriangle(start, end, startTip);
-        triangles.AddTriangle(startTip, end, endTip);
-      }
-      start = end;
-      startTip = endTip;
+    std::vector<Line> lines;  // from the border into the hub
+    const auto add = [&](const Point& point, double t) {
+      if (lines.empty() || lines.back().GetStartPoint() != point)
+        lines.emplace_back(point, GetTip(point, t, endsOnHub));
     };
     for (const krFootSegment& segment : segments_) {
-      if (segment.start != start) goTo(segment.start, segment.from);
-      goTo(segment.end, segment.to);
+      add(segment.start, segment.from);
+      add(segment.end, segment.to);
+    }
+    cadcam::krTriangleCollector<double> triangles(1e-12);
+    const bool isTurned = RunsClockwise();
+    for (size_t i = 1; i < lines.size(); ++i) {
+      const Line &first = lines[isTurned ? i : i - 1], &second = lines[isTurned ? i - 1 : i];
+      triangles.AddTriangle(first.GetStartPoint(), second.GetStartPoint(), first.GetEndPoint());
+      triangles.AddTriangle(first.GetEndPoint(), second.GetStartPoint(), second.GetEndPoint());
     }
     extension.mesh->Assign(triangles);
-    extension.sideEdges.emplace_back(start, startTip);
+    if (isClosed_) {
+      const auto [trailing, leading] = std::ranges::minmax_element(
+          lines, {}, [&](const Line& line) { return GetHubT(line.GetStartPoint()); });
+      extension.sideEdges = {*trailing, *leading};
+    } else {
+      extension.sideEdges = {lines.front(), lines.back()};
+    }
   }
 
  private:
@@ -137,6 +126,11 @@ class ExtensionStrip {
     }
   }
 
+  double GetHubT(const Point& point) const {
+    const auto place = space_.ToCylindrical(point);
+    return hub_.GetTAtPoint(place.radius, place.height);
+  }
+
   double GetHeight() const {
     double height = 0;
     for (const krFootSegment& segment : segments_)
@@ -149,10 +143,9 @@ class ExtensionStrip {
     cadcam::krTPoint2d<double> first, previous;
     double turn = 0, angle = 0;
     for (const krFootSegment& segment : segments_) {
-      const auto place = space_.ToCylindrical(segment.start);
-      const double t = hub_.GetTAtPoint(place.radius, place.height);
-      if (&segment == &segments_.front()) first = {t, place.angle};
-      angle += std::remainder(place.angle - first.y - angle, 2 * mathdef::kPi);
+      const double t = GetHubT(segment.start), newAngle = space_.GetAngle(segment.start);
+      if (&segment == &segments_.front()) first = {t, newAngle};
+      angle += std::remainder(newAngle - first.y - angle, 2 * mathdef::kPi);
       const cadcam::krTPoint2d<double> next(t - first.x, angle);
       turn += next.Cross(previous);
       previous = next;
@@ -163,21 +156,20 @@ class ExtensionStrip {
   // Where the blade goes on below a point of its border. It follows the lines along which the normal turns
   // least, as round its edges, and where that makes no difference the shortest way to the hub.
   Point GetTip(const Point& point, double t, bool endsOnHub) const {
-    const auto place = space_.ToCylindrical(point);
-    const krContourElement foot = hub_.FindT(hub_.GetTAtPoint(place.radius, place.height));
-    const Point down = -TurnAboutAxis(space_, foot.GetUnitNormal(), place.angle);
+    const krContourElement foot = hub_.FindT(GetHubT(point));
+    const Point down = -TurnAboutAxis(space_, foot.GetUnitNormal(), space_.GetAngle(point));
     const auto [normal, normals] = LookRound(t);
-    const Point way = GetAcross(normals.Solve(0.01, GetAcross(down, normal)), normal);
+    const Point way = GetAcross(normals.FindAcross(GetAcross(down, normal)), normal);
     const double depth = hub_.GetSignedDistance(space_, point) + height_;
     const Point tip = point + way * (depth / std::max(way.Dot(down), 0.2));
     return endsOnHub ? FindHub(point, tip) : tip;
   }
 
   // The normal at a place of the border, and the normals on a twentieth of it to both sides.
-  std::pair<Point, krSquareSum> LookRound(double t) const {
+  std::pair<Point, mathdef::krSquareSum> LookRound(double t) const {
     Point normal;
-    krSquareSum normals;
-    double nearest = 1e308, sum = 0;
+    mathdef::krSquareSum normals;
+    double nearest = 1e308;
     for (const krFootSegment& segment : segments_) {
       double gap = (segment.from + segment.to) / 2 - t;
       if (isClosed_) gap = std::remainder(gap, length_);
@@ -185,7 +177,6 @@ class ExtensionStrip {
       const double distance = std::max(0.0, std::abs(gap) - length / 2);
       if (distance > 0.05 * length_) continue;
       normals.Add(segment.normal, length);
-      sum += length;
       // At a point two segments are equally near.
       const double slack = 1e-9 * length_;
       if (distance < nearest - slack) {
@@ -195,7 +186,6 @@ class ExtensionStrip {
         normal += segment.normal;
       }
     }
-    for (Point& column : normals.columns) column = column / sum;
     return {GetUnitOrZero(normal), normals};
   }
 
@@ -224,6 +214,19 @@ bool ReachesHub(const krSilhouetteCurve& rail, const Space& space, const krConto
       rail.points, [&](const Point& point) { return hub.GetSignedDistance(space, point) >= 0.01 * span; });
 }
 
+// A border that goes all round the foot of the blade; empty without any. It may be ragged.
+krSilhouetteCurve FindRoundFoot(const krOpenMesh& mesh, const Space& space, const krContour& hub,
+                                const krContour& top) {
+  krSilhouetteCurve longest;
+  for (krSilhouetteCurve& loop : krImpellerSilhouetteAnalyzer::ExtractBoundaryLoops(mesh)) {
+    const bool isLow = std::ranges::all_of(loop.points, [&](const Point& point) {
+      return std::abs(hub.GetSignedDistance(space, point)) < std::abs(top.GetSignedDistance(space, point));
+    });
+    if (isLow && loop.GetLength() > longest.GetLength()) longest = std::move(loop);
+  }
+  return longest;
+}
+
 }  // namespace
 
 krBladeExtension CreateBladeExtension(const meshtools::krMeshes& blade, const Space& space,
@@ -232,10 +235,12 @@ krBladeExtension CreateBladeExtension(const meshtools::krMeshes& blade, const Sp
   krBladeExtension extension = {misc::MakeAutoPointer<cadcam::krTMesh<double>>(blade.front()->GetUnits()),
                                 {}};
   krOpenMesh mesh;
-  for (const auto& surface : RemoveMeshesOnContourSurface(blade, space, top, tolerances.join))
-    meshtools::CreateOpenMesh(mesh, *surface);
-  const krSilhouetteCurve rail =
-      krImpellerSilhouetteAnalyzer::FindRails(mesh, space, hub, top, tolerances).first;
+  const meshtools::krMeshes surfaces = RemoveMeshesOnContourSurface(blade, space, top, tolerances.join);
+  for (const auto& surface : surfaces) meshtools::CreateOpenMesh(mesh, *surface);
+  krSilhouetteCurve rail;
+  if (surfaces.size() == 1) rail = FindRoundFoot(mesh, space, hub, top);
+  if (rail.points.empty())
+    rail = krImpellerSilhouetteAnalyzer::FindRails(mesh, space, hub, top, tolerances).first;
   if (contactBasedSlicing && ReachesHub(rail, space, hub, top)) return extension;
   ExtensionStrip(mesh, space, hub, rail).AddTo(extension, contactBasedSlicing);
   return extension;

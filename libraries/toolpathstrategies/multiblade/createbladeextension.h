@@ -7,7 +7,8 @@ namespace RotConfSpace {
 
 struct krBladeExtension {
   meshtools::krMeshPointer mesh;  // without triangles if there is nothing to continue
-  // From the blade to the hub, where the extension begins and where it ends.
+  // From the blade to the hub, where the extension begins and where it ends. If it goes round the blade: at
+  // its trailing and its leading edge.
   std::vector<cadcam::kr3dLine<double>> sideEdges;
 };
 

@@ -1,5 +1,7 @@
 #include "toolpathstrategies/multiblade/createswarftiltrails.h"
 
+#include <algorithm>
+
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
 #include "platform/tpengine/job/kronthefly5axdata.h"
 
@@ -22,6 +24,19 @@ Columns<T> JoinColumns(const krBladeOneSideTiltInfo<T>& left, const Columns<T>& 
     columns.back().SetTiltInfoRight(finishing.back().GetTiltInfoRight());
   }
   return columns;
+}
+
+// Of all places where tools stand along a blade.
+krAllRails::Point GetMiddle(const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
+  krAllRails::Point sum;
+  double count = 0;
+  for (const auto* side : {&positions.GetTiltInfoLeft(), &positions.GetTiltInfoRight()}) {
+    for (const auto& [place, point] : *side) {
+      sum += *point;
+      ++count;
+    }
+  }
+  return count > 0 ? sum / count : sum;
 }
 
 // Gives each item its height and its U.
@@ -59,6 +74,13 @@ krAllRails MakeRails(const krBladeBothSidesTiltInfo<krTiltLine>& lines,
 
 }  // namespace
 
+size_t FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
+                        const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
+  const krAllRails::Point middle = GetMiddle(positions);
+  const auto getDistance = [&](const auto& blade) { return cadcam::Distance(GetMiddle(blade), middle); };
+  return static_cast<size_t>(std::ranges::min_element(blades, {}, getDistance) - blades.begin());
+}
+
 void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRailOptions& options,
                             krBlades& blades) {
   Columns<krTiltLine> lines = host.GetFinishingTiltLines().GetBladesBothSideLines();
@@ -73,11 +95,10 @@ void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRail
                             roughingPositions.GetRightBladeTiltPositions(), positions);
   }
   if (positions.empty()) return;
-  size_t i = 0;
   for (const auto& blade : blades) {
-    const size_t column = blades.size() > 1 ? (positions.size() - 1) * i++ / (blades.size() - 1) : 0;
-    if (column >= lines.size()) continue;
     if (const auto& rail = blade->GetTiltRail()) {
+      const size_t column = FindNearestBlade(positions, rail->railPositions);
+      if (column >= lines.size()) continue;
       rail->allRails =
           misc::MakeAutoPointer<krAllRails>(MakeRails(lines[column], positions[column], rail->kToU, options));
     } else {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/tpengine/impeller/krblade.h"
+#include "platform/tpengine/job/krimpellertiltdata.h"
 #include "toolpathstrategies/multiblade/krallrails.h"
 
 class krOnTheFly5axData;
@@ -14,9 +15,13 @@ struct krSwarfTiltRailOptions {
   enum class Smoothing { None, Spline, Blend };
   Smoothing smoothing = Smoothing::None;
 };
-// The host's columns are shared out among the blades in their order; a blade without one keeps what it has.
-// Those without a tilt rail lose their slices. A direction without length raises 2189.
+// Each blade gets the host's column that was made along it; without one it keeps what it has. Those without a
+// tilt rail lose their slices. A direction without length raises 2189.
 void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRailOptions& options,
                             krBlades& blades);
+
+// On which of the blades these places lie, too. On whole wheels layers don't all begin with the same blade.
+size_t FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
+                        const krBladeBothSidesTiltInfo<krTiltPosition>& positions);
 
 }  // namespace RotConfSpace

@@ -28,8 +28,8 @@ std::vector<size_t> CountNearestPoints(const meshtools::krMeshes& surfaces,
 
 }  // namespace
 
-meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades) {
-  const meshtools::krMeshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, 40);
+meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
+  const meshtools::krMeshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(body, 40);
   if (surfaces.empty()) return {};
   const std::vector<size_t> counts = CountNearestPoints(surfaces, blades);
   std::vector<size_t> order(surfaces.size());

@@ -12,6 +12,7 @@
 #include "meshtools/sortmeshgroupsaroundaxis.h"
 #include "meshtools/splitintosmoothregions.h"
 #include "misc/krfilename.h"
+#include "misc/krparallelfor.h"
 #include "platform/os/debugoutput.h"
 #include "platform/tpengine/impeller/krautoreversecontourfinder.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
@@ -60,15 +61,18 @@ double GetLargestDistance(const cadcam::krTCylCoordSpace<double>& space, const k
   return largest;
 }
 
-// To the right of the profile.
-double GetLargestHeight(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                        const meshtools::krMeshes& meshes) {
-  double largest = -1e308;
+// How far the meshes reach to the right of the profile.
+krImpellerAnalysis::Range GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                     const meshtools::krMeshes& meshes) {
+  krImpellerAnalysis::Range range = {1e308, -1e308};
   for (const auto& mesh : meshes) {
-    for (const Point& point : std::as_const(*mesh).GetPoints())
-      largest = std::max(largest, contour.GetSignedDistance(space, point));
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const double height = contour.GetSignedDistance(space, point);
+      range.min = std::min(range.min, height);
+      range.max = std::max(range.max, height);
+    }
   }
-  return largest;
+  return range;
 }
 
 // The parts of the lines whose points are wanted.
@@ -101,7 +105,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   FindHub(params, input, options);
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
-  ExtractShroudContour(input.shroud);
+  ExtractShroudContour(input.shroud, input.blades);
 
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
@@ -156,7 +160,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   const Meshes floor = FindFloorSurfaces(input.hub, input.blades);
   DetectRotaryAxis(params, floor);
   if (ExtractHubContour(input, floor, options) &&
-      GetLargestHeight(*space_, *hubContour_, input.hub) < kHubTolerance * hubContour_->GetLength()) {
+      GetHeights(*space_, *hubContour_, input.hub).max < kHubTolerance * hubContour_->GetLength()) {
     return;
   }
   throw misc::krException(3135, L"Could not extract hub contour");
@@ -185,15 +189,23 @@ bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
   return false;
 }
 
-void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud) {
+void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes& blades) {
   if (!HasTriangles(shroud)) return;
-  const krProfile profile =
-      ExtractProfileContour(shroud, space_->GetOrigin(), space_->GetRotationAxis(), {.reverse = isReversed_});
-  if (!profile.Fits(0.01)) throw misc::krException(3134, L"Could not extract shroud contour");
-  shroudContour_ = profile.contour;
-  if (GetWay(*hubContour_).Dot(GetWay(*shroudContour_)) < 0) {
-    shroudContour_ = krContourUtilities::ReverseContour(shroudContour_);
+  const auto extract = [&](const Meshes& surfaces) {
+    const krProfile profile = ExtractProfileContour(surfaces, space_->GetOrigin(), space_->GetRotationAxis(),
+                                                    {.reverse = isReversed_});
+    if (!profile.Fits(kHubTolerance)) return false;
+    const bool runsBack = GetWay(*hubContour_).Dot(GetWay(*profile.contour)) < 0;
+    shroudContour_ = runsBack ? krContourUtilities::ReverseContour(profile.contour) : profile.contour;
+    return true;
+  };
+  // Its outer side may come with it, too.
+  if (extract(shroud) ||
+      (extract(FindFloorSurfaces(shroud, blades)) &&
+       GetHeights(*space_, *shroudContour_, shroud).min > -kHubTolerance * shroudContour_->GetLength())) {
+    return;
   }
+  throw misc::krException(3134, L"Could not extract shroud contour");
 }
 
 void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius) {
@@ -222,9 +234,10 @@ void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
 
 void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
   const double size = silhouette_.rootLength;
-  for (const Meshes& blade : separatedBlades_) {
+  std::vector<krBladeExtension> extensions(separatedBlades_.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(extensions.size()), [&](int32_t i) {
     Meshes selected;
-    std::ranges::copy_if(blade, std::back_inserter(selected), [&](const auto& mesh) {
+    std::ranges::copy_if(separatedBlades_[i], std::back_inserter(selected), [&](const auto& mesh) {
       return GetLargestDistance(*space_, *silhouette_.topContour, *mesh) > 0.05 * size;
     });
     if (selected.empty()) {
@@ -232,9 +245,10 @@ void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
                               L"RotConfSpace::krImpellerAnalysis::FindBladeExtensionsToHub: "
                               L"Multi Blade geometry detection failed");
     }
-    const krBladeExtension extension =
-        CreateBladeExtension(selected, *space_, *hubContour_, *silhouette_.topContour,
-                             {0.001 * size, 0.01 * size}, contactBasedSlicing);
+    extensions[i] = CreateBladeExtension(selected, *space_, *hubContour_, *silhouette_.topContour,
+                                         {0.001 * size, 0.01 * size}, contactBasedSlicing);
+  });
+  for (const krBladeExtension& extension : extensions) {
     if (extension.mesh->GetNumberOfTriangles() > 0) bladeExtensionsToHub_.push_back(extension.mesh);
     if (bladeEdgeCurves_.empty()) continue;
     for (const auto& edge : extension.sideEdges)

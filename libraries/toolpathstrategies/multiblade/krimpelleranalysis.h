@@ -26,7 +26,8 @@ struct krImpellerAnalysisOptions {
 };
 
 struct krImpellerAnalysisInput {
-  // The hub may be a whole body if its floor between the blades has sharp edges and nothing stands out of it.
+  // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges and nothing stands
+  // out of it.
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
@@ -91,7 +92,7 @@ class krImpellerAnalysis {
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
   bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                          const krImpellerAnalysisOptions& options);
-  void ExtractShroudContour(const Meshes& shroud);
+  void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
   void SplitBlades(const Meshes& blades, double radius);
   void FindBladeExtensionsToHub(bool contactBasedSlicing);

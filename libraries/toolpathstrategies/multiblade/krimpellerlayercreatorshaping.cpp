@@ -6,6 +6,7 @@
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krimpellerrotationparams.h"
 #include "platform/tpengine/params/krimpellersmoothparams.h"
@@ -252,7 +253,9 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
 // Only a ball that touches hub and blades at once can tell.
 void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
-  if (info_.givenBlade || std::abs(info_.GetBladeOffset() - info_.GetHubOffset()) > kSame ||
+  const double aboveStock =
+      info_.GetHubOffset() - impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
+  if (info_.givenBlade || std::abs(info_.GetBladeOffset() - aboveStock) > kSame ||
       std::abs(info_.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.

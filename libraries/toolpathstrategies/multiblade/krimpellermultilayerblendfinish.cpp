@@ -37,7 +37,7 @@ double GetLowestHeight(const krContour& top, const krContour& hub) {
 }  // namespace
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
-  krImpellerLayerInfo info;
+  krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   info.SetFindUntiltedCutsOnly(true);
   return CreateLayer(info, true);
 }
@@ -81,11 +81,14 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
     return curves;
   };
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  const double hubOffset = impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
-  input.filletRadius = inCorner->filletHubOffset.value_or(0);
+  input.filletRadius = std::max(0.0, inCorner->filletHubOffset.value_or(0) - hubOffset);
   input.impellerSize = geo_->GetImpellerSize();
   input.cutTolerance = params_.GetCutTolerance();
+  input.isHelical = isHelical;
   input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
   input.getReferenceCurves = [&] {
     constexpr auto kTool = krReferenceTool::OnBlade;
@@ -95,7 +98,6 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
   std::vector<krLongestCut> beside, inMiddle;
-  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
   // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
   const auto isBesideNext = [&](size_t i) {

@@ -13,6 +13,7 @@
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krresearchproject.h"
 #include "platform/tpengine/params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/createswarftiltrails.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/trimlayers.h"
 
@@ -55,17 +56,17 @@ void krImpellerMultiLayerCreator::CollectFinishingTiltData(const krImpellerLayer
                                                            krImpellerFinishingTiltLines& lines) {
   std::vector<BothSides<krTiltPosition>> allPositions;
   std::vector<BothSides<krTiltLine>> allLines;
-  const krBlades none;
-  const krBlades& others = second ? second->GetBlades() : none;
-  auto other = others.begin();
   for (const auto& blade : first.GetBlades()) {
     allPositions.push_back(blade->GetTiltRail()->railPositions);
     allLines.push_back(blade->GetTiltRail()->tiltLines);
-    if (other == others.end()) continue;
-    if (const auto& rail = (*other++)->GetTiltRail()) {
-      allPositions.back() = Join(allPositions.back(), rail->railPositions);
-      allLines.back() = Join(allLines.back(), rail->tiltLines);
-    }
+  }
+  const std::vector<BothSides<krTiltPosition>> firstPositions = allPositions;
+  for (const auto& blade : second ? second->GetBlades() : krBlades()) {
+    const auto& rail = blade->GetTiltRail();
+    if (!rail || firstPositions.empty()) continue;
+    const size_t i = FindNearestBlade(firstPositions, rail->railPositions);
+    allPositions[i] = Join(allPositions[i], rail->railPositions);
+    allLines[i] = Join(allLines[i], rail->tiltLines);
   }
   positions.SetBladesBothSidePositions(allPositions);
   lines.SetBladesBothSideLines(allLines);

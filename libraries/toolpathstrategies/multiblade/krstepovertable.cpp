@@ -3,15 +3,20 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+
 namespace RotConfSpace {
 
 namespace {
 
-double GetMedianDistance(const krPointDistVecTools::Curve& a, const krPointDistVecTools::Curve& b) {
-  std::vector<double> distances = krPointDistVecTools::GetDistances(a, b);
-  const auto middle = distances.begin() + distances.size() / 2;
-  std::ranges::nth_element(distances, middle);
-  return *middle;
+// As far as most of the curve lies from the other one.
+double GetWidth(const cadcam::kr3dPolyLine<double>& a, const cadcam::kr3dPolyLine<double>& b) {
+  const cadcam::kr3dDistCalcPolyLineOpt nearest(a);
+  std::vector<double> distances;
+  for (const auto& point : b.GetPoints()) distances.push_back(nearest.Calculate(point).distance);
+  const auto wide = distances.begin() + distances.size() * 9 / 10;
+  std::ranges::nth_element(distances, wide);
+  return *wide;
 }
 
 // On the line through two points; where it stands upright the second one.
@@ -21,15 +26,18 @@ double Interpolate(double x0, double y0, double x1, double y1, double x) {
 
 }  // namespace
 
-void krStepoverTable::Add(double offset, const cadcam::kr3dPolyLine<double>& cut) {
-  if (cut.GetPoints().empty()) return;
-  const auto [record, isNew] =
-      records_.try_emplace(offset, Record{krPointDistVecTools::CreatePointDistVector(cut)});
+double krStepoverTable::GetDistance(const Record& a, const Record& b) {
+  return std::sqrt(GetWidth(a.cut.centers, b.cut.centers) * GetWidth(a.cut.contacts, b.cut.contacts));
+}
+
+void krStepoverTable::Add(double offset, const Cut& cut) {
+  if (cut.centers.GetPoints().empty() || cut.contacts.GetPoints().empty()) return;
+  const auto [record, isNew] = records_.try_emplace(offset, Record{cut});
   if (!isNew) return;
   const auto next = std::next(record);
-  if (next != records_.end()) next->second.step = GetMedianDistance(record->second.cut, next->second.cut);
+  if (next != records_.end()) next->second.step = GetDistance(record->second, next->second);
   if (record != records_.begin())
-    record->second.step = GetMedianDistance(std::prev(record)->second.cut, record->second.cut);
+    record->second.step = GetDistance(std::prev(record)->second, record->second);
   double distance = 0;
   for (auto& [key, value] : records_) value.distance = distance += value.step;
 }

@@ -57,13 +57,15 @@ Ring FindRing(const krBlades& blades, double t) {
   Ring ring;
   if (byAngle.empty()) return ring;
 
+  // All gaps of a whole wheel are the same but for rounding, which doesn't count.
+  constexpr double kSameGap = 1e-4;
   auto first = byAngle.begin();
   double widest = 0, second = 0;
-  for (auto blade = byAngle.begin(); blade != byAngle.end(); ++blade) {
-    const auto next = std::next(blade) == byAngle.end() ? byAngle.begin() : std::next(blade);
-    const double gap = mathdef::PositiveModulo(next->first - blade->first, kTurn);
+  for (auto blade = byAngle.begin(), before = std::prev(byAngle.end()); blade != byAngle.end();
+       before = blade++) {
+    const double gap = mathdef::PositiveModulo(blade->first - before->first, kTurn);
     second = std::max(second, std::min(gap, widest));
-    if (gap > widest) widest = gap, first = next;
+    if (gap > widest + kSameGap) widest = gap, first = blade;
   }
   for (auto blade = first; blade != byAngle.end(); ++blade) ring.blades.push_back(blade->second);
   for (auto blade = byAngle.begin(); blade != first; ++blade) ring.blades.push_back(blade->second);

@@ -9,6 +9,7 @@
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "toolpathstrategies/multiblade/krpointdistvectools.h"
 #include "toolpathstrategies/multiblade/krstepovertable.h"
 
 namespace RotConfSpace {
@@ -26,6 +27,13 @@ constexpr double kNoLimit = 1e308;
 constexpr int kManyCuts = 9999;
 const double kHalfSquareRoot = std::sqrt(0.5);
 
+krStepoverTable::Cut GetBladeCut(const Curves& curves) {
+  return {curves.centers, curves.bladeContacts};
+}
+krStepoverTable::Cut GetHubCut(const Curves& curves) {
+  return {curves.centers, curves.hubContacts};
+}
+
 struct Side {
   int count;
   double overlap;
@@ -42,10 +50,10 @@ struct Side {
     range = other.range;
     spreading = other.spreading;
   }
-  // Between cuts.
-  double GetStep(double stepover) const {
+  // Between cuts; the first one may be nearer to the corner by a share of it.
+  double GetStep(double stepover, double nearer) const {
     if (range == Range::RdmCutCount || spreading != Spreading::SdmCutCount) return stepover;
-    return count == 0 ? kManyCuts : length / count;
+    return count == 0 ? kManyCuts : length / (count - nearer);
   }
 };
 
@@ -58,6 +66,8 @@ class Planner {
             params.GetHubSpreadingDeterminationMode(), params.GetHubMaxOffset()};
     hasLargeFillet_ = input.filletRadius > input.toolRadius + 1e-12;
     fillet_ = hasLargeFillet_ ? input.filletRadius - input.toolRadius : 0;
+    if (input.isHelical && !hasLargeFillet_) nearer_ = 1.0 / 3;
+    toFilletEnd_ = std::sqrt(fillet_ * input.filletRadius) * mathdef::kPi / 4;
   }
 
   std::vector<krBlendCut> Plan() {
@@ -76,7 +86,6 @@ class Planner {
   bool SetReferenceCurves();
   void FillBladeTable();
   void FillHubTable();
-  void Refine(krStepoverTable& table, double sign);
   void ResolveRanges();
   void AddBladeCuts();
   void AddHubCuts();
@@ -101,8 +110,12 @@ class Planner {
   const krBlendFinishInput& input_;
   Side blade_, hub_;
   bool hasLargeFillet_;
-  double fillet_;  // by how much the fillet is larger than the ball
+  double fillet_;       // by how much the fillet is larger than the ball
+  double toFilletEnd_;  // from the fillet's middle to its end on the hub, as krStepoverTable measures
   double stepover_ = 0;
+  // A helix goes all round in the corner, and has half the way of others there to go over to the next cuts.
+  // Where it has gone over already, these are half a step farther away.
+  double nearer_ = 0;
   // Where the reference tool touches hub and blade.
   krPointDistVecTools::Curve referenceOnHub_, referenceOnBlade_;
   std::map<double, Curves> curves_;
@@ -160,7 +173,7 @@ void Planner::FillBladeTable() {
       blade_.limit = std::min(blade_.limit, blade_.table.GetLastOffset());
       break;
     }
-    blade_.table.Add(offset, curves.centers);
+    blade_.table.Add(offset, GetBladeCut(curves));
     const double length = blade_.table.GetLength();
     if (length > blade_.length || offset > blade_.limit) break;
     if (blade_.range != Range::RdmReferenceTool) continue;
@@ -171,7 +184,8 @@ void Planner::FillBladeTable() {
                       blade_.overlap;
     }
   }
-  Refine(blade_.table, 1);
+  blade_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
+                      [&](double offset) { return GetBladeCut(GetCurves(offset)); });
 }
 
 void Planner::FillHubTable() {
@@ -183,7 +197,7 @@ void Planner::FillHubTable() {
       hub_.limit = std::min(hub_.limit, hub_.table.GetLastOffset());
       break;
     }
-    hub_.table.Add(offset, curves.centers);
+    hub_.table.Add(offset, GetHubCut(curves));
     const double length = hub_.table.GetLength();
     if (length > hub_.length || offset > hub_.limit) break;
     if (hub_.range != Range::RdmReferenceTool) continue;
@@ -193,12 +207,8 @@ void Planner::FillHubTable() {
                     hub_.overlap;
     }
   }
-  Refine(hub_.table, -1);
-}
-
-void Planner::Refine(krStepoverTable& table, double sign) {
-  table.Refine(0.3 * stepover_, 0.1 * stepover_,
-               [&](double offset) { return GetCurves(sign * offset).centers; });
+  hub_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
+                    [&](double offset) { return GetHubCut(GetCurves(-offset)); });
 }
 
 void Planner::ResolveRanges() {
@@ -214,25 +224,24 @@ void Planner::ResolveRanges() {
     return;
   }
   // Over the fillet to its end, and on over the hub.
-  const double toFilletEnd = kHalfSquareRoot * fillet_;
   if (hub_.range == Range::RdmReferenceTool) {
     const auto corner = CreatePointDistVector(GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts);
     const auto distances = krPointDistVecTools::GetDistances(corner, referenceOnHub_);
     const double onHub = (distances.empty() ? 0 : std::ranges::max(distances)) + hub_.overlap;
     hub_.limit = std::hypot(onHub, r) - r;
-    hub_.length = toFilletEnd + onHub;
+    hub_.length = toFilletEnd_ + onHub;
   }
   if (hub_.range == Range::RdmMaxOffset)
-    hub_.length = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r) + toFilletEnd;
+    hub_.length = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r) + toFilletEnd_;
 }
 
 void Planner::AddBladeCuts() {
-  const double step = blade_.GetStep(stepover_);
+  const double step = blade_.GetStep(stepover_, nearer_);
   double last = GetFirstOffset();
   if (last > blade_.limit) return;
   cuts_.push_front({last});
   for (int i = 1; i <= blade_.count; ++i) {
-    const double offset = blade_.table.GetParameterAtDistance(i * (step + input_.cutTolerance));
+    const double offset = blade_.table.GetParameterAtDistance((i - nearer_) * (step + input_.cutTolerance));
     if (offset > blade_.limit || !(offset > last)) break;
     cuts_.push_front({offset});
     last = offset;
@@ -240,17 +249,16 @@ void Planner::AddBladeCuts() {
 }
 
 void Planner::AddHubCuts() {
-  const double step = hub_.GetStep(stepover_);
+  const double step = hub_.GetStep(stepover_, nearer_);
   double last = 0;
   for (int i = 1; i <= hub_.count; ++i) {
-    double distance = i * step - input_.cutTolerance;
+    double distance = (i - nearer_) * step - input_.cutTolerance;
     if (hasLargeFillet_) {
-      const double toFilletEnd = fillet_ * mathdef::kPi / 4;
       if (const std::optional<krBlendCut> cut = GetCutInFillet(distance)) {
         cuts_.push_back(*cut);
         continue;
       }
-      distance = std::hypot(distance - toFilletEnd, input_.toolRadius) - input_.toolRadius;
+      distance = std::hypot(distance - toFilletEnd_, input_.toolRadius) - input_.toolRadius;
     } else {
       distance = hub_.table.GetParameterAtDistance(distance);
     }
@@ -263,10 +271,10 @@ void Planner::AddHubCuts() {
 // The distance runs from the fillet's middle over its arc and then straight on.
 std::optional<krBlendCut> Planner::GetCutInFillet(double distance) const {
   const double r = input_.toolRadius;
-  const double end = fillet_ * mathdef::kPi / 4 + r;
+  const double end = toFilletEnd_ + r;
   if (end <= distance) return {};
   double left = end - distance;
-  if (left > r) left = std::sin((left - r) / fillet_) * fillet_ + r;
+  if (left > r) left = std::sin((left - r) / toFilletEnd_ * mathdef::kPi / 4) * fillet_ + r;
   return krBlendCut{0, left / (kHalfSquareRoot * fillet_ + r)};
 }
 

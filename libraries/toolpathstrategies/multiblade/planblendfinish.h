@@ -31,6 +31,7 @@ struct krBlendFinishInput {
   double filletRadius = 0;
   double impellerSize = 0;  // offsets end at ten times this size
   double cutTolerance = 0;
+  bool isHelical = false;
 };
 
 // In the order of machining. Missing curves of the reference tool raise.

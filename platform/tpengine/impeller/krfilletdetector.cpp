@@ -4,7 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krindextable.h"
 #include "mathdef/krangles.h"
 #include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
@@ -35,33 +36,31 @@ class FlankLeans {
   explicit FlankLeans(double hubLength) : hubLength_(hubLength) {}
 
   void Add(const Facet& facet) {
-    if (facet.height < 0.4 || facet.height > 0.7) return;
+    if (facet.height < 0.4 || facet.height > 0.6) return;
     Cell& cell = cells_[GetRow(facet.t)][GetColumn(facet.facing)];
     cell.lean += facet.lean * facet.area;
     cell.area += facet.area;
   }
-  // Of the nearest flank that faces about the same way; 0 without any.
+  // Of the flank next to it that faces about the same way; 0 without any.
   double GetLean(const Facet& facet) const {
     const int row = GetRow(facet.t), column = GetColumn(facet.facing);
-    for (int turn = 0; turn <= kColumns / 2; ++turn) {
-      for (int shift = 0; shift < kRows; ++shift) {
-        Cell sum;
-        for (const int r : {row - shift, row + shift}) {
-          for (const int c : {column - turn, column + turn}) {
-            if (r < 0 || r >= kRows) continue;
-            const Cell& cell = cells_[r][(c + kColumns) % kColumns];
-            sum.lean += cell.lean;
-            sum.area += cell.area;
-          }
+    for (int reach = 0; reach < kRows; ++reach) {
+      Cell sum;
+      for (int r = std::max(row - reach, 0); r <= std::min(row + reach, kRows - 1); ++r) {
+        for (int c = column - std::min(reach, kColumns / 2); c < column + std::min(reach + 1, kColumns / 2);
+             ++c) {
+          const Cell& cell = cells_[r][(c + kColumns) % kColumns];
+          sum.lean += cell.lean;
+          sum.area += cell.area;
         }
-        if (sum.area > 0) return sum.lean / sum.area;
       }
+      if (sum.area > 0) return sum.lean / sum.area;
     }
     return 0;
   }
 
  private:
-  static constexpr int kRows = 64, kColumns = 16;
+  static constexpr int kRows = 64, kColumns = 64;
   struct Cell {
     double lean = 0, area = 0;
   };
@@ -108,65 +107,98 @@ class FacetReader {
   const krContour& top_;
 };
 
-// Marks the leaning triangles that hang together, over edges, with the foot of the blade: an open border in
-// its lower half, or what reaches into the hub.
-std::vector<char> GrowFromFoot(const Mesh& mesh, const std::vector<Facet>& facets,
-                               const std::vector<char>& leans) {
-  struct Side {
-    std::pair<uint32_t, uint32_t> points;
-    uint32_t triangle;
-  };
-  const auto& triangles = mesh.GetTriangles();
-  std::vector<Side> sides;
-  sides.reserve(3 * triangles.size());
-  for (uint32_t i = 0; i < triangles.size(); ++i) {
-    for (int k = 0; k < 3; ++k)
-      sides.push_back(
-          {std::minmax<uint32_t>(triangles[i].vertices[k], triangles[i].vertices[(k + 1) % 3]), i});
-  }
-  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) { return a.points < b.points; });
+constexpr uint32_t kNone = 0xFFFFFFFF;
+using Neighbours = std::vector<std::array<uint32_t, 3>>;
 
-  std::vector<std::array<uint32_t, 3>> neighbours(triangles.size());
-  std::vector<uint8_t> counts(triangles.size());
-  std::vector<char> isFillet(triangles.size());
-  std::vector<uint32_t> open;
-  const auto reach = [&](uint32_t triangle) {
-    if (!leans[triangle] || isFillet[triangle]) return;
-    isFillet[triangle] = true;
-    open.push_back(triangle);
+// Across the sides of each triangle. Points at one place are one.
+Neighbours FindNeighbours(const Mesh& mesh) {
+  struct Side {
+    uint32_t a, b, triangle;
+    int number;
   };
-  for (size_t i = 0; i < sides.size(); ++i) {
-    const uint32_t triangle = sides[i].triangle;
-    if (i + 1 < sides.size() && sides[i].points == sides[i + 1].points) {
-      const uint32_t other = sides[++i].triangle;
-      neighbours[triangle][counts[triangle]++] = other;
-      neighbours[other][counts[other]++] = triangle;
-    } else if (facets[triangle].height < 0.5) {
-      reach(triangle);
+  const std::vector<uint32_t> points = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  const auto& triangles = mesh.GetTriangles();
+  Neighbours neighbours(triangles.size(), {kNone, kNone, kNone});
+  std::vector<Side> sides;
+  sides.reserve(triangles.size() * 3 / 2 + 16);
+  cadcam::krIndexTable table(sides.capacity());
+  for (uint32_t i = 0; i < triangles.size(); ++i) {
+    for (int k = 0; k < 3; ++k) {
+      const auto [a, b] =
+          std::minmax(points[triangles[i].vertices[k]], points[triangles[i].vertices[(k + 1) % 3]]);
+      const auto next = static_cast<uint32_t>(sides.size());
+      const uint32_t found = table.FindOrInsert(
+          cadcam::krIndexTable::Hash({uint64_t(a) << 32 | b}), next,
+          [&, a = a, b = b](uint32_t side) { return sides[side].a == a && sides[side].b == b; });
+      if (found == next) {
+        sides.push_back({a, b, i, k});
+      } else {
+        neighbours[i][k] = sides[found].triangle;
+        neighbours[sides[found].triangle][sides[found].number] = i;
+      }
     }
   }
-  for (uint32_t i = 0; i < triangles.size(); ++i) {
-    if (facets[i].height <= 0) reach(i);
+  return neighbours;
+}
+
+// Marks the triangles that pass the test and hang together, over sides, with those that are marked already.
+template <class Function>
+void Grow(const Neighbours& neighbours, std::vector<char>& isMarked, const Function& mayGrow) {
+  std::vector<uint32_t> open;
+  for (uint32_t i = 0; i < isMarked.size(); ++i) {
+    if (isMarked[i]) open.push_back(i);
   }
   while (!open.empty()) {
     const uint32_t triangle = open.back();
     open.pop_back();
-    for (int k = 0; k < counts[triangle]; ++k) reach(neighbours[triangle][k]);
+    for (const uint32_t next : neighbours[triangle]) {
+      if (next == kNone || isMarked[next] || !mayGrow(next)) continue;
+      isMarked[next] = true;
+      open.push_back(next);
+    }
   }
+}
+
+// The leaning triangles that hang together with the foot of the blade, an open border in its lower half or
+// what reaches into the hub, and all that they part from its upper half.
+std::vector<char> FindFillets(const Mesh& mesh, const std::vector<Facet>& facets,
+                              const std::vector<char>& leans) {
+  const Neighbours neighbours = FindNeighbours(mesh);
+  std::vector<char> isFillet(facets.size()), isBlade(facets.size());
+  for (size_t i = 0; i < facets.size(); ++i) {
+    const bool isAtBorder = std::ranges::count(neighbours[i], kNone) > 0;
+    isFillet[i] = leans[i] && (isAtBorder || facets[i].height <= 0);
+    isBlade[i] = facets[i].height >= 0.5;
+  }
+  Grow(neighbours, isFillet, [&](uint32_t i) { return leans[i]; });
+  if (std::ranges::count(isBlade, true) == 0) return isFillet;
+  Grow(neighbours, isBlade, [&](uint32_t i) { return !isFillet[i]; });
+  for (size_t i = 0; i < facets.size(); ++i) isFillet[i] = !isBlade[i];
   return isFillet;
 }
 
 void AddPart(const Mesh& mesh, const std::vector<char>& isFillet, bool wantsFillets,
              meshtools::krMeshes& target) {
-  cadcam::krTriangleCollector<double> triangles(mesh.GetPrecision());
+  std::vector<uint32_t> numbers(mesh.GetPoints().size(), kNone);
+  Mesh::Points points;
+  Mesh::Triangles triangles;
   for (size_t i = 0; i < isFillet.size(); ++i) {
-    if (isFillet[i] == wantsFillets)
-      triangles.AddTriangle(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
-                            mesh.GetTrianglePoint(i, 2));
+    if (isFillet[i] != wantsFillets) continue;
+    const Mesh::Triangle& source = mesh.GetTriangles()[i];
+    Mesh::Triangle triangle(source.vertices[0], source.vertices[1], source.vertices[2], source.normal);
+    for (uint32_t& vertex : triangle.vertices) {
+      uint32_t& number = numbers[vertex];
+      if (number == kNone) {
+        number = static_cast<uint32_t>(points.size());
+        points.push_back(mesh.GetPoints()[vertex]);
+      }
+      vertex = number;
+    }
+    triangles.push_back(triangle);
   }
-  if (triangles.GetTriangles()->empty()) return;
-  target.emplace_back(new Mesh(mesh.GetUnits()));
-  target.back()->Assign(triangles);
+  if (triangles.empty()) return;
+  target.emplace_back(
+      new Mesh(std::move(points), std::move(triangles), mesh.GetUnits(), mesh.GetPrecision()));
 }
 
 }  // namespace
@@ -188,7 +220,7 @@ krFilletDetector::Result krFilletDetector::DetectFillets(const meshtools::krMesh
     std::vector<char> leans;
     for (const Facet& facet : facets[m])
       leans.push_back(facet.height < 0.5 && std::abs(facet.lean - flanks.GetLean(facet)) > kLeanOfFillets);
-    const std::vector<char> isFillet = GrowFromFoot(*blades[m], facets[m], leans);
+    const std::vector<char> isFillet = FindFillets(*blades[m], facets[m], leans);
     AddPart(*blades[m], isFillet, true, result.fillets);
     AddPart(*blades[m], isFillet, false, result.bladesWithoutFillets);
   }

@@ -50,17 +50,20 @@ PathPoint Interpolate(const PathPoint& a, const PathPoint& b, double share) {
           direction.Length() > 0 ? direction.Normalized() * length : direction};
 }
 
-// A rolled way, to be read at shares of its length.
-class Section {
+// Part of a rolled way, to be read at shares of its length. Between two cuts there stays as much as on a
+// plane if the geometric mean of the ways of centre and contact is a stepover.
+class Leg {
  public:
-  Section() = default;
-  explicit Section(Path path) : path_(std::move(path)) {
-    std::vector<Point> centers;
-    for (const PathPoint& point : path_) {
-      if (!centers.empty()) length_ += cadcam::Distance(centers.back(), point.center);
-      centers.push_back(point.center);
+  Leg() = default;
+  explicit Leg(Path path) : path_(std::move(path)), shares_(path_.size()) {
+    for (size_t i = 1; i < path_.size(); ++i) {
+      const PathPoint &a = path_[i - 1], &b = path_[i];
+      shares_[i] = shares_[i - 1] + std::sqrt(cadcam::Distance(a.center, b.center) *
+                                              cadcam::Distance(a.GetContact(), b.GetContact()));
     }
-    shares_ = GetShares(centers);
+    length_ = shares_.back();
+    if (length_ == 0) return;
+    for (double& share : shares_) share /= length_;
   }
   double GetLength() const { return length_; }
   PathPoint Get(double share) const {
@@ -74,6 +77,15 @@ class Section {
   std::vector<double> shares_;
   double length_ = 0;
 };
+
+// On the floor and up the wall. In between the ball touches both, or the middle of a fillet.
+std::pair<Leg, Leg> SplitInCorner(const Path& path) {
+  const Point onFloor = path.front().direction, onWall = path.back().direction;
+  const auto corner = std::find_if(path.begin() + 1, path.end() - 1, [&](const PathPoint& point) {
+    return cadcam::Distance(point.direction, onWall) < cadcam::Distance(point.direction, onFloor);
+  });
+  return {Leg(Path(path.begin(), corner)), Leg(Path(corner, path.end()))};
+}
 
 }  // namespace
 
@@ -180,28 +192,35 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     const std::vector<Partners>& partners, double stepover, double tolerance, bool startsOnWall) const {
   struct Way {
     Partners partners;
-    Section section = {};
+    std::pair<Leg, Leg> legs = {};  // on the floor and up the wall
     bool isNew = true, isFarFromNext = false;
   };
   std::vector<Way> ways;
   for (const Partners& pair : partners) ways.push_back({pair});
-  int count = 0;
+  int onFloor = 0, onWall = 0;  // steps
   const auto getPoint = [&](const Way& way, double place) {
-    return way.section.Get((startsOnWall ? count - place : place) / count);
+    if (startsOnWall) place = onFloor + onWall - place;
+    if (place < onFloor) return way.legs.first.Get(place / onFloor);
+    return way.legs.second.Get(onWall > 0 ? (place - onFloor) / onWall : 0);
   };
   constexpr int kRefinements = 5;
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
-      if (ways[i].isNew) ways[i].section = Section(Roll(ways[i].partners));
+      if (ways[i].isNew) ways[i].legs = SplitInCorner(Roll(ways[i].partners));
     });
-    double width = 0;
-    for (const Way& way : ways) width = std::max(width, way.section.GetLength());
-    count = std::max(1, static_cast<int>(std::ceil(width / stepover - 1e-9)));
+    std::pair<double, double> longest;
+    for (const Way& way : ways) {
+      longest.first = std::max(longest.first, way.legs.first.GetLength());
+      longest.second = std::max(longest.second, way.legs.second.GetLength());
+    }
+    const auto getSteps = [&](double way) { return static_cast<int>(std::ceil(way / stepover - 0.01)); };
+    onFloor = getSteps(longest.first);
+    onWall = getSteps(longest.second);
 
     // Halfway to the next section the ball has to be free too.
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()) - 1, [&](int32_t i) {
       ways[i].isFarFromNext = false;
-      for (int k = 0; k <= count && !ways[i].isFarFromNext; ++k) {
+      for (int k = 0; k <= onFloor + onWall && !ways[i].isFarFromNext; ++k) {
         const Point middle = (getPoint(ways[i], k).center + getPoint(ways[i + 1], k).center) / 2;
         ways[i].isFarFromNext = GetGap(middle) < -tolerance;
       }
@@ -223,11 +242,11 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   for (const Way& way : ways) starts.push_back(way.partners.onFloor);
   const std::vector<double> shares = GetShares(starts);
   Paths result;
-  for (int k = 0; k <= count; ++k) {
+  for (int k = 0; k <= onFloor + onWall; ++k) {
     Path& path = result.paths.emplace_back();
     for (size_t i = 0; i < ways.size(); ++i) {
       path.push_back(getPoint(ways[i], k));
-      if (k < count) result.helicalPath.push_back(getPoint(ways[i], k + shares[i]));
+      if (k < onFloor + onWall) result.helicalPath.push_back(getPoint(ways[i], k + shares[i]));
     }
   }
   return result;

@@ -17,14 +17,17 @@ class krGeodesicInterface {
   struct PathPoint {
     Point center;
     Point direction;  // from the contact to the ball's centre
+
+    Point GetContact() const { return center - direction; }
   };
   using Path = std::vector<PathPoint>;
 
   krGeodesicInterface(const Meshes& surfaces, double ballRadius);
 
   struct Paths {
-    std::vector<Path> paths;  // at most a stepover apart
-    Path helicalPath;         // goes over from each path to the next one, round by round
+    // At most a stepover apart. One runs through the corner between floor and wall.
+    std::vector<Path> paths;
+    Path helicalPath;  // goes over from each path to the next one, round by round
   };
   // Places of the ball's centre beside each other on two curves, at shares of their lengths. All points of
   // both curves get a partner. The wall rises to the left of the floor's curve, seen from outside.

@@ -25,6 +25,9 @@ class krCartesianLinker : public krLayerLinker {
                                          const CIntersectionPoint& to) const override {
     return clearance_.GetWay(from, to);
   }
+  std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint& place) const override {
+    return clearance_.GetWayOut(place);
+  }
   double GetMaterialHeight(const CContour&) const override { return materialHeight_; }
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead

@@ -121,15 +121,36 @@ double krClearanceBody::GetDistance(const CIntersectionPoint& point) const {
   return end;
 }
 
+krClearanceBody::Point krClearanceBody::GetOutwards(const Point& p) const {
+  if (type_ == Type::ClearancePlane) return axis_;
+  const Point radial = GetRadial(p);
+  const double radius = radial.Length();
+  return radius > kTolerance ? radial * (1 / radius) : cadcam::GetPerpendicular(axis_);
+}
+
 // From beyond an end of the cylinder to where the tool can pass along it.
 CIntersectionPoint krClearanceBody::MoveOut(const CIntersectionPoint& point) const {
-  const Point radial = GetRadial(point.position);
-  const double radius = radial.Length();
   CIntersectionPoint moved = point;
-  if (radius >= level_ - kTolerance) return moved;
-  moved.position +=
-      radius > kTolerance ? radial * (level_ / radius - 1) : cadcam::GetPerpendicular(axis_) * level_;
+  const double way = level_ - GetLevel(point.position);
+  if (way > kTolerance) moved.position += GetOutwards(point.position) * way;
   return moved;
+}
+
+std::vector<CIntersectionPoint> krClearanceBody::GetWayOut(const CIntersectionPoint& place) const {
+  const Point outwards = GetOutwards(place.position), axis(place.toolAxis);
+  const double way = level_ - GetLevel(place.position);
+  const double angle = std::acos(std::clamp(axis.Dot(outwards), -1.0, 1.0));
+  const Point turn = angle > kTolerance && angle < mathdef::kPi - kTolerance
+                         ? axis.Cross(outwards).Normalized()
+                         : cadcam::GetPerpendicular(axis);
+  const int steps = std::max(1, static_cast<int>(std::ceil(angle / angleStep_)));
+  std::vector<CIntersectionPoint> places(steps + 1, place);
+  for (int i = 1; i <= steps; ++i) {
+    const double share = static_cast<double>(i) / steps;
+    places[i].position += outwards * (way * share);
+    places[i].toolAxis = places[i].normal = CIntersectionPoint::Vector(Rotate(axis, turn, angle * share));
+  }
+  return places;
 }
 
 std::vector<CIntersectionPoint> krClearanceBody::GetWay(const CIntersectionPoint& from,

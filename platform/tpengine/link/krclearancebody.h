@@ -22,6 +22,9 @@ class krClearanceBody {
   // The points to pass on the way from one free point to another, without these two. The tool stays outside
   // also between them, and turns with its way around the body.
   std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
+  // From a place inside straight out to the body's surface, while the tool turns outwards. Begins with the
+  // place.
+  std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint& place) const;
 
  private:
   using Point = CIntersectionPoint::Point;
@@ -29,6 +32,7 @@ class krClearanceBody {
 
   double GetAxialPosition(const Point& p) const { return (p - base_).Dot(axis_); }
   Point GetRadial(const Point& p) const;
+  Point GetOutwards(const Point& p) const;
   // Above the plane or from the centre.
   double GetLevel(const Point& p) const;
   void Enclose(const std::vector<Mesh>& meshes, double toolRadius, double increment);
@@ -36,8 +40,8 @@ class krClearanceBody {
 
   Type type_;
   Point base_;
-  Point axis_;         // of the cylinder, or the normal of the plane
-  double level_;       // of the body's surface
-  double low_, high_;  // the ends of the cylinder, along its axis
+  Point axis_{0, 0, 1};  // of the cylinder, or the normal of the plane
+  double level_;         // of the body's surface
+  double low_, high_;    // the ends of the cylinder, along its axis
   double angleStep_;
 };

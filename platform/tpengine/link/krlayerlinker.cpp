@@ -139,14 +139,15 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const Contour leadIn = BuildFreeLead(to, true, entry.GetLeadController());
   const CContour& first = leadIn.IsSet() ? *leadIn : to;
   Contours way;
-  if (entry.GetUseHomePositionFlg()) way.push_back(BuildWay(GetWayFromHome(first.points.front())));
   const auto approach = [&](double limit) {
-    const Contours parts = BuildApproachPart(first, entry.GetLeadController(), limit);
-    way.insert(way.end(), parts.begin(), parts.end());
+    way = BuildApproachPart(first, entry.GetLeadController(), limit);
   };
   using Type = krFirstEntry::Type;
   if (entry.GetType() == Type::FromRapidPlane || entry.GetUseHomePositionFlg()) {
-    approach(kNoLimit);
+    const Ascent down = BuildApproach(first, first.points.front(), entry.GetLeadController());
+    const std::vector<CIntersectionPoint> places = GetWayDown(down, entry.GetUseHomePositionFlg());
+    way = down.parts;
+    if (places.size() > 1) way.insert(way.begin(), BuildWay(places));
   } else if (entry.GetType() == Type::UseRapidDistance) {
     approach(GetMaterialHeight(first) + links.GetRetractPlaneIncremental());
   } else if (entry.GetType() == Type::UseFeedDistance) {
@@ -167,7 +168,11 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
   if (leadOut.IsSet()) way.push_back(leadOut);
   using Type = krLastExit::Type;
   if (exit.GetType() == Type::BackToRapidPlane || exit.GetUseHomePositionFlg()) {
-    way.push_back(BuildRetractPart(last));
+    const Ascent up = BuildRetract(last);
+    std::vector<CIntersectionPoint> places = GetWayDown(up, exit.GetUseHomePositionFlg());
+    std::ranges::reverse(places);
+    way.insert(way.end(), up.parts.begin(), up.parts.end());
+    if (places.size() > 1) way.push_back(BuildWay(places));
   } else if (exit.GetType() == Type::UseRapidDistance) {
     way.push_back(BuildRetractPart(last, links.GetRetractPlaneIncremental()));
   } else if (exit.GetType() == Type::UseFeedDistance) {
@@ -176,23 +181,20 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
     throw krTpengineEx(0,
                        L"This calculation ends at the rapid plane, a distance above the last cut or on it");
   }
-  if (exit.GetUseHomePositionFlg()) {
-    std::vector<CIntersectionPoint> places = GetWayFromHome(last.points.back());
-    std::ranges::reverse(places);
-    way.push_back(BuildWay(places));
-  }
   return way;
 }
 
-// Ends at clearance height above the place.
-std::vector<CIntersectionPoint> krLayerLinker::GetWayFromHome(const CIntersectionPoint& place) const {
-  const CIntersectionPoint home = ConvertFromJob(params_.GetLinkParams().GetHomePosition(), place);
-  const CIntersectionPoint end = Lift(place, GetClearanceHeight(place));
-  std::vector<CIntersectionPoint> places{home};
-  if (const double height = GetClearanceHeight(home); height > 0) places.push_back(Lift(home, height));
-  const std::vector<CIntersectionPoint> way = GetWay(places.back(), end);
-  places.insert(places.end(), way.begin(), way.end());
-  places.push_back(end);
+std::vector<CIntersectionPoint> krLayerLinker::GetWayDown(const Ascent& ascent, bool startsAtHome) const {
+  std::vector<CIntersectionPoint> places;
+  if (startsAtHome) {
+    const CIntersectionPoint& end = ascent.places.back();
+    places.push_back(ConvertFromJob(params_.GetLinkParams().GetHomePosition(), end));
+    const double height = GetClearanceHeight(places.front());
+    if (height > 0) places.push_back(Lift(places.front(), height));
+    const std::vector<CIntersectionPoint> way = GetWay(places.back(), end);
+    places.insert(places.end(), way.begin(), way.end());
+  }
+  places.insert(places.end(), ascent.places.rbegin(), ascent.places.rend());
   return places;
 }
 
@@ -354,18 +356,48 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
   return link;
 }
 
+krLayerLinker::Ascent krLayerLinker::BuildRetract(const CContour& from) {
+  return FindFreeAscent(from, from.points.back(),
+                        [&](double limit) { return Contours{BuildRetractPart(from, limit)}; });
+}
+
+krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIntersectionPoint& start,
+                                                   const krLeadController& lead) {
+  return FindFreeAscent(to, start, [&](double limit) { return BuildApproachPart(to, lead, limit); });
+}
+
+// Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
+// outwards.
+krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
+                                                    const std::function<Contours(double)>& buildParts) {
+  const auto isColliding = [](const Contours& parts) { return parts.front()->points.front().isColliding; };
+  const double height = GetClearanceHeight(place);
+  const Ascent straight{buildParts(kNoLimit), {Lift(place, height)}};
+  if (!isColliding(straight.parts)) return straight;
+  double limit = GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental();
+  for (; limit < height; limit += toolDiameter_) {
+    const std::vector<CIntersectionPoint> way = GetWayOut(Lift(place, limit));
+    if (way.empty()) break;
+    if (collisions_.IsCollide(*BuildWay(way))) continue;
+    const Contours parts = buildParts(limit);
+    if (isColliding(parts)) break;  // as all higher ones would
+    return {parts, way};
+  }
+  return straight;
+}
+
 krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, const CContour& to,
                                                         const krLeadController& lead) {
-  const CIntersectionPoint& last = from.points.back();
-  const CIntersectionPoint first = MoveNear(to.points.front(), last);
-  const CIntersectionPoint start = Lift(last, GetClearanceHeight(last)),
-                           end = Lift(first, GetClearanceHeight(first));
-  std::vector<CIntersectionPoint> places = GetWay(start, end);
-  places.insert(places.begin(), start);
-  places.push_back(end);
+  const Ascent up = BuildRetract(from),
+               down = BuildApproach(to, MoveNear(to.points.front(), from.points.back()), lead);
+  std::vector<CIntersectionPoint> places = up.places;
+  const std::vector<CIntersectionPoint> around = GetWay(places.back(), down.places.back());
+  places.insert(places.end(), around.begin(), around.end());
+  places.insert(places.end(), down.places.rbegin(), down.places.rend());
   const Contour connection = BuildWay(places);
   connection->SetAttribute<32>(true);  // hosts find the ways to an approach by it
-  Contours links{BuildRetractPart(from), connection};
-  for (const Contour& part : BuildApproachPart(to, lead)) links.push_back(part);
+  Contours links = up.parts;
+  links.push_back(connection);
+  links.insert(links.end(), down.parts.begin(), down.parts.end());
   return links;
 }

@@ -4,6 +4,8 @@
 // tool retracts. What it builds is in the job's coordinates at once.
 #pragma once
 
+#include <functional>
+
 #include "platform/tpengine/link/krlinkcollisionutils.h"
 #include "platform/tpengine/params/kr5axparams.h"
 
@@ -51,6 +53,9 @@ class krLayerLinker {
   virtual std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint&, const CIntersectionPoint&) const {
     return {};
   }
+  // From a place in the part straight out to clearance height, while the tool turns outwards. Begins with the
+  // place; empty if there is no such way.
+  virtual std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint&) const { return {}; }
   // Above the start of a cut, up to which material may stand.
   virtual double GetMaterialHeight(const CContour& to) const = 0;
   // A smooth curve from cut to cut.
@@ -77,6 +82,12 @@ class krLayerLinker {
  private:
   static constexpr double kNoLimit = 1e308;
 
+  // Between a cut and clearance height.
+  struct Ascent {
+    Contours parts;                          // at the cut, in the order in which they are run
+    std::vector<CIntersectionPoint> places;  // from their upper end on
+  };
+
   CIntersectionPoint ConvertToJob(const CIntersectionPoint& point) const;
   const krMoveHandling& ChooseMoveHandling(double gap, Area area) const;
   Contour BuildFreeLead(const CContour& cut, bool isLeadIn, const krLeadController& controller);
@@ -89,7 +100,13 @@ class krLayerLinker {
   // From clearance height, or from the limit where that is lower.
   Contours BuildApproachPart(const CContour& to, const krLeadController& lead, double limit = kNoLimit);
   Contour BuildRetractPart(const CContour& from, double limit = kNoLimit);
-  std::vector<CIntersectionPoint> GetWayFromHome(const CIntersectionPoint& place) const;
+  Ascent BuildRetract(const CContour& from);
+  // To the cut's start or a copy of it.
+  Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
+  Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
+                        const std::function<Contours(double)>& buildParts);
+  // Down to an ascent's parts, from home or from clearance height.
+  std::vector<CIntersectionPoint> GetWayDown(const Ascent& ascent, bool startsAtHome) const;
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
   std::vector<CIntersectionPoint> GetRampStretch(const CContour& cut) const;
   CContour BuildRamp(const std::vector<CIntersectionPoint>& stretch, double angle, double height) const;

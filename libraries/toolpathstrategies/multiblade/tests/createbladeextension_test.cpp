@@ -58,6 +58,13 @@ TEST(CreateBladeExtension, ContinuesTheSurfaceRoundTheWholeBlade) {
       }
       EXPECT_LT(aside, tolerance);
       EXPECT_LT(gap, tolerance);
+      ASSERT_EQ(extension.sideEdges.size(), 2);
+      const int trailing = Wheel::kPlaces - Wheel::kRound / 2, leading = Wheel::kAlong + Wheel::kRound / 2;
+      const auto getGap = [&](int edge, int place) {
+        return Distance(extension.sideEdges[edge].GetStartPoint(), wheel.GetPlace(0, place, kFoot) * scale);
+      };
+      EXPECT_LT(getGap(0, trailing), wheel.thickness / 2 * scale);
+      EXPECT_LT(getGap(1, leading), wheel.thickness / 2 * scale);
       if (endsOnHub) {
         EXPECT_NEAR(lowest, 0, 1e-6);
       } else {

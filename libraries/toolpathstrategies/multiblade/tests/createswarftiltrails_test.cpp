@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
 #include "platform/tpengine/job/kronthefly5axdata.h"
 
@@ -26,13 +28,14 @@ krBladeBothSidesTiltInfo<krTiltPosition> MakePositions(double x) {
   return {{{{1, 0.25}, MakePoint(x)}}, {{{2, 0.5}, MakePoint(x)}}, {}};
 }
 
-krBlades MakeBlades(int count) {
+krBlades MakeBlades(const std::vector<double>& places) {
   krBlades blades;
-  for (int i = 0; i < count; ++i) {
+  for (const double x : places) {
     blades.push_back(std::make_shared<krBlade>());
     blades.back()->push_back(std::make_shared<krSlice>());
     blades.back()->SetTiltRail(misc::MakeAutoPointer<krTiltLinesData>());
     blades.back()->GetTiltRail()->kToU = krPiecewiseQuadraticMap({{0, 0, 0}, {4, 2, 0}});
+    blades.back()->GetTiltRail()->railPositions = MakePositions(x);
   }
   return blades;
 }
@@ -41,11 +44,12 @@ double GetColumn(const krBlade& blade) {
   return blade.GetTiltRail()->allRails->rails.begin()->second.GetGeometry().begin()->second.x;
 }
 
-TEST(DoCreateSwarfTiltRails, SharesTheColumnsOutAmongTheBlades) {
+// Layers may begin with another blade than the host's columns do, and lack some of them.
+TEST(DoCreateSwarfTiltRails, BladesGetTheColumnsMadeAlongThem) {
   krOnTheFly5axData host(measures::krUnitsFactory::Metric);
   krImpellerFinishingTiltLines::BothSides lines;
   krImpellerFinishingTiltPositions::BothSides positions;
-  krBlades untouched = MakeBlades(1);
+  krBlades untouched = MakeBlades({0});
   DoCreateSwarfTiltRails(host, {}, untouched);
   EXPECT_FALSE(untouched.front()->GetTiltRail()->allRails);
 
@@ -55,17 +59,16 @@ TEST(DoCreateSwarfTiltRails, SharesTheColumnsOutAmongTheBlades) {
   }
   host.SetFinishingTiltLines(krImpellerFinishingTiltLines(lines, false));
   host.SetFinishingTiltPositions(krImpellerFinishingTiltPositions(positions));
-  krBlades blades = MakeBlades(4);
+  const std::vector<double> places = {4.3, 5.9, 0.2, 2};
+  krBlades blades = MakeBlades(places);
   blades.push_back(std::make_shared<krBlade>());
   blades.back()->push_back(std::make_shared<krSlice>());
   DoCreateSwarfTiltRails(host, {}, blades);
   EXPECT_TRUE(blades.back()->empty());
-  blades = MakeBlades(4);
-  DoCreateSwarfTiltRails(host, {}, blades);
-  double column = 0;
+  auto place = places.begin();
+  blades.pop_back();
   for (const auto& blade : blades) {
-    EXPECT_EQ(GetColumn(*blade), column);
-    column += 2;
+    EXPECT_EQ(GetColumn(*blade), std::round(*place++));
     const auto& rails = blade->GetTiltRail()->allRails->rails;
     ASSERT_EQ(rails.size(), 2u);
     EXPECT_EQ(rails.at(0.25).GetValues().at(0.5), Point(0, 0, 1));
@@ -79,7 +82,7 @@ TEST(DoCreateSwarfTiltRails, ChannelsHaveOneSideOfTheOutermostBlades) {
   host.SetRoughingTiltLines({left, {MakeLines(2)}, right, false});
   host.SetRoughingTiltPositions(
       {MakePositions(1).GetTiltInfoRight(), {MakePositions(2)}, MakePositions(3).GetTiltInfoLeft()});
-  krBlades blades = MakeBlades(3);
+  krBlades blades = MakeBlades({1, 2, 3});
   krSwarfTiltRailOptions options;
   options.needsChannels = true;
   DoCreateSwarfTiltRails(host, options, blades);

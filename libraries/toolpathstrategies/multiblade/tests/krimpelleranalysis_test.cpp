@@ -128,6 +128,21 @@ TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
   }
 }
 
+TEST(krImpellerAnalysis, ShroudsMayBeThick) {
+  const Wheel wheel;
+  // Along the tips, back on the outer side, and to the start.
+  const auto getProfile = [&](uint32_t i) {
+    const PlanePoint inner = wheel.tips((i < 60 ? i : i < 120 ? 119 - i : 0) / 59.0);
+    return i < 60 || i == 120 ? inner : inner + (PlanePoint(100, 60) - inner) * 0.1;
+  };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.shroud = {meshtools::test::MakeGrid(121, 120, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(getProfile(i), 2 * std::numbers::pi * j / 120);
+  })};
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetShroudContour(), wheel.tips, 0, 1), 0.1);
+}
+
 TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
   // The blade ends square, with a face along each edge.
   const Wheel wheel;

@@ -129,6 +129,7 @@ TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
   const auto layers = Create()->GetRcs();
   ASSERT_EQ(layers.size(), 5);
   const double aboveHub[] = {2, 1, 0, 0, 0};
+  constexpr double kSteepness = 0.9;  // of the blades where they lean most: there cuts are a stepover apart
   for (int i = 0; i < 5; ++i) {
     ASSERT_EQ(layers[i]->GetBlades().size(), 5);
     const krCut& cut = *layers[i]->GetBlades().front()->front()->front();
@@ -136,7 +137,8 @@ TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
       const Wheel::Point center = position->GetSphereCenter();
       const double radius = std::hypot(center.x, center.y);
       if (radius > 95 || center.z > 55) continue;
-      EXPECT_NEAR(GetHeightAboveHub(radius, center.z) - kBallRadius, aboveHub[i], 0.15) << i;
+      const double height = GetHeightAboveHub(radius, center.z) - kBallRadius;
+      EXPECT_NEAR(height, aboveHub[i] * kSteepness, 0.15) << i;
     }
   }
 }

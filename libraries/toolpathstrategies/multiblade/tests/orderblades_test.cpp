@@ -22,6 +22,8 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
                {{0.1, 4.0, 0.3}, {4.0, 0.1, 0.3}},
                {{-0.5, 0.5}, {-0.5, 0.5}},
                {{0.2, 3.3, 1.5, 4.8}, {3.3, 4.8, 0.2, 1.5}},
+               // A whole wheel begins at 0, however its gaps are rounded.
+               {{4.5887902, 0.4, 2.4943952}, {0.4, 2.4943952, 4.5887902}},
                {{1}, {1}}};
   for (const auto& c : cases) {
     krBlades blades;

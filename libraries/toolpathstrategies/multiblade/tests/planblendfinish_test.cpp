@@ -126,10 +126,11 @@ TEST_F(BlendFinish, CutsComeInTheirOrder) {
   }
 }
 
-// Steps over the fillet's arc and on over the hub are as wide as the stepover.
+// Steps over the fillet's arc and on over the hub are as wide as the stepover. In the arc this is the
+// geometric mean of what centre and contact go: as much stays between two cuts there as on the hub.
 TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
   input.filletRadius = 10;
-  const double fillet = input.filletRadius - input.toolRadius;
+  const double fillet = input.filletRadius - input.toolRadius, mean = std::sqrt(fillet * input.filletRadius);
   SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
   params.SetHubCutCount(12);
   params.SetSequencingMode(Sequencing::SeqSteepFirst);
@@ -144,8 +145,8 @@ TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
     } else {
       x = std::sqrt(std::pow(input.toolRadius - cut.offset, 2) - std::pow(input.toolRadius, 2));
     }
-    const double expected = way - kTolerance - fillet * std::acos(-1) / 4;
-    EXPECT_NEAR(x, expected < 0 ? fillet * std::sin(expected / fillet) : expected, 1e-9) << way;
+    const double expected = way - kTolerance - mean * std::acos(-1) / 4;
+    EXPECT_NEAR(x, expected < 0 ? fillet * std::sin(expected / mean) : expected, 1e-9) << way;
   }
   EXPECT_EQ(way, 12);
 }

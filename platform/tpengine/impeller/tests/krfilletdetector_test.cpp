@@ -78,6 +78,32 @@ TEST(krFilletDetector, FindsWhatRoundsOffTheFootOfABlade) {
   }
 }
 
+TEST(krFilletDetector, BladesStayWhole) {
+  // Triangles with points of their own, and a root deep below the hub.
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const auto hub = krContour::FromPoints({{kHubRadius, -10}, {kHubRadius, 60}});
+  const auto top = krContour::FromPoints({{80, -10}, {80, 60}});
+  std::vector<PlanePoint> profile = MakeProfile(0);
+  const PlanePoint foot = profile.front();
+  for (int i = 1; i < 10; ++i) profile.insert(profile.begin(), {foot.x - i, foot.y});
+  const auto welded = MakeMesh(profile, 0, 50);
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < welded->GetNumberOfTriangles(); ++i) {
+    for (uint32_t k = 0; k < 3; ++k) points.push_back(welded->GetTrianglePoint(i, k));
+    triangles.emplace_back(3 * i, 3 * i + 1, 3 * i + 2);
+  }
+  const meshtools::krMeshPointer loose(
+      new cadcam::krTMesh<double>(points, triangles, measures::krUnitsFactory::Units::Metric));
+  const auto expected = krFilletDetector::DetectFillets({welded}, space, *hub, *top);
+  const auto found = krFilletDetector::DetectFillets({loose}, space, *hub, *top);
+  ASSERT_EQ(found.bladesWithoutFillets.size(), 1);
+  EXPECT_EQ(found.bladesWithoutFillets[0]->GetNumberOfTriangles(),
+            expected.bladesWithoutFillets[0]->GetNumberOfTriangles());
+  for (const Point& p : std::as_const(*found.bladesWithoutFillets[0]).GetPoints())
+    EXPECT_GT(p.x, kHubRadius + kFillet / 2);
+}
+
 TEST(krAutoReverseContourFinder, BladesLieToTheRight) {
   std::vector<PlanePoint> ring;
   for (int i = 0; i <= 60; ++i)

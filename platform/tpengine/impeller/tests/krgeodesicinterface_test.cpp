@@ -44,14 +44,16 @@ double GetWay(const Point& center) {
 
 TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   const Geodesics geodesics(MakeColumn(), kBallRadius);
-  const double up = 12, width = 15 - (kColumnRadius + kBallRadius) + up - kBallRadius;
+  const double up = 11.5, onFloor = 15 - (kColumnRadius + kBallRadius), onWall = up - kBallRadius;
   const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
       Geodesics::PairByLength(MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90)),
       1.5, 0.01);
-  ASSERT_EQ(paths.size(), std::ceil(width / 1.5) + 1);
+  constexpr size_t kOnFloor = 5, kOnWall = 6;  // steps, with a path in the corner between
+  ASSERT_EQ(paths.size(), kOnFloor + kOnWall + 1);
   for (size_t k = 0; k < paths.size(); ++k) {
+    const double way = k < kOnFloor ? onFloor * k / kOnFloor : onFloor + onWall * (k - kOnFloor) / kOnWall;
     for (const auto& [center, direction] : paths[k]) {
-      EXPECT_NEAR(GetWay(center), width * k / (paths.size() - 1), 0.1);
+      EXPECT_NEAR(GetWay(center), way, 0.1);
       const double toColumn = std::hypot(center.x, center.y) - kColumnRadius;
       EXPECT_NEAR(std::min(center.z, toColumn), kBallRadius, 0.02);
       EXPECT_NEAR(direction.Length(), kBallRadius, 0.02);
@@ -63,7 +65,7 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
     EXPECT_GT(GetWay(point.center), last - 0.1);
     last = std::max(last, GetWay(point.center));
   }
-  EXPECT_NEAR(last, width, 0.1);
+  EXPECT_NEAR(last, onFloor + onWall, 0.1);
 }
 
 // The column leans out so far that the partner stands above the ball's start, or farther out.

@@ -136,6 +136,43 @@ TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
   }
 }
 
+// Under a ceiling that the tool's end would meet on its way along the axis.
+TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
+  const struct {
+    double ceiling;  // its radius
+    std::vector<int> kinds;
+    bool isFree;
+  } cases[] = {
+      {10, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},
+      {200, {0, -1, 5, 2, 0, -1, 5}, false},  // no other way either
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.ceiling);
+    Job job;
+    job.collisions.AddMeshes(
+        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+            measures::krUnitsFactory::Metric,
+            cadcam::kr2dPolyLine<double>({{0, 100}, {c.ceiling, 100}, {c.ceiling, 105}, {0, 105}}), 0.01,
+            cadcam::krRevolutionAxis::Z))},
+        0);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    job.AddCut({-70, -5, 5}, {-70, 0, 5});
+    job.AddCut({-74, 0, 5}, {-74, 5, 5});
+    for (const auto& cut : job.cuts.GetPassList().front().GetSliceList().front().GetContList()) {
+      for (CIntersectionPoint& point : cut->points) point.toolAxis = {std::sqrt(0.5), 0, std::sqrt(0.5)};
+    }
+    const auto path = job.Link();
+    EXPECT_EQ(c.kinds, GetKinds(path));
+    for (const auto& contour : path) {
+      if (!contour->linkType || *contour->linkType == krTPLink::Connection) continue;
+      EXPECT_EQ(!c.isFree, contour->points.front().isColliding);
+    }
+    if (!c.isFree) continue;
+    for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
 TEST(krCartesianLinker, ChoosesTheLinkByTheGapAndByWhatLiesBetween) {
   Job job;
   krLinkParams& links = job.params.GetLinkParams();

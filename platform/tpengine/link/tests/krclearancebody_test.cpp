@@ -5,6 +5,7 @@
 #include <random>
 
 #include "cadcam/mesh/krmeshfactory.h"
+#include "mathdef/krangles.h"
 #include "platform/tpengine/params/krtpengineex.h"
 
 namespace {
@@ -100,6 +101,27 @@ TEST(krClearanceBody, TurnsTheToolWithItsWay) {
   for (const CIntersectionPoint& point : way) {
     const Point outwards = Point(point.position.x, point.position.y, 0).Normalized();
     EXPECT_LT(0.9999, outwards.Dot(Point(point.toolAxis)));
+  }
+}
+
+TEST(krClearanceBody, TurnsTheToolOutwardsOnItsWayOut) {
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const CIntersectionPoint place({6, 8, 20},
+                                   CIntersectionPoint::Vector(Point(-0.8, -0.1, 0.6).Normalized()));
+    const std::vector<CIntersectionPoint> way =
+        krClearanceBody(MakeLinks(c.type, c.asked), MakePart(), kToolRadius).GetWayOut(place);
+    EXPECT_EQ(place.position, way.front().position);
+    EXPECT_LT((way.front().toolAxis - place.toolAxis).Length(), 1e-12);
+    EXPECT_NEAR(0, GetRoom(c, way.back().position), 1e-9);
+    const Point line = (way.back().position - place.position).Normalized();
+    const double outwards = c.type == Type::ClearancePlane    ? line.z
+                            : c.type == Type::ClearanceSphere ? line.Dot(Point(6, 8, -5).Normalized())
+                                                              : line.Dot(Point(0.6, 0.8, 0));
+    EXPECT_NEAR(1, outwards, 1e-9);
+    EXPECT_NEAR(1, line.Dot(Point(way.back().toolAxis)), 1e-9);
+    for (size_t i = 1; i < way.size(); ++i)
+      EXPECT_GT(way[i].toolAxis.Dot(way[i - 1].toolAxis), std::cos(10.001 * mathdef::kDegToRad));
   }
 }
 
