@@ -123,12 +123,20 @@ TEST(ImpellerTilting, PathsDontJerk) {
        3},
       // The lines tell nothing about the arcs.
       {"in channels", {.bladeCount = 7}, Strategy::TsTiltLines, 1, Pattern::IpRoughing},
+      // There the channel's walls turn round the edges, and cuts between them are shorter.
+      {"at low edges",
+       {.bladeCount = 2, .thickness = 3.3, .twist = -1, .from = 7, .to = 86, .lean = 0.25},
+       Strategy::TsFixedLeadLagAngle,
+       1,
+       Pattern::IpHubFinishing},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     SmallJob job(L"", c.layers, c.wheel);
     job.impeller.GetPatternParams().SetPattern(c.pattern);
     job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    job.impeller.GetCutParams().SetCutsPerSectionMode(
+        krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
     job.impeller.GetCutParams().SetStepover(3);
     job.impeller.GetTiltParams().SetTiltStrategy(c.strategy);
     job.impeller.GetCutParams().SetCutDirection(

@@ -11,6 +11,7 @@
 #include "misc/krparallelfor.h"
 #include "toolpathstrategies/multiblade/krcutchecker.h"
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/sharpturns.h"
 #include "toolpathstrategies/multiblade/showpositions.h"
 #include "toolpathstrategies/multiblade/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilttargets.h"
@@ -148,6 +149,7 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
+      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_)) return false;
     }
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||

@@ -5,6 +5,7 @@
 
 #include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krforeachslice.h"
+#include "toolpathstrategies/multiblade/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
@@ -132,6 +133,11 @@ void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, d
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {
   return TiltCuts(slice, {.checkFirst = true});
+}
+
+bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
+  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
+  return TiltAnew(slice, {.checkFirst = true});
 }
 
 void krNewTilterInterface::SetProgress(const Progress& progress) {

@@ -31,9 +31,10 @@ class krNewTilterInterface {
   void TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const;
   // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
   bool TestSlice(krSlice& slice) const;
-  // The same for a slice between others that are free: something is in the way so seldom that nothing is
+  // The same for a slice between others that are free, and that may be shorter: where they turn the tool
+  // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
   // cached.
-  bool TestFinalSlice(krSlice& slice) const { return TiltAnew(slice, {.checkFirst = true}); }
+  bool TestFinalSlice(krSlice& slice) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
