@@ -45,6 +45,7 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   constexpr auto kHelical = Direction::CdHelicalStartFromLeadingEdge;
   const Case cases[] = {
       {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+      {"layers in a fillet hardly larger than the ball", L"", {.bladeCount = 1, .fillet = 3.02}},
       {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
       {"layers on a helix, tilted together", L"TiltLater=true", {.bladeCount = 1}, kHelical, 1},
       {"layers on a helix in a large fillet", L"", {.bladeCount = 1, .fillet = 5}, kHelical, 1},
@@ -130,6 +131,19 @@ TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
     if (!position.isLink && center.z > 15 && center.z < 30) widest = std::max(widest, std::abs(center.y));
   }
   EXPECT_NEAR(widest, job.wheel.thickness / 2 + 6, 0.8);
+}
+
+// It touched the blade above the fillet, and not only its foot.
+TEST(ImpellerBlend, RollsUpFilletsThatTheReferenceToolNearlyFits) {
+  const Wheel wheel{.bladeCount = 1, .thickness = 1.8, .twist = 0.2, .fillet = 4.5, .lean = 0.04};
+  BlendJob job({"", L"NewBlendFinish=true", wheel, Direction::CdZigStartFromLeadEdge, 0, 4.6});
+  krShapeDepot::krCollisionsReport report;
+  double highest = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    const Point center = position.tip + position.axis * kBallRadius;
+    if (!position.isLink) highest = std::max(highest, Wheel::GetWayFromHub(center).first);
+  }
+  EXPECT_GT(highest, wheel.fillet);
 }
 
 // The shroud only says how high the blades are.

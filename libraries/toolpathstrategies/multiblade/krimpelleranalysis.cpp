@@ -5,6 +5,7 @@
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/krcontourutilities.h"
@@ -91,6 +92,13 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+void RequireFinite(const krImpellerAnalysisInput& input) {
+  for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
+    for (const auto& mesh : *meshes)
+      std::ranges::for_each(std::as_const(*mesh).GetPoints(), cadcam::RequireInRange<double>);
+  }
+}
+
 bool IsStlFile(const misc::krFileName& file) {
   misc::krstring extension = file.GetExtension();
   extension.ToLower();
@@ -102,6 +110,7 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
+  RequireFinite(input);
   FindHub(params, input, options);
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
@@ -214,20 +223,22 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
-  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
-  if (std::max(hubDistance_.max, -hubDistance_.min) < kHubTolerance * hubContour_->GetLength())
+  if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kHubTolerance * hubContour_->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
+  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
 }
 
 void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
-  // Blades that run deep into the hub come near to each other there.
-  for (meshtools::krSurfacePatch& patch : patches) {
-    patch.borders = GetStretches(patch.borders, [&](const Point& point) {
-      return hubContour_->GetSignedDistance(*space_, point) >= -radius;
-    });
-  }
+  // Deep in the hub blades may come near to each other: what lies there joins nothing.
+  const auto isWanted = [&](const Point& point) {
+    return hubContour_->GetSignedDistance(*space_, point) >= -radius;
+  };
+  std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
+    return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
+  });
+  for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isWanted);
   separatedBlades_ = GroupPatchesIntoBlades(patches, radius);
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }
