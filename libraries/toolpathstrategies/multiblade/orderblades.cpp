@@ -69,7 +69,7 @@ Ring FindRing(const krBlades& blades, double t) {
   }
   for (auto blade = first; blade != byAngle.end(); ++blade) ring.blades.push_back(blade->second);
   for (auto blade = byAngle.begin(); blade != first; ++blade) ring.blades.push_back(blade->second);
-  ring.isClosed = widest <= 1.5 * second || byAngle.size() == 1;
+  ring.isClosed = widest <= 1.5 * second && byAngle.size() > 1;
   return ring;
 }
 

@@ -50,7 +50,7 @@ TEST(MarkOuterSides, EachPieceOfABladeHasItsOwnNeighbours) {
   } cases[] = {{{0, 2, 4}, "-- -- -- -- -- -- "},
                {{1.5, 0.5, 1}, "-R L- -- -R L- -- "},
                {{0, 1}, "L- -R L- -R "},
-               {{1}, "-- -- "}};
+               {{1}, "LR LR "}};
   for (const auto& c : cases) {
     krBlades blades;
     for (const double from : {0, 60}) {
