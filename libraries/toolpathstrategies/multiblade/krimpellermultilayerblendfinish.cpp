@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
 #include "meshtools/krvirtualcontour.h"
 #include "platform/tpengine/params/kr5axparams.h"
@@ -43,17 +44,39 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLaye
 }
 
 void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
-  if (!longest.cut || geo_->separateBlades.size() < 2) return;
-  const auto getDistance = [&](const meshtools::krMeshes& blade) {
-    std::map<int, const cadcam::krTMesh<double>*> meshes;
-    for (const auto& mesh : blade) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
-    return distTool::krDistToolMeshPoint(meshes).GetDistance(longest.cut->front()->GetSphereCenter());
-  };
   const auto& blades = geo_->separateBlades;
-  const auto nearest = std::ranges::min_element(blades, {}, getDistance);
+  if (!longest.cut || blades.size() < 2) return;
+  std::map<int, const cadcam::krTMesh<double>*> meshes;
+  std::vector<size_t> owners;
+  for (size_t i = 0; i < blades.size(); ++i) {
+    for (const auto& mesh : blades[i]) {
+      meshes.emplace(static_cast<int>(owners.size()), mesh.Get());
+      owners.push_back(i);
+    }
+  }
+  const distTool::krDistToolMeshPoint distance(meshes);
+  const auto findBlade = [&](const krToolPosition::Point& point) {
+    return owners[distance.FindClosest(point).meshKey];
+  };
+  const size_t measured = findBlade(longest.cut->front()->GetSphereCenter());
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
-  one->SetBladeSurfaces(*nearest);
-  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, *nearest));
+  one->SetBladeSurfaces(blades[measured]);
+  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades[measured]));
+  // Between the fillets of other blades a cut would lose its way.
+  cadcam::krTriangleCollector<double> triangles(0);
+  for (const auto& mesh : geo_->fillets) {
+    for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const auto a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                 c = mesh->GetTrianglePoint(i, 2);
+      if (findBlade((a + b + c) / 3) == measured) triangles.AddTriangle(a, b, c);
+    }
+  }
+  if (!geo_->fillets.empty()) {
+    const auto fillet = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
+    fillet->Assign(triangles);
+    one->fillets = {fillet};
+    one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+  }
   measuredBlade_ = one;
   // Where surfaces of a blade were taken for blades of their own, the cut isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());

@@ -26,22 +26,17 @@ PointAndDist Interpolate(const PointAndDist& a, const PointAndDist& b, double sh
 // Goes along a curve, from point to point or to places between them.
 class Walker {
  public:
-  static constexpr size_t kBetween = ~size_t{0};
-
   explicit Walker(const Curve& curve) : curve_(curve), current_(curve.front()) { SkipSamePoints(); }
 
   const PointAndDist& Get() const { return current_; }
-  size_t GetIndex() const { return index_; }  // kBetween where no point of the curve is
   bool IsAtEnd() const { return next_ == curve_.size(); }
   const Point& GetNext() const { return curve_[next_].point; }
   void Advance() {
-    index_ = next_;
     current_ = curve_[next_++];
     SkipSamePoints();
   }
   void GoTowardsNext(double share) {
     current_ = Interpolate(current_, curve_[next_], share);
-    index_ = kBetween;
     SkipSamePoints();
   }
 
@@ -52,7 +47,7 @@ class Walker {
 
   const Curve& curve_;
   PointAndDist current_;
-  size_t index_ = 0, next_ = 1;
+  size_t next_ = 1;
 };
 
 // Takes the next point of the first walker, and moves the other one beside it if that lies ahead of it.
@@ -146,34 +141,6 @@ Curve krPointDistVecTools::CreatePointDistVector(const PolyLine& curve) {
   Curve result;
   for (const Point& point : curve.GetPoints()) result.push_back({point});
   return result;
-}
-
-std::vector<double> krPointDistVecTools::GetDistances(const Curve& a, const Curve& b) {
-  std::vector<double> distances;
-  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
-    distances.push_back(cadcam::Distance(atA.Get().point, atB.Get().point));
-  });
-  return distances;
-}
-
-void krPointDistVecTools::StoreDistances(Curve& a, Curve& b) {
-  Curve measuredA = a, measuredB = b;
-  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
-    const double distance = cadcam::Distance(atA.Get().point, atB.Get().point);
-    if (atA.GetIndex() != Walker::kBetween) measuredA[atA.GetIndex()].distance = distance;
-    if (atB.GetIndex() != Walker::kBetween) measuredB[atB.GetIndex()].distance = distance;
-  });
-  a = std::move(measuredA);
-  b = std::move(measuredB);
-}
-
-bool krPointDistVecTools::IsDistanceKept(const Curve& a, const Curve& b) {
-  bool isKept = true;
-  VisitPartners(a, b, [&](const Walker& atA, const Walker& atB) {
-    const double distance = cadcam::Distance(atA.Get().point, atB.Get().point);
-    if (atA.Get().distance > distance || atB.Get().distance > distance) isKept = false;
-  });
-  return isKept;
 }
 
 }  // namespace RotConfSpace

@@ -30,13 +30,6 @@ using Curve = std::vector<PointAndDist>;
 
 Curve CreatePointDistVector(const cadcam::kr3dPolyLine<double>& curve);
 
-// Between all partners, in their order. Empty if one of the curves is.
-std::vector<double> GetDistances(const Curve& a, const Curve& b);
-// Each point remembers the distance from its partner.
-void StoreDistances(Curve& a, Curve& b);
-// Whether all partners are as far apart as both remember.
-bool IsDistanceKept(const Curve& a, const Curve& b);
-
 }  // namespace krPointDistVecTools
 
 }  // namespace RotConfSpace

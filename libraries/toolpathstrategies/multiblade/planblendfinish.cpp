@@ -6,10 +6,10 @@
 #include <deque>
 #include <map>
 
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
-#include "toolpathstrategies/multiblade/krpointdistvectools.h"
 #include "toolpathstrategies/multiblade/krstepovertable.h"
 
 namespace RotConfSpace {
@@ -21,7 +21,6 @@ using Range = Params::RangeDeterminationMode;
 using Sequencing = Params::SequencingMode;
 using Spreading = Params::SpreadingDeterminationMode;
 using Curves = krBlendFinishInput::Curves;
-using krPointDistVecTools::CreatePointDistVector;
 
 constexpr double kNoLimit = 1e308;
 constexpr int kManyCuts = 9999;
@@ -32,6 +31,21 @@ krStepoverTable::Cut GetBladeCut(const Curves& curves) {
 }
 krStepoverTable::Cut GetHubCut(const Curves& curves) {
   return {curves.centers, curves.hubContacts};
+}
+
+// How near a cut's contacts come to the line where the reference tool touched the same surface; none unless
+// they lie beyond it everywhere, as seen from its line on the other surface.
+std::optional<double> GetGapBeyond(const cadcam::kr3dPolyLine<double>& contacts,
+                                   const cadcam::kr3dDistCalcPolyLineOpt& line,
+                                   const cadcam::kr3dDistCalcPolyLineOpt& otherLine, double tolerance) {
+  double gap = kNoLimit;
+  for (const auto& point : contacts.GetPoints()) {
+    const auto nearest = line.Calculate(point);
+    const double limit = otherLine.Calculate(nearest.closest).distance - tolerance;
+    if (otherLine.Calculate(point).distance < limit) return {};
+    gap = std::min(gap, nearest.distance);
+  }
+  return gap;
 }
 
 struct Side {
@@ -117,7 +131,7 @@ class Planner {
   // Where it has gone over already, these are half a step farther away.
   double nearer_ = 0;
   // Where the reference tool touches hub and blade.
-  krPointDistVecTools::Curve referenceOnHub_, referenceOnBlade_;
+  cadcam::kr3dDistCalcPolyLineOpt lineOnHub_, lineOnBlade_;
   std::map<double, Curves> curves_;
   std::deque<krBlendCut> cuts_;  // from the top of the blade to the hub
 };
@@ -154,11 +168,10 @@ bool Planner::SetReferenceCurves() {
     (isForBlade ? blade_ : hub_).count = 0;
   }
   const Curves reference = input_.getReferenceCurves();
-  referenceOnHub_ = CreatePointDistVector(reference.hubContacts);
-  referenceOnBlade_ = CreatePointDistVector(reference.bladeContacts);
-  if (referenceOnHub_.empty() || referenceOnBlade_.empty())
+  if (reference.hubContacts.GetPoints().empty() || reference.bladeContacts.GetPoints().empty())
     throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
-  krPointDistVecTools::StoreDistances(referenceOnHub_, referenceOnBlade_);
+  lineOnHub_ = cadcam::kr3dDistCalcPolyLineOpt(reference.hubContacts);
+  lineOnBlade_ = cadcam::kr3dDistCalcPolyLineOpt(reference.bladeContacts);
   return true;
 }
 
@@ -177,12 +190,8 @@ void Planner::FillBladeTable() {
     const double length = blade_.table.GetLength();
     if (length > blade_.length || offset > blade_.limit) break;
     if (blade_.range != Range::RdmReferenceTool) continue;
-    const auto contacts = CreatePointDistVector(curves.bladeContacts);
-    if (krPointDistVecTools::IsDistanceKept(contacts, referenceOnHub_)) {
-      blade_.length = length -
-                      std::ranges::min(krPointDistVecTools::GetDistances(contacts, referenceOnBlade_)) +
-                      blade_.overlap;
-    }
+    if (const auto gap = GetGapBeyond(curves.bladeContacts, lineOnBlade_, lineOnHub_, input_.cutTolerance))
+      blade_.length = length - *gap + blade_.overlap;
   }
   blade_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
                       [&](double offset) { return GetBladeCut(GetCurves(offset)); });
@@ -201,11 +210,8 @@ void Planner::FillHubTable() {
     const double length = hub_.table.GetLength();
     if (length > hub_.length || offset > hub_.limit) break;
     if (hub_.range != Range::RdmReferenceTool) continue;
-    const auto contacts = CreatePointDistVector(curves.hubContacts);
-    if (krPointDistVecTools::IsDistanceKept(contacts, referenceOnBlade_)) {
-      hub_.length = length - std::ranges::min(krPointDistVecTools::GetDistances(contacts, referenceOnHub_)) +
-                    hub_.overlap;
-    }
+    if (const auto gap = GetGapBeyond(curves.hubContacts, lineOnHub_, lineOnBlade_, input_.cutTolerance))
+      hub_.length = length - *gap + hub_.overlap;
   }
   hub_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
                     [&](double offset) { return GetHubCut(GetCurves(-offset)); });
@@ -225,9 +231,8 @@ void Planner::ResolveRanges() {
   }
   // Over the fillet to its end, and on over the hub.
   if (hub_.range == Range::RdmReferenceTool) {
-    const auto corner = CreatePointDistVector(GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts);
-    const auto distances = krPointDistVecTools::GetDistances(corner, referenceOnHub_);
-    const double onHub = (distances.empty() ? 0 : std::ranges::max(distances)) + hub_.overlap;
+    const auto& foot = GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts;
+    const double onHub = cadcam::GetMaxDistanceToPolyLine(lineOnHub_, foot) + hub_.overlap;
     hub_.limit = std::hypot(onHub, r) - r;
     hub_.length = toFilletEnd_ + onHub;
   }

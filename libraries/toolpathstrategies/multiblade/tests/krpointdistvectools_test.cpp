@@ -57,14 +57,4 @@ TEST(MorphPolylinesByLength, LeadsFromOneCurveToTheOther) {
   EXPECT_EQ(MorphPolylinesByLength(dot, dot, weight).GetPoints(), dot.GetPoints());
 }
 
-TEST(krPointDistVecTools, CurvesRememberHowFarTheyWereApart) {
-  Curve a = CreatePointDistVector(MakeArc(10, 60)), b = CreatePointDistVector(MakeArc(8, 60));
-  for (const double distance : GetDistances(a, b)) EXPECT_NEAR(distance, 2, 0.01);
-  EXPECT_TRUE(IsDistanceKept(a, b));  // nothing to keep yet
-  StoreDistances(a, b);
-  EXPECT_TRUE(IsDistanceKept(a, CreatePointDistVector(MakeArc(7.9, 60))));
-  EXPECT_FALSE(IsDistanceKept(a, CreatePointDistVector(MakeArc(8.1, 60))));
-  EXPECT_FALSE(IsDistanceKept(CreatePointDistVector(MakeArc(9.9, 60)), b));
-}
-
 }  // namespace
