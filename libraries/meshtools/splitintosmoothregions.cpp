@@ -118,23 +118,17 @@ class Regions {
     }
   }
 
-  size_t GetCount() const { return regions_.size(); }
-
-  // Empty if no triangle has an area.
-  krMeshPointer MakeMesh(size_t region) const {
-    cadcam::krTriangleCollector<double> triangles(source_.GetPrecision());
-    triangles.Reserve(regions_[region].size());
-    for (const Face face : regions_[region]) {
-      Point corners[3];
-      int count = 0;
-      for (const auto& side : mesh_.fh_range(face))
-        corners[count++] = GetPoint(mesh_, mesh_.from_vertex_handle(side));
-      triangles.AddTriangle(corners[0], corners[1], corners[2]);
+  // Empty for regions without an area.
+  krMeshes MakeMeshes() const {
+    krMeshes meshes;
+    std::vector<uint32_t> places(mesh_.n_vertices(), kNone);  // in the mesh of a region
+    for (const std::vector<Face>& region : regions_) {
+      meshes.push_back(MakeMesh(region, places));
+      for (const Face face : region) {
+        for (const Vertex vertex : mesh_.fv_range(face)) places[vertex.idx()] = kNone;
+      }
     }
-    if (triangles.GetTriangles()->empty()) return {};
-    krMeshPointer mesh(new cadcam::krTMesh<double>(source_.GetUnits()));
-    mesh->Assign(triangles);
-    return mesh;
+    return meshes;
   }
 
   std::vector<std::vector<cadcam::krPointList>> FindBorders() const {
@@ -160,6 +154,31 @@ class Regions {
   using Face = OpenMesh::FaceHandle;
   using Halfedge = OpenMesh::HalfedgeHandle;
   static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+  krMeshPointer MakeMesh(const std::vector<Face>& region, std::vector<uint32_t>& places) const {
+    const cadcam::krTriangleCollector<double> checker(source_.GetPrecision());
+    Mesh::Points points;
+    Mesh::Triangles triangles;
+    for (const Face face : region) {
+      Point corners[3];
+      int count = 0;
+      for (const Vertex vertex : mesh_.fv_range(face)) corners[count++] = GetPoint(mesh_, vertex);
+      if (!checker.IsValidTriangle(corners[0], corners[1], corners[2])) continue;
+      triangles.emplace_back(0, 0, 0, cadcam::GetFaceNormal(corners[0], corners[1], corners[2]));
+      count = 0;
+      for (const Vertex vertex : mesh_.fv_range(face)) {
+        uint32_t& place = places[vertex.idx()];
+        if (place == kNone) {
+          place = static_cast<uint32_t>(points.size());
+          points.push_back(corners[count]);
+        }
+        triangles.back().vertices[count++] = place;
+      }
+    }
+    if (triangles.empty()) return {};
+    return krMeshPointer(
+        new Mesh(std::move(points), std::move(triangles), source_.GetUnits(), source_.GetPrecision()));
+  }
 
   void FindNormals() {
     mesh_.update_face_normals();
@@ -229,20 +248,18 @@ std::vector<Item> CollectFromMeshes(const krMeshes& meshes, const Function& coll
 
 krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes, std::optional<double> maxNormalAngleDegrees) {
   return CollectFromMeshes<krMeshPointer>(meshes, [&](const Mesh& mesh, krMeshes& result) {
-    const Regions regions(mesh, maxNormalAngleDegrees);
-    for (size_t i = 0; i < regions.GetCount(); ++i) {
-      if (krMeshPointer region = regions.MakeMesh(i)) result.push_back(std::move(region));
-    }
+    result = Regions(mesh, maxNormalAngleDegrees).MakeMeshes();
+    std::erase_if(result, [](const krMeshPointer& region) { return !region; });
   });
 }
 
 std::vector<krSurfacePatch> SplitMeshesIntoPatches(const krMeshes& meshes) {
   return CollectFromMeshes<krSurfacePatch>(meshes, [](const Mesh& mesh, std::vector<krSurfacePatch>& result) {
     const Regions regions(mesh, {});
+    krMeshes patches = regions.MakeMeshes();
     auto borders = regions.FindBorders();
-    for (size_t i = 0; i < regions.GetCount(); ++i) {
-      if (krMeshPointer patch = regions.MakeMesh(i))
-        result.push_back({std::move(patch), std::move(borders[i])});
+    for (size_t i = 0; i < patches.size(); ++i) {
+      if (patches[i]) result.push_back({std::move(patches[i]), std::move(borders[i])});
     }
   });
 }

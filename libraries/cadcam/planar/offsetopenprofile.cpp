@@ -16,10 +16,10 @@ using Point = krTPoint2d<double>;
 void CutOffHalfCircle(std::vector<Point>& points, const Point& end, const Point& next, double distance,
                       double tolerance) {
   const Point inwards = next - end;
-  const double reach = 1e-6 * std::abs(distance) * inwards.Length();
+  const double slack = tolerance + 1e-6 * std::abs(distance);
   size_t last = 0;
-  while (last < points.size() && (points[last] - end).Dot(inwards) <= reach &&
-         std::abs(Distance(points[last], end) - std::abs(distance)) <= tolerance + reach)
+  while (last < points.size() && (points[last] - end).Dot(inwards) <= slack * inwards.Length() &&
+         std::abs(Distance(points[last], end) - std::abs(distance)) <= slack)
     ++last;
   if (last > 1) points.erase(points.begin(), points.begin() + static_cast<std::ptrdiff_t>(last - 1));
 }

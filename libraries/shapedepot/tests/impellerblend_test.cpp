@@ -45,6 +45,7 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   constexpr auto kHelical = Direction::CdHelicalStartFromLeadingEdge;
   const Case cases[] = {
       {"layers in a large fillet", L"", {.bladeCount = 2, .fillet = 5}},
+      {"layers in a fillet hardly larger than the ball", L"", {.bladeCount = 1, .fillet = 3.02}},
       {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
       {"layers on a helix, tilted together", L"TiltLater=true", {.bladeCount = 1}, kHelical, 1},
       {"layers on a helix in a large fillet", L"", {.bladeCount = 1, .fillet = 5}, kHelical, 1},

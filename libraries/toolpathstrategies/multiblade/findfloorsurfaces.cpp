@@ -9,15 +9,33 @@
 namespace RotConfSpace {
 namespace {
 
-// For how many points of the blades each surface is the nearest one. Some thousand points tell.
+constexpr size_t kSamples = 5000;  // tell enough
+
+// Some triangles from all over the surface.
+cadcam::krTMesh<double> ThinOut(const cadcam::krTMesh<double>& surface) {
+  cadcam::krTMesh<double>::Points points;
+  cadcam::krTMesh<double>::Triangles triangles;
+  // An odd step doesn't stay in one column of a regular mesh.
+  const size_t count = surface.GetNumberOfTriangles(), step = (count / kSamples) | 1;
+  for (size_t i = 0; i < count; i += step) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (uint32_t k = 0; k < 3; ++k) points.push_back(surface.GetTrianglePoint(i, k));
+    triangles.emplace_back(first, first + 1, first + 2);
+  }
+  return {std::move(points), std::move(triangles), surface.GetUnits()};
+}
+
+// For how many points of the blades each surface is the nearest one.
 std::vector<size_t> CountNearestPoints(const meshtools::krMeshes& surfaces,
                                        const meshtools::krMeshes& blades) {
+  std::vector<cadcam::krTMesh<double>> samples;
+  for (const auto& surface : surfaces) samples.push_back(ThinOut(*surface));
   std::map<int, const cadcam::krTMesh<double>*> byNumber;
-  for (const auto& surface : surfaces) byNumber[static_cast<int>(byNumber.size())] = &*surface;
+  for (const auto& sample : samples) byNumber[static_cast<int>(byNumber.size())] = &sample;
   const distTool::krDistToolMeshPoint distance(byNumber);
   size_t count = 0;
   for (const auto& blade : blades) count += std::as_const(*blade).GetPoints().size();
-  const size_t step = 1 + count / 5000;
+  const size_t step = 1 + count / kSamples;
   std::vector<size_t> counts(surfaces.size());
   for (const auto& blade : blades) {
     const auto& points = std::as_const(*blade).GetPoints();

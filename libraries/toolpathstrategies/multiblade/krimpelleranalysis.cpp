@@ -214,9 +214,9 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
-  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
-  if (std::max(hubDistance_.max, -hubDistance_.min) < kHubTolerance * hubContour_->GetLength())
+  if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kHubTolerance * hubContour_->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
+  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
 }
 

@@ -159,9 +159,11 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
 
   krAdaptiveLift lift;
-  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay.
+  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay. Then the
+  // tilter's own counts, and some more: tools that turn go a little beyond it, and along wide channels lifts
+  // for that would add up.
   lift.minLeadAngle =
-      tilt.GetMinLeadAngle() == 0 ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+      tilt.GetMinLeadAngle() == 0 ? 1.2 * kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
   lift.length =
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);

@@ -33,10 +33,16 @@ void SetChord(krBlade& blade) {
   }
 }
 
+std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
+  std::vector<krToolPosition::Point> centers;
+  for (const auto& position : cut) centers.push_back(position->GetSphereCenter());
+  return centers;
+}
+
 }  // namespace
 
-// Balls that were placed between others sink along the hub's normals until they touch, or rise until they
-// are free.
+// Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
+// back midway between the normal and the way from the blade: along a wall they would rise to its top.
 void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = MakeBall();
   const double hubOffset = info_.GetHubOffset() + 0.5 * GetCalcTol();
@@ -44,14 +50,27 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   krPositionProjector projector(ball, GetToolRadius());
   const krContour& contour = *contours_->GetContour()->GetContour();
   for (const auto& slice : blade) {
+    const double side = slice->IsClockwise() ? -1 : 1;  // on which the way from the blade lies
     for (const auto& cut : *slice) {
+      const std::vector<krToolPosition::Point> centers = GetSphereCenters(*cut);
+      size_t i = 0;
       for (const auto& position : *cut) {
-        const krToolPosition::Point up = position->GetHubDir();
+        const krToolPosition::Point& center = centers[i];
+        const krToolPosition::Point along =
+            centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
+        ++i;
+        const krToolPosition::Point up = position->GetHubDir(), away = along.Cross(up) * side;
         const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
         const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
-        const auto contact = projector.MoveToContact(
-            {position->GetSphereCenter() - up * GetToolRadius(), up, cadcam::GetPerpendicular(up)}, -height);
-        position->SetSphereCenter(contact.position.point + up * GetToolRadius());
+        const auto move = [&](const krToolPosition::Point& back) {
+          const auto contact = projector.MoveToContact(
+              {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, -height);
+          return contact.position.point + back * GetToolRadius();
+        };
+        krToolPosition::Point moved = move(up);
+        if ((moved - center).Dot(up) > 0)
+          moved = move((up + away / std::max(away.Length(), 1e-300)).Normalized());
+        position->SetSphereCenter(moved);
       }
     }
   }

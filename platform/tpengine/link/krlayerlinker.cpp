@@ -31,6 +31,21 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
+// What to add to a tool's axis to lean it: nothing, then a little and more to all sides.
+std::vector<Point> GetLeans(const Point& axis) {
+  constexpr int kSides = 16;
+  const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+  std::vector<Point> leans{Point()};
+  for (const double degrees : {10, 20}) {
+    const double slope = std::tan(degrees * mathdef::kDegToRad);
+    for (int i = 0; i < kSides; ++i) {
+      const double angle = 2 * mathdef::kPi * i / kSides;
+      leans.push_back((side * std::cos(angle) + other * std::sin(angle)) * slope);
+    }
+  }
+  return leans;
+}
+
 }  // namespace
 
 krLayerLinker::krLayerLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions)
@@ -140,7 +155,7 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const CContour& first = leadIn.IsSet() ? *leadIn : to;
   Contours way;
   const auto approach = [&](double limit) {
-    way = BuildApproachPart(first, entry.GetLeadController(), limit);
+    way = BuildApproachPart(first, entry.GetLeadController(), {limit});
   };
   using Type = krFirstEntry::Type;
   if (entry.GetType() == Type::FromRapidPlane || entry.GetUseHomePositionFlg()) {
@@ -174,9 +189,9 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
     way.insert(way.end(), up.parts.begin(), up.parts.end());
     if (places.size() > 1) way.push_back(BuildWay(places));
   } else if (exit.GetType() == Type::UseRapidDistance) {
-    way.push_back(BuildRetractPart(last, links.GetRetractPlaneIncremental()));
+    way.push_back(BuildRetractPart(last, {links.GetRetractPlaneIncremental()}));
   } else if (exit.GetType() == Type::UseFeedDistance) {
-    way.push_back(BuildRetractPart(last, links.GetRetractFeedPlaneIncremental()));
+    way.push_back(BuildRetractPart(last, {links.GetRetractFeedPlaneIncremental()}));
   } else if (exit.GetType() != Type::Direct) {
     throw krTpengineEx(0,
                        L"This calculation ends at the rapid plane, a distance above the last cut or on it");
@@ -247,29 +262,42 @@ krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, cons
   return ConvertToJob(link);
 }
 
+CIntersectionPoint krLayerLinker::GoUp(const CIntersectionPoint& place, double height,
+                                       const Rise& rise) const {
+  CIntersectionPoint point = Lift(place, height);
+  if (rise.lean != Point()) {
+    const Point axis = Point(point.toolAxis) + rise.lean * height;
+    point.toolAxis = point.normal = CIntersectionPoint::Vector(axis.Normalized());
+  }
+  return point;
+}
+
 // Feeds out of the material, then goes up in rapid motion.
-krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, double limit) {
+krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, const Rise& rise) {
   const CIntersectionPoint& end = from.points.back();
-  const double height = std::min(GetClearanceHeight(end), limit);
-  const double feedHeight = std::min(height, params_.GetLinkParams().GetRetractFeedPlaneIncremental());
+  const double height = std::min(GetClearanceHeight(end), rise.limit);
+  // A tool that leans over may touch what stands beside the cut.
+  const double material = rise.lean == Point() ? 0 : GetMaterialHeight(from);
+  const double feedHeight =
+      std::min(height, std::max(material, params_.GetLinkParams().GetRetractFeedPlaneIncremental()));
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
-  way.AddTail(MakePoint(Lift(end, feedHeight), params_.GetRetractFeedRate(), false));
-  way.AddTail(MakePoint(Lift(end, height), params_.GetRapidFeedrate(), true));
+  way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));
+  way.AddTail(MakePoint(GoUp(end, height, rise), params_.GetRapidFeedrate(), true));
   return ReportCollisions(FinishVerticalWay(way, krTPLink::Retract));
 }
 
 // Comes down in rapid motion to a little above the material, then feeds in, along a ramp if the job asks for
 // it.
 krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, const krLeadController& lead,
-                                                         double limit) {
+                                                         const Rise& rise) {
   const CIntersectionPoint& start = to.points.front();
-  const double height = std::min(GetClearanceHeight(start), limit);
+  const double height = std::min(GetClearanceHeight(start), rise.limit);
   const double feedHeight =
       std::min(height, GetMaterialHeight(to) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
   CContour way;
-  way.AddTail(MakePoint(Lift(start, height), params_.GetRapidFeedrate(), true));
-  way.AddTail(MakePoint(Lift(start, feedHeight), params_.GetRapidFeedrate(), true));
+  way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
+  way.AddTail(MakePoint(GoUp(start, feedHeight, rise), params_.GetRapidFeedrate(), true));
   std::vector<CIntersectionPoint> stretch;
   if (lead.GetIsUsed() && IsRampAllowed(to)) stretch = GetRampStretch(to);
   if (stretch.size() < 2) {
@@ -277,7 +305,7 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
     return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach))};
   }
   const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
-  way.AddTail(MakePoint(Lift(start, rampHeight), params_.GetPlungeFeedRate(), false));
+  way.AddTail(MakePoint(GoUp(start, rampHeight, rise), params_.GetPlungeFeedRate(), false));
   const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
@@ -358,30 +386,33 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
 
 krLayerLinker::Ascent krLayerLinker::BuildRetract(const CContour& from) {
   return FindFreeAscent(from, from.points.back(),
-                        [&](double limit) { return Contours{BuildRetractPart(from, limit)}; });
+                        [&](const Rise& rise) { return Contours{BuildRetractPart(from, rise)}; });
 }
 
 krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIntersectionPoint& start,
                                                    const krLeadController& lead) {
-  return FindFreeAscent(to, start, [&](double limit) { return BuildApproachPart(to, lead, limit); });
+  return FindFreeAscent(to, start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
 }
 
 // Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
-// outwards.
+// outwards. If it has no room for that either, it leans to a side while it goes up.
 krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
-                                                    const std::function<Contours(double)>& buildParts) {
+                                                    const std::function<Contours(const Rise&)>& buildParts) {
   const auto isColliding = [](const Contours& parts) { return parts.front()->points.front().isColliding; };
   const double height = GetClearanceHeight(place);
-  const Ascent straight{buildParts(kNoLimit), {Lift(place, height)}};
+  const Ascent straight{buildParts({}), {Lift(place, height)}};
   if (!isColliding(straight.parts)) return straight;
-  double limit = GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental();
-  for (; limit < height; limit += toolDiameter_) {
-    const std::vector<CIntersectionPoint> way = GetWayOut(Lift(place, limit));
-    if (way.empty()) break;
-    if (collisions_.IsCollide(*BuildWay(way))) continue;
-    const Contours parts = buildParts(limit);
-    if (isColliding(parts)) break;  // as all higher ones would
-    return {parts, way};
+
+  const double lowest = std::max(
+      toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  for (const Point& lean : GetLeans(Point(place.toolAxis))) {
+    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height; rise.limit += toolDiameter_) {
+      const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
+      if (way.empty()) return straight;
+      const Contours parts = buildParts(rise);
+      if (isColliding(parts)) break;  // higher ones do, too
+      if (!collisions_.IsCollide(*BuildWay(way))) return {parts, way};
+    }
   }
   return straight;
 }

@@ -80,8 +80,12 @@ class krLayerLinker {
   const double toolDiameter_;
 
  private:
-  static constexpr double kNoLimit = 1e308;
-
+  // Up from a cut along the tool's axis, to clearance height or to the limit where that is lower. On its way
+  // the tool may lean over, by so much for each unit of height.
+  struct Rise {
+    double limit = 1e308;
+    CIntersectionPoint::Point lean{};
+  };
   // Between a cut and clearance height.
   struct Ascent {
     Contours parts;                          // at the cut, in the order in which they are run
@@ -97,14 +101,14 @@ class krLayerLinker {
   Contours BuildLastExit(const CContour& from);
   Contour BuildDirectLink(const CContour& from, const CContour& to) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
-  // From clearance height, or from the limit where that is lower.
-  Contours BuildApproachPart(const CContour& to, const krLeadController& lead, double limit = kNoLimit);
-  Contour BuildRetractPart(const CContour& from, double limit = kNoLimit);
+  CIntersectionPoint GoUp(const CIntersectionPoint& place, double height, const Rise& rise) const;
+  Contours BuildApproachPart(const CContour& to, const krLeadController& lead, const Rise& rise);
+  Contour BuildRetractPart(const CContour& from, const Rise& rise);
   Ascent BuildRetract(const CContour& from);
   // To the cut's start or a copy of it.
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
-                        const std::function<Contours(double)>& buildParts);
+                        const std::function<Contours(const Rise&)>& buildParts);
   // Down to an ascent's parts, from home or from clearance height.
   std::vector<CIntersectionPoint> GetWayDown(const Ascent& ascent, bool startsAtHome) const;
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;

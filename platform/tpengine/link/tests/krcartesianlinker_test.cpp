@@ -139,21 +139,23 @@ TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
 // Under a ceiling that the tool's end would meet on its way along the axis.
 TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   const struct {
-    double ceiling;  // its radius
+    double height, radius;  // of the ceiling
     std::vector<int> kinds;
     bool isFree;
   } cases[] = {
-      {10, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},
-      {200, {0, -1, 5, 2, 0, -1, 5}, false},  // no other way either
+      {100, 10, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},
+      {76, 5, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},  // so near that the tool must lean aside at once
+      {100, 200, {0, -1, 5, 2, 0, -1, 5}, false},    // no other way either
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.ceiling);
+    SCOPED_TRACE(c.radius);
     Job job;
     job.collisions.AddMeshes(
         {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
             measures::krUnitsFactory::Metric,
-            cadcam::kr2dPolyLine<double>({{0, 100}, {c.ceiling, 100}, {c.ceiling, 105}, {0, 105}}), 0.01,
-            cadcam::krRevolutionAxis::Z))},
+            cadcam::kr2dPolyLine<double>(
+                {{0, c.height}, {c.radius, c.height}, {c.radius, c.height + 5}, {0, c.height + 5}}),
+            0.01, cadcam::krRevolutionAxis::Z))},
         0);
     job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
         Action::ActionGapRapidPlane);
