@@ -5,6 +5,7 @@
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/krcontourutilities.h"
@@ -91,6 +92,13 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+void RequireFinite(const krImpellerAnalysisInput& input) {
+  for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
+    for (const auto& mesh : *meshes)
+      std::ranges::for_each(std::as_const(*mesh).GetPoints(), cadcam::RequireInRange<double>);
+  }
+}
+
 bool IsStlFile(const misc::krFileName& file) {
   misc::krstring extension = file.GetExtension();
   extension.ToLower();
@@ -102,6 +110,7 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
+  RequireFinite(input);
   FindHub(params, input, options);
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
@@ -222,12 +231,14 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
 
 void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
-  // Blades that run deep into the hub come near to each other there.
-  for (meshtools::krSurfacePatch& patch : patches) {
-    patch.borders = GetStretches(patch.borders, [&](const Point& point) {
-      return hubContour_->GetSignedDistance(*space_, point) >= -radius;
-    });
-  }
+  // Deep in the hub blades may come near to each other: what lies there joins nothing.
+  const auto isWanted = [&](const Point& point) {
+    return hubContour_->GetSignedDistance(*space_, point) >= -radius;
+  };
+  std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
+    return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
+  });
+  for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isWanted);
   separatedBlades_ = GroupPatchesIntoBlades(patches, radius);
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }

@@ -49,7 +49,8 @@ class krImpellerAnalysis {
     double min = 0, max = 0;
   };
 
-  // Raises where hub, shroud or axis can't be found (3135, 3134, 0).
+  // Raises where hub, shroud or axis can't be found (3135, 3134, 0), and for points that aren't finite
+  // (3514).
   krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                      const krImpellerAnalysisOptions& options,
                      const krMultibladeDebugVisualizer& visualizer = krMultibladeDebugVisualizer());

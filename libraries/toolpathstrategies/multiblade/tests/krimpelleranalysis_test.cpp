@@ -213,6 +213,12 @@ TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
       const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (-0.55 + 1.55 * row / 19);
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5);
     }));
+    // A surface of its own closes most of its root.
+    input.blades.push_back(meshtools::test::MakeGrid(2, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.4 + 0.55 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * -0.55;
+      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
+    }));
   }
   EXPECT_EQ(krImpellerAnalysis(kParams, input, {.splitBlades = true}).GetSeparatedBlades().size(), 5u);
 }
@@ -307,6 +313,9 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   input = GetInput({});
   input.shroud = {saddle};
   EXPECT_EQ(getCode(input).first, 3134);
+  input = GetInput({});
+  input.blades[2]->ChangePoints([](auto& points) { points[7].y = std::nan(""); });
+  EXPECT_EQ(getCode(input).first, 3514);
 }
 
 TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
