@@ -121,6 +121,11 @@ TEST(ImpellerTilting, PathsDontJerk) {
        {.bladeCount = 1, .thickness = 4, .twist = -0.9, .from = 3, .to = 78},
        Strategy::TsTiltLines,
        3},
+      // Only a sharp turn leads back to the given directions right behind what is in the way.
+      {"past the hub",
+       {.bladeCount = 1, .thickness = 2, .twist = 1.2, .from = 3.5, .to = 82, .lean = 0.2},
+       Strategy::TsSwarfBlades,
+       1},
       // The lines tell nothing about the arcs.
       {"in channels", {.bladeCount = 7}, Strategy::TsTiltLines, 1, Pattern::IpRoughing},
       // There the channel's walls turn round the edges, and cuts between them are shorter.

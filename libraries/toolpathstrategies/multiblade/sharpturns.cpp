@@ -19,9 +19,14 @@ struct Turn {
   krCut::iterator from, to;
 };
 Turn FindSharpTurn(double size, krCut& cut, krCut::iterator start) {
+  const double reach = kReach * size;
   for (auto from = start, to = start; to != cut.end(); ++to) {
-    while ((*to)->GetHeight() - (*from)->GetHeight() > kReach * size) ++from;
-    if ((*from)->GetToolDir().Dot((*to)->GetToolDir()) < std::cos(kSharpTurn)) return {from, to};
+    const auto getWay = [&] { return (*to)->GetHeight() - (*from)->GetHeight(); };
+    while (getWay() > reach && std::next(from) != to) ++from;
+    // Over longer ways between two positions tools may turn further.
+    const double angle = kSharpTurn * std::max(1.0, getWay() / reach);
+    if ((*from)->GetToolDir().Dot((*to)->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
+      return {from, to};
   }
   return {cut.end(), cut.end()};
 }
