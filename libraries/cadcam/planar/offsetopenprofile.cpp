@@ -11,6 +11,13 @@ namespace {
 
 using Point = krTPoint2d<double>;
 
+// Points next to an end may lie in any direction from it.
+void RemovePointsNearStart(std::vector<Point>& points, double tolerance) {
+  size_t next = 1;
+  while (next + 1 < points.size() && Distance(points[next], points[0]) <= tolerance) ++next;
+  points.erase(points.begin() + 1, points.begin() + static_cast<std::ptrdiff_t>(next));
+}
+
 // Takes the half circle round an end of the profile off the beginning of the points. What isn't behind the
 // end, seen along the profile, belongs to the offset itself.
 void CutOffHalfCircle(std::vector<Point>& points, const Point& end, const Point& next, double distance,
@@ -28,10 +35,15 @@ void CutOffHalfCircle(std::vector<Point>& points, const Point& end, const Point&
 
 std::vector<kr2dPolyLine<double>> OffsetOpenProfile(const kr2dPolyLine<double>& profile, double distance,
                                                     double tolerance) {
+  if (profile.GetPoints().size() < 2 || std::abs(distance) <= 1e-12)
+    return kr2dContourOffsetter::OffsetPolylinesToPolylines({profile}, distance, tolerance);
+  std::vector<Point> source = profile.GetPoints();
+  for (int end = 0; end < 2; ++end) {
+    RemovePointsNearStart(source, tolerance);
+    std::ranges::reverse(source);
+  }
   std::vector<kr2dPolyLine<double>> offset =
-      kr2dContourOffsetter::OffsetPolylinesToPolylines({profile}, distance, tolerance);
-  const std::vector<Point>& source = profile.GetPoints();
-  if (source.size() < 2 || std::abs(distance) <= 1e-12) return offset;
+      kr2dContourOffsetter::OffsetPolylinesToPolylines({kr2dPolyLine<double>(source)}, distance, tolerance);
   for (kr2dPolyLine<double>& polyline : offset) {
     std::vector<Point>& points = polyline.GetPoints();
     CutOffHalfCircle(points, source[0], source[1], distance, tolerance);

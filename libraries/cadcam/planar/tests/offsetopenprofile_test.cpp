@@ -15,12 +15,14 @@ TEST(OffsetOpenProfile, EndsBesideTheProfilesEnds) {
     const double angle = degrees * std::numbers::pi / 180;
     const Point along(std::cos(angle), std::sin(angle)), left(-along.y, along.x);
     const Point start = Point(70, 40) + left * degrees, end = start + along * 30;
+    // Points that were measured lie a little beside the line, also right beside its ends.
     cadcam::kr2dPolyLine<double> profile;
+    profile.AddPoint(start + left * 1e-5);
     for (const double place : {0.0, 0.2, 9.0, 19.0, 29.8, 30.0}) {
-      // Points that were measured lie a little beside the line.
       const double beside = place == 0.2 || place == 29.8 ? 1e-5 : 0;
       profile.AddPoint(start + along * place + left * beside);
     }
+    profile.AddPoint(end + left * 1e-5);
     for (const double distance : {-60.0, -6.0, 6.0, 60.0}) {
       SCOPED_TRACE(testing::Message() << distance << " beside a line at " << degrees << " degrees");
       const auto offset = cadcam::OffsetOpenProfile(profile, distance, kTolerance);
