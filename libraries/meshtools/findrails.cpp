@@ -2,6 +2,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
 #include "meshtools/removemeshesoncontoursurface.h"
+#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 namespace {
@@ -28,6 +29,23 @@ cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& 
   return cadcam::kr3dPolyLine<double>(std::move(kept));
 }
 
+// One mesh may hold the top together with the flanks. The top of a leaning blade leans, too.
+meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
+                              const krContour& top, double distance) {
+  meshtools::krMeshes kept;
+  for (const auto& surface : blade) {
+    const meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
+    const meshtools::krMeshes below = RemoveMeshesOnContourSurface(regions, space, top, distance, 60);
+    if (below.size() == regions.size()) {
+      kept.push_back(surface);
+    } else if (!below.empty()) {
+      kept.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*below.front()));
+      for (size_t i = 1; i < below.size(); ++i) kept.back()->Append(*below[i]);
+    }
+  }
+  return kept;
+}
+
 }  // namespace
 
 Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space& space,
@@ -46,7 +64,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
                                               const krContour& floor, const krContour& top,
                                               const krContour& trail, const krRailTolerances& tolerances) {
   SwarfRails result;
-  result.surfaces = RemoveMeshesOnContourSurface(blade, space, top, tolerances.join);
+  result.surfaces = RemoveTop(blade, space, top, 8 * tolerances.join);
   result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
   cadcam::krOpenMesh mesh;
   for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
