@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
@@ -29,18 +31,37 @@ cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& 
   return cadcam::kr3dPolyLine<double>(std::move(kept));
 }
 
-// One mesh may hold the top together with the flanks. The top of a leaning blade leans, too.
+double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
+                      const meshtools::krMeshes& meshes) {
+  double low = 1e308, high = -1e308;
+  for (const auto& mesh : meshes) {
+    for (const Point& point : mesh->GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      const double t = contour.GetTAtPoint(place.radius, place.height);
+      low = std::min(low, t);
+      high = std::max(high, t);
+    }
+  }
+  return high - low;
+}
+
+// One mesh may hold the top together with the flanks. The top of a leaning blade leans, too. Parts of its
+// edges can lie on the same contour, but are short.
 meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
                               const krContour& top, double distance) {
+  const double length = GetLengthAlong(top, space, blade);
   meshtools::krMeshes kept;
   for (const auto& surface : blade) {
-    const meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
-    const meshtools::krMeshes below = RemoveMeshesOnContourSurface(regions, space, top, distance, 60);
-    if (below.size() == regions.size()) {
+    meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
+    const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
+      return RemoveMeshesOnContourSurface({region}, space, top, distance, 60).empty() &&
+             GetLengthAlong(top, space, {region}) > length / 2;
+    });
+    if (removed == 0) {
       kept.push_back(surface);
-    } else if (!below.empty()) {
-      kept.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*below.front()));
-      for (size_t i = 1; i < below.size(); ++i) kept.back()->Append(*below[i]);
+    } else if (!regions.empty()) {
+      kept.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*regions.front()));
+      for (size_t i = 1; i < regions.size(); ++i) kept.back()->Append(*regions[i]);
     }
   }
   return kept;
