@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krtoolmanager.h"
@@ -27,6 +28,19 @@ void SubtractSample(krDirectionMap& map, const Point& way, const krToolDistToAng
                     double angle) {
   const double distance = way.Length();
   if (distance > 0) map.SubtractCap(way, mapper.GetAngle(distance) + angle);
+}
+
+// About all directions that obstacles within the radius about the end of the way block.
+double GetCone(const Point& way, double radius, const krToolDistToAngleMapper& mapper, double angle) {
+  const double middle = way.Length();
+  if (radius >= middle) return mathdef::kPi;
+  const double cone = std::asin(radius / middle) + angle + kConeSlack +
+                      mapper.GetLargestAngle(middle - radius, std::min(mapper.GetReach(), middle + radius));
+  return std::min(cone, mathdef::kPi);
+}
+
+bool MayBlock(const krDirectionMap& map, const Point& way, double cone) {
+  return cone < mathdef::kPi ? map.HasFreeDirection(way, cone) : !map.IsEmpty();
 }
 
 }  // namespace
@@ -57,20 +71,17 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
 }
 
 void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, double angle) const {
-  constexpr double kOutOfReach = 1e308;
   const Point center = rotator_.Rotate(pivot);
   for (const krToolEntry& entry : entries_) {
+    constexpr double kOutOfReach = 1e308;
     const double reach = entry.mapper.GetReach();
     // Boxes whose obstacles could only block what is blocked already count as out of reach.
     const auto getDistance = [&](const Box& box) {
       const Point way = (box.min + box.max) * 0.5 - center;
-      const double radius = (box.max - box.min).Length() / 2, middle = way.Length();
-      const double nearest = std::max(0.0, middle - radius);
-      if (nearest > reach || map.IsEmpty()) return kOutOfReach;
-      if (radius >= middle) return nearest;
-      const double cone = std::asin(radius / middle) + angle + kConeSlack +
-                          entry.mapper.GetLargestAngle(nearest, std::min(reach, middle + radius));
-      return cone >= mathdef::kPi || map.HasFreeDirection(way, cone) ? nearest : kOutOfReach;
+      const double radius = (box.max - box.min).Length() / 2;
+      const double nearest = std::max(0.0, way.Length() - radius);
+      return nearest <= reach && MayBlock(map, way, GetCone(way, radius, entry.mapper, angle)) ? nearest
+                                                                                               : kOutOfReach;
     };
     const auto subtract = [&](const Point& p) {
       const Point way = p - center;
@@ -87,27 +98,37 @@ void krTiltRotaryMapCreator::AddTriangle(krDirectionMap& map, const Point& pivot
                                          const std::array<Point, 3>& corners, double angle) const {
   const krToolEntry& entry = entries_.at(tool);
   const Point center = rotator_.Rotate(pivot);
-  const Point a = rotator_.Rotate(corners[0]) - center, b = rotator_.Rotate(corners[1]) - center;
-  const Point c = rotator_.Rotate(corners[2]) - center;
-  const double height = (b - a).Normalized().Cross(c - a).Length();
-  // Rows of samples from the side ab to c. Returns whether one came near the ball.
-  const auto sample = [&](double density, bool isNearOnly) {
-    bool isNear = false;
-    const int rows = static_cast<int>(height * density) + 1;
-    for (int i = 0; i <= rows; ++i) {
-      const double t = static_cast<double>(i) / rows;
-      const Point left = a + (c - a) * t, right = b + (c - b) * t;
-      const int steps = static_cast<int>((right - left).Length() * density) + 1;
-      for (int j = 0; j <= steps; ++j) {
-        const Point way = left + (right - left) * (static_cast<double>(j) / steps);
-        const bool isThisNear = way.Length() < entry.nearRadius;
-        isNear |= isThisNear;
-        if (isThisNear || !isNearOnly) SubtractSample(map, way, entry.mapper, angle);
+  // Its parts, large ones first: most small ones could only block what is blocked by then.
+  std::vector<std::array<Point, 3>> parts(1);
+  for (size_t i = 0; i < 3; ++i) parts[0][i] = rotator_.Rotate(corners[i]) - center;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    auto [a, b, c] = parts[i];
+    // The longest side becomes ab.
+    if (Distance(b, c) > std::max(Distance(a, b), Distance(c, a))) {
+      std::swap(a, c);
+    } else if (Distance(c, a) > Distance(a, b)) {
+      std::swap(b, c);
+    }
+    const Point middle = (a + b + c) / 3;
+    const double radius = std::max({Distance(a, middle), Distance(b, middle), Distance(c, middle)});
+    const double distance = middle.Length(), nearest = distance - radius;
+    if (nearest > entry.mapper.GetReach()) continue;
+    const double density = entry.density * (nearest < entry.nearRadius ? kFineFactor : 1);
+    const bool isSmall = Distance(a, b) * density <= std::numbers::sqrt2;  // 1 on average
+    if (!isSmall) {
+      const double cone = GetCone(middle, radius, entry.mapper, angle);
+      if (!MayBlock(map, middle, cone)) continue;
+      if (cone < entry.mapper.GetAngle(distance) + 1.5 * angle) {
+        map.SubtractCap(middle, cone);  // hardly more than its own
+        continue;
       }
     }
-    return isNear;
-  };
-  if (sample(entry.density, false)) sample(entry.density * kFineFactor, true);
+    SubtractSample(map, middle, entry.mapper, angle);
+    if (isSmall) continue;
+    const Point half = (a + b) / 2;
+    parts.push_back({a, half, c});
+    parts.push_back({half, b, c});
+  }
 }
 
 }  // namespace collMap

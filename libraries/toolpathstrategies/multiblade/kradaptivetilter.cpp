@@ -288,6 +288,7 @@ class krAdaptiveTilter::Channel {
       if (!isConnected) return link.clear();
       TiltBetween(link, slices[i - 1]->back()->back()->GetToolDir(),
                   slices[i + 1]->front()->front()->GetToolDir());
+      if (link.IsIncomplete()) link.clear();  // its pieces would lead nowhere
     });
   }
 

@@ -31,7 +31,8 @@ class krAdaptiveTilter {
                    const std::vector<std::pair<double, double>>& edgeAngles);
 
   // Slices that cut and slices that lead from one to the next follow each other. What can't be reached is
-  // taken out, and so are links whose ends are gone. A channel without any direction loses all slices.
+  // taken out, and with it whole links, also those whose ends are gone. A channel without any direction loses
+  // all slices.
   void TiltBlade(krBlade& blade) const;
 
  private:

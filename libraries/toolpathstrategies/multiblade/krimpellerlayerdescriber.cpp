@@ -113,8 +113,9 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krRefer
   };
   krImpellerLayerInfo info;
   info.SetFindUntiltedCutsOnly(true);
+  info.SetHubOffset(hubOffset_);
   if (tool == krReferenceTool::OnBlade) {
-    info.SetHubOffset(getSwitch(L"RefHubOffsetOnBlade", 0));
+    info.SetHubOffset(getSwitch(L"RefHubOffsetOnBlade", hubOffset_));
     info.SetBlendValue(1 - 0.01 * getSwitch(L"RefEndPercentOnBlade", 100));
   } else if (tool == krReferenceTool::OnHub) {
     info.SetBladeOffset(getSwitch(L"RefBladeOffsetOnHub", 0));

@@ -92,7 +92,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
   input.getReferenceCurves = [&] {
     constexpr auto kTool = krReferenceTool::OnBlade;
-    return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), true, kTool),
+    return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), false, kTool),
                      krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
   };
 
@@ -174,7 +174,7 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   MeasureOneBlade(first);
   std::map<double, krLongestCut> cuts;  // by their offset, which is asked for again when it's found
   const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
-    const Layer layer = CreateLayer(info, true, tool);
+    const Layer layer = CreateLayer(info, tool == krReferenceTool::None, tool);
     input.finder = layer->contactAndNormalFinder;
     return FindLongestCut(*layer, first);
   };

@@ -112,7 +112,9 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
                                                                             bool isCoarse,
                                                                             krReferenceTool referenceTool) {
   krImpellerLayerInfo layerInfo = info;
-  layerInfo.extraBladeOffset = 0.5 * params_.GetCutTolerance();
+  // What is cut keeps clear of the blades between its points, too. A reference tool would touch fillets that
+  // it nearly fits into at their foot.
+  layerInfo.extraBladeOffset = referenceTool == krReferenceTool::None ? 0.5 * params_.GetCutTolerance() : 0;
   layerInfo.SetPointDistributionData(pointDistributionData_);
   layerInfo.isAdaptive = Helper::IsAdaptive(params_);
   Layer layer = RunLayerCreator(layerInfo, isCoarse, referenceTool);
@@ -132,7 +134,8 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   krImpellerLayerCreatorParams params(params_.GetUnits());
   params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
   params.SetParams(&params_);
-  params.SetGeo(isCoarse && measuredBlade_ ? measuredBlade_ : geo_);
+  const bool isMeasured = isCoarse || referenceTool != krReferenceTool::None;
+  params.SetGeo(isMeasured && measuredBlade_ ? measuredBlade_ : geo_);
   params.SetTool(tool_.GetTool());
   params.SetCylCoordSpace(cylCoordSpace_);
   params.SetVr(rotator_);

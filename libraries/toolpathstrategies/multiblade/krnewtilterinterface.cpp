@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
+#include <algorithm>
 #include <set>
 #include <vector>
 
@@ -162,16 +163,22 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
-  // Given directions may leave no way past what stands beside the cut. Before it's torn, more of it is
-  // turned, and then all, whatever was given.
+  // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
+  // is turned; and before it's torn all, whatever was given.
   krNewTilterParams params = tilter_.GetParams();
+  const auto isSharp = [&](krSlice& tilted) {
+    return std::any_of(tilted.begin(), tilted.end(),
+                       [&](const auto& cut) { return HasSharpTurn(params.impellerSize, *cut); });
+  };
+  const bool mayBeSharp = areFree || isSharp(*original);
   for (const double swellDistance : {10 * params.swellDistance, 1e308}) {
-    if (!slice.IsIncomplete()) break;
+    const bool isTorn = slice.IsIncomplete();
+    if (!isTorn && (swellDistance == 1e308 || mayBeSharp || !isSharp(slice))) break;
     params.swellDistance = swellDistance;
     params.swarfTilt = swellDistance < 1e308;
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
-    if (!retried->IsIncomplete()) slice = *retried;
+    if (!retried->IsIncomplete() && (isTorn || !isSharp(*retried))) slice = *retried;
   }
   return areFree;
 }

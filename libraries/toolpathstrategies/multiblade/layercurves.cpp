@@ -101,8 +101,9 @@ double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNor
     const Point beyond = isOnBlade ? up : away - up * up.Dot(away);
     const Point way = (isOnBlade ? onBlade : onHub) - nearest.closest;
     const double cosine = beyond.Dot(way) / std::max(beyond.Length() * way.Length(), 1e-300);
-    // Near the ends of a blade the line may lie beside the cut.
-    if (isOnBlade && nearest.distance > 1e-12 && std::abs(cosine) < std::sqrt(0.5)) continue;
+    // Near the ends of a blade the line may lie beside the cut. Where a blade is low both balls touch its top.
+    const bool isSame = nearest.distance < 1e-6 * ballRadius;
+    if (isOnBlade && (isSame || std::abs(cosine) < std::sqrt(0.5))) continue;
     smallest = std::min(smallest, cosine > 0 ? nearest.distance : -nearest.distance);
   }
   return smallest;

@@ -28,6 +28,11 @@ Turn FindSharpTurn(double size, krCut& cut, krCut::iterator start) {
 
 }  // namespace
 
+bool HasSharpTurn(double size, krCut& cut) {
+  cut.SetHeights();
+  return FindSharpTurn(size, cut, cut.begin()).to != cut.end();
+}
+
 bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos) {
   bool isLoosened = false;
   // Twice as many each time.
@@ -50,8 +55,7 @@ bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos) {
 }
 
 void LevelSharpTurns(double size, krCut& cut) {
-  cut.SetHeights();
-  if (FindSharpTurn(size, cut, cut.begin()).to == cut.end()) return;
+  if (!HasSharpTurn(size, cut)) return;
   mathdef::krLinearSpline<double, krToolPosition::Point> directions;
   for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
   constexpr int kSteps = 4;  // to both sides, over three times the reach

@@ -5,8 +5,11 @@
 
 namespace RotConfSpace {
 
+// The size is always the wheel's.
+bool HasSharpTurn(double size, krCut& cut);
+
 // Beside each sharp turn, lets further samples of the tilt path take all that is free. Returns whether there
-// are any: the path is to be sought again then. The size is the wheel's.
+// are any: the path is to be sought again then.
 bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos);
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.

@@ -28,6 +28,21 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
     lowest = std::min(lowest, t - reach.always);
     highest = std::max(highest, t + reach.always);
   }
+  // Edges may lean out above a layer that bends on its way to them.
+  const auto getLack = [&](double t, int outwards) {
+    const Point end = contour.FindT(t).GetPoint();
+    const Point along = (end - contour.FindT(t - outwards * 0.1 * reach.always).GetPoint()).Normalized();
+    const Point up = Point(along.y, -along.x) * outwards;
+    double lack = 0;
+    for (const Point& point : blades) {
+      const Point way = point - end;
+      if (way.Dot(up) > 0 && way.Dot(up) < 2 * reach.always)
+        lack = std::max(lack, way.Dot(along) + reach.always);
+    }
+    return lack;
+  };
+  lowest -= getLack(lowest, -1);
+  highest += getLack(highest, 1);
   lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
   highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
   std::vector<Point> points = {contour.FindT(lowest).GetPoint()};

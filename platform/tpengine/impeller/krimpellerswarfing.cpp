@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krimpellerswarfing.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -8,6 +9,9 @@
 #include "misc/krparallelfor.h"
 
 namespace {
+
+// What leans more than this away from a blade's side belongs to a fillet.
+constexpr double kSteepest = 15 * mathdef::kDegToRad;
 
 using Point = cc::krStaticPos::Point;
 using Points = std::vector<Point>;
@@ -36,13 +40,11 @@ Points::const_iterator FindFarthest(const Points& rail) {
   });
 }
 
-struct RailPoints {
-  Point lower, upper;
-};
+using Rails = krImpellerSwarfing::Rails;
 
 // Points that lie at the same part of the way along both rails, there and back.
-std::vector<RailPoints> PairRails(const Points& lower, const Points& upper, double step) {
-  std::vector<RailPoints> pairs;
+std::vector<Rails> PairRails(const Points& lower, const Points& upper, double step) {
+  std::vector<Rails> pairs;
   const auto lowerTurn = FindFarthest(lower), upperTurn = FindFarthest(upper);
   const auto add = [&](const Curve& a, const Curve& b) {
     const double lengthA = a.GetElements().back().parameter, lengthB = b.GetElements().back().parameter;
@@ -66,23 +68,22 @@ bool RunOppositeWays(const Points& lower, const Points& upper) {
   return cadcam::Distance(a, c) + cadcam::Distance(b, d) > cadcam::Distance(a, d) + cadcam::Distance(b, c);
 }
 
-// Moves all points away from the blade, whichever way its surfaces face: outwards is where a rail that goes
-// round the blade has its outside.
-void MoveOutwards(std::vector<RailPoints>& pairs, double distance) {
-  std::vector<RailPoints> ways(pairs.size());
+// Unit vectors away from the blade, whichever way its surfaces face: outwards is where a rail that goes round
+// the blade has its outside.
+std::vector<Rails> FindWaysOut(const std::vector<Rails>& pairs) {
+  std::vector<Rails> ways(pairs.size());
   Point middle;
-  for (const RailPoints& pair : pairs) middle = middle + pair.lower / static_cast<double>(pairs.size());
+  for (const Rails& pair : pairs) middle = middle + pair.lower / static_cast<double>(pairs.size());
   double outside = 0;
   for (size_t i = 0; i < pairs.size(); ++i) {
-    const RailPoints &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
+    const Rails &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
     const Point up = pairs[i].upper - pairs[i].lower;
     ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
     outside += (pairs[i].lower - middle).Dot(ways[i].lower);
   }
-  for (size_t i = 0; i < pairs.size(); ++i) {
-    pairs[i].lower += ways[i].lower.Normalized() * std::copysign(distance, outside);
-    pairs[i].upper += ways[i].upper.Normalized() * std::copysign(distance, outside);
-  }
+  const double sign = std::copysign(1.0, outside);
+  for (Rails& way : ways) way = {way.lower.Normalized() * sign, way.upper.Normalized() * sign};
+  return ways;
 }
 
 // Tools turn evenly.
@@ -99,38 +100,199 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
                                        const meshtools::krMeshes& driveSurfaces)
     : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
 
-// As far from the surface as the lower end of the flank is from the tool's axis.
-Point krImpellerSwarfing::MoveOff(const Point& point) const {
+// Of the flank, square to the blade, at a height above the tip.
+double krImpellerSwarfing::GetRadius(double height) const {
+  return tool_.radius + params_.GetStockRemain() + (height - tool_.centerHeight) * std::sin(tool_.taperAngle);
+}
+
+// Sideways until the flank touches there, from either side. What is far away stands elsewhere.
+Point krImpellerSwarfing::MoveToTouch(const cc::krStaticPos& tool, double height) const {
+  const Point point = tool.point + tool.axis * height;
   const auto nearest = surfaces_.FindClosest(point);
-  return nearest.closest + (point - nearest.closest).Normalized() * (tool_.radius + params_.GetStockRemain());
+  const Point way = (point - nearest.closest).Normalized();
+  const double gap = std::min(nearest.distance - GetRadius(height), tool_.radius / 4);
+  return point - (way - tool.axis * way.Dot(tool.axis)) * gap;
+}
+
+// Whether the blade turns away under the tool instead of standing beside it, as in a fillet.
+bool krImpellerSwarfing::IsBelow(const Point& normal, const Point& side) const {
+  return std::abs(normal.Dot(side)) > std::sin(tool_.taperAngle + kSteepest);
+}
+
+// Moves the lower points up to where the blade's side begins above a fillet.
+void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& rails) const {
+  constexpr int kSteps = 8;
+  const auto getPoint = [&](const Rails& pair, double share) {
+    return surfaces_.FindClosest(pair.lower + (pair.upper - pair.lower) * share);
+  };
+  std::vector<double> shares(rails.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
+    for (int k = kSteps; k-- > 0;) {
+      const auto nearest = getPoint(rails[i], 0.5 * k / kSteps);
+      if (!IsBelow(nearest.normal.Normalized(), (rails[i].upper - nearest.closest).Normalized())) continue;
+      shares[i] = 0.5 * (k + 2) / kSteps;  // the last degrees of a fillet are long
+      return;
+    }
+  });
+  // Neighbours follow gently.
+  const auto follow = [&](size_t from, size_t to) {
+    const double way = cadcam::Distance(rails[from].lower, rails[to].lower);
+    const double height = cadcam::Distance(rails[to].lower, rails[to].upper);
+    shares[to] = std::max(shares[to], shares[from] - 0.25 * way / height);
+  };
+  for (size_t i = 1; i < rails.size(); ++i) follow(i - 1, i);
+  for (size_t i = rails.size(); i-- > 1;) follow(i, i - 1);
+  for (size_t i = 0; i < rails.size(); ++i) {
+    if (shares[i] > 0) rails[i].lower = getPoint(rails[i], shares[i]).closest;
+  }
+}
+
+// Down to the hub, or to what turns away from the blade's side above it. The tool comes from beside the lower
+// rail: within the blade nothing tells where its surface is.
+bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rails,
+                              cc::krStaticPos& tool) const {
+  if (!dropper.Drop(tool)) return false;
+  const Point side = (rails.upper - rails.lower).Normalized();
+  const auto isHeld = [&](double lift) {
+    const Point center = tool.point + tool.axis * (tool_.centerHeight + lift);
+    const auto nearest = surfaces_.FindClosest(center);
+    return GetRadius(tool_.centerHeight) - nearest.distance > params_.GetCutTolerance() / 4 &&
+           IsBelow((center - nearest.closest).Normalized(), side);
+  };
+  double lift = (rails.lower - tool.point).Dot(tool.axis) - tool_.centerHeight;
+  for (double step = tool_.radius / 8; lift > 0 && step > params_.GetCutTolerance() / 8;) {
+    if (isHeld(std::max(0.0, lift - step)))
+      step /= 2;
+    else
+      lift -= step;
+  }
+  tool.point += tool.axis * std::max(0.0, lift);
+  return true;
+}
+
+// How far the blade bends away from a flank that lies beside it at both ends, squared.
+double krImpellerSwarfing::MeasureMisfit(const Rails& ends) const {
+  const Point way = ends.upper - ends.lower;
+  const auto getGap = [&](double share) {
+    return surfaces_.GetDistance(ends.lower + way * share) - GetRadius(way.Length() * share);
+  };
+  const double first = getGap(0), last = getGap(1);
+  double misfit = 0;
+  for (const double share : {0.25, 0.5, 0.75}) {
+    const double gap = getGap(share) - (first * (1 - share) + last * share);
+    misfit += gap * gap;
+  }
+  return misfit;
+}
+
+// A flank fits a twisted blade best a little askew, however the rails were paired. So the upper end is
+// shifted along its rail, first in wide steps, then in ever finer ones; among all ways round the blade the
+// one that fits best in sum is taken. Where the blade is flat, both ends keep pace.
+std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::vector<Rails>& rails) const {
+  Curve lower, upper;
+  double length = 0;
+  for (size_t i = 0; i < rails.size(); ++i) {
+    if (i > 0) {
+      length += std::max(cadcam::Distance(rails[i - 1].lower, rails[i].lower),
+                         cadcam::Distance(rails[i - 1].upper, rails[i].upper));
+    }
+    lower.Insert(length, rails[i].lower);
+    upper.Insert(length, rails[i].upper);
+  }
+  const int count = 1 + static_cast<int>(2 * length / tool_.radius);
+  const double step = length / count;
+  const bool isClosed = cadcam::Distance(rails.front().lower, rails.back().lower) < tool_.radius &&
+                        cadcam::Distance(rails.front().upper, rails.back().upper) < tool_.radius;
+  const auto getUpper = [&](double place) {
+    return upper.Evaluate(place - (isClosed ? std::floor(place / length) * length : 0));
+  };
+  std::vector<double> places(count + 1);
+  for (int i = 0; i <= count; ++i) places[i] = i * step;
+
+  constexpr int kReach = 5, kChoices = 2 * kReach + 1;
+  // What uneven steps and shifts count against the misfit.
+  constexpr double kPace = 0.1, kSkew = 0.002;
+  struct Choice {
+    double misfit = 0, total = 0, place = 0;
+    int before = 0;
+  };
+  std::vector<std::array<Choice, kChoices>> choices(count + 1);
+  for (double shift = length / 200; shift > tool_.radius / 100; shift /= kReach) {
+    misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
+      for (int k = 0; k < kChoices; ++k) {
+        Choice& choice = choices[i][k];
+        choice.place = places[i] + (k - kReach) * shift;
+        if (!isClosed) choice.place = i == 0 || i == count ? i * step : std::clamp(choice.place, 0.0, length);
+        const double skew = choice.place - i * step;
+        choice.misfit =
+            MeasureMisfit({lower.Evaluate(i * step), getUpper(choice.place)}) + kSkew * skew * skew;
+      }
+    });
+    for (int i = 0; i <= count; ++i) {
+      for (Choice& choice : choices[i]) {
+        choice.total = i == 0 ? 0 : 1e308;
+        for (int k = 0; i > 0 && k < kChoices; ++k) {
+          const Choice& before = choices[i - 1][k];
+          const double haste = choice.place - before.place - step;
+          const double total = before.total + kPace * haste * haste;
+          if (choice.place < before.place || total >= choice.total) continue;
+          choice.total = total;
+          choice.before = k;
+        }
+        choice.total += choice.misfit;
+      }
+    }
+    int best = static_cast<int>(
+        std::min_element(choices[count].begin(), choices[count].end(),
+                         [](const Choice& a, const Choice& b) { return a.total < b.total; }) -
+        choices[count].begin());
+    for (int i = count; i >= 0; --i) {
+      places[i] = choices[i][best].place;
+      best = choices[i][best].before;
+    }
+  }
+  std::vector<Rails> fitted;
+  for (int i = 0; i <= count; ++i) fitted.push_back({lower.Evaluate(i * step), getUpper(places[i])});
+  return fitted;
 }
 
 // A corner of the blade may touch as deep as its side, elsewhere on the tool: each peak is looked at closely.
 krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPathPoint& position) const {
+  const cc::krStaticPos& tool = position.tool;
   // The blade's top also touches a ball in the tool whose centre lies up to a radius above it.
-  const double length = std::max(0.0, position.reach - tool_.centerHeight + tool_.radius);
-  const auto measure = [&](double height) -> Gouge {
-    const Point place = position.tool.point + position.tool.axis * (tool_.centerHeight + height);
-    const auto nearest = surfaces_.FindClosest(place);
-    if (nearest.distance == 0) return {};
-    const double needed = tool_.radius + params_.GetStockRemain() + height * std::sin(tool_.taperAngle);
-    return {needed - nearest.distance, place, (place - nearest.closest) / nearest.distance};
+  const double top = std::max(tool_.centerHeight, position.reach + tool_.radius);
+  struct Sample : Gouge {
+    double height = 0, contactHeight = 0;
   };
-  const int steps = 1 + static_cast<int>(2 * length / tool_.radius);
-  std::vector<Gouge> samples;
-  for (int i = 0; i <= steps; ++i) samples.push_back(measure(length * i / steps));
+  const auto measure = [&](double height) -> Sample {
+    const Point place = tool.point + tool.axis * height;
+    const auto nearest = surfaces_.FindClosest(place);
+    if (nearest.distance == 0) return {{}, height, height};
+    return {{GetRadius(height) - nearest.distance, place, (place - nearest.closest) / nearest.distance},
+            height,
+            std::clamp((nearest.closest - tool.point).Dot(tool.axis), tool_.centerHeight, top)};
+  };
+  const int steps = 1 + static_cast<int>(2 * (top - tool_.centerHeight) / tool_.radius);
+  const double length = (top - tool_.centerHeight) / steps;
+  std::vector<Sample> samples;
+  for (int i = 0; i <= steps; ++i) {
+    Sample sample = measure(tool_.centerHeight + length * i);
+    // The flank cuts deepest where it lies beside what it touches.
+    if (std::abs(sample.contactHeight - sample.height) > length / 4) {
+      const Sample beside = measure(sample.contactHeight);
+      if (beside.depth > sample.depth) sample = beside;
+    }
+    samples.push_back(sample);
+  }
   Gouge deepest;
   for (int i = 0; i <= steps; ++i) {
-    Gouge peak = samples[i];
+    Sample peak = samples[i];
     if (peak.depth < samples[std::max(i - 1, 0)].depth || peak.depth < samples[std::min(i + 1, steps)].depth)
       continue;
-    double peakHeight = length * i / steps;
-    for (double step = length / steps / 2; step > tool_.radius / 50; step /= 2) {
-      for (const double height : {std::max(0.0, peakHeight - step), std::min(length, peakHeight + step)}) {
-        const Gouge gouge = measure(height);
-        if (gouge.depth <= peak.depth) continue;
-        peak = gouge;
-        peakHeight = height;
+    for (double step = length / 2; step > tool_.radius / 50; step /= 2) {
+      for (const double height : {peak.height - step, peak.height + step}) {
+        const Sample other = measure(std::clamp(height, tool_.centerHeight, top));
+        if (other.depth > peak.depth) peak = other;
       }
     }
     if (peak.depth > deepest.depth) deepest = peak;
@@ -138,20 +300,30 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
   return deepest;
 }
 
-// Both ends are pushed out, each by its share, until the flank is free.
+// The flank is laid against the blade at both ends. Then they are pushed out, each by its share, until it is
+// free everywhere.
 std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
-    const Point& lower, const Point& upper, const krBullNoseDropper& dropper) const {
-  constexpr int kMostRounds = 30;
-  Place place{MoveOff(lower), MoveOff(upper), {}};
+    const Rails& rails, const krBullNoseDropper& dropper) const {
+  constexpr int kMostRounds = 30, kFits = 3;
+  const double height = cadcam::Distance(rails.lower, rails.upper);
+  Place place{rails, rails.lower, rails.upper, {}};
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
     const double length = way.Length();
-    if (!(length > params_.GetCutTolerance())) return {};
+    if (!(way.Dot(rails.upper - rails.lower) > 0.5 * length * height)) return {};
     cc::krStaticPos& tool = place.position.tool;
     tool.axis = way / length;
     tool.point = place.lower - tool.axis * tool_.centerHeight;
-    if (!dropper.Drop(tool)) return {};
+    if (!Drop(dropper, rails, tool)) return {};
     place.position.reach = (place.upper - tool.point).Dot(tool.axis);
+    if (std::abs(place.position.reach) > 2 * (height + tool_.radius)) return {};  // the hub isn't below
+    if (i < kFits) {
+      // Beside low blades, too, the tool leans as they do.
+      const double middle = ((rails.lower + rails.upper) / 2 - tool.point).Dot(tool.axis);
+      place.lower = MoveToTouch(tool, std::min(tool_.centerHeight, middle));
+      place.upper = MoveToTouch(tool, place.position.reach);
+      continue;
+    }
     const Gouge gouge = FindDeepestGouge(place.position);
     if (gouge.depth <= params_.GetCutTolerance() / 2) return place;
     const double share = std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
@@ -165,11 +337,12 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 // While the tool turns, it may cut deepest anywhere between.
 bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
   constexpr int kFewestSteps = 4;
+  constexpr double kBetweenSteps = 0.15;  // of the tolerance: that much deeper it may cut between the steps
   const double length = cadcam::Distance(from.tool.point, to.tool.point);
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(4 * length / tool_.radius)));
   for (int i = 1; i < steps; ++i) {
     const krSwarfPathPoint between = GetBetween(from, to, static_cast<double>(i) / steps);
-    if (FindDeepestGouge(between).depth > params_.GetCutTolerance()) return false;
+    if (FindDeepestGouge(between).depth > (1 - kBetweenSteps) * params_.GetCutTolerance()) return false;
   }
   return true;
 }
@@ -183,7 +356,8 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
   const bool isFree = IsWayFree(from.position, to.position) && dropper.Drop(onHub) &&
                       (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
   if (!isFree && depth < kMostHalvings) {
-    if (const auto between = PlaceTool((from.lower + to.lower) / 2, (from.upper + to.upper) / 2, dropper)) {
+    if (const auto between = PlaceTool(
+            {(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2}, dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
       AddPlaces(*between, to, dropper, depth + 1, section);
       return;
@@ -197,9 +371,11 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
 krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& end, const Point& way,
                                                        double length,
                                                        const krBullNoseDropper& dropper) const {
+  const Point center = end.tool.point + end.tool.axis * tool_.centerHeight;
+  const Rails beside{center, center + end.tool.axis};
   const auto isPlaced = [&](krSwarfPathPoint& position) {
     constexpr int kMostRounds = 10;
-    for (int i = 0; i < kMostRounds && dropper.Drop(position.tool); ++i) {
+    for (int i = 0; i < kMostRounds && Drop(dropper, beside, position.tool); ++i) {
       const Gouge gouge = FindDeepestGouge(position);
       if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
       position.tool.point += gouge.way * gouge.depth;
@@ -260,11 +436,21 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
                                                                   const krBullNoseDropper& dropper) const {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<RailPoints> rails = PairRails(lower, upper, tool_.radius / 2);
-  MoveOutwards(rails, tool_.radius);
+  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
+  const std::vector<Rails> ways = FindWaysOut(rails);
+  LeaveFillets(rails);
+  for (size_t i = 0; i < rails.size(); ++i) {
+    auto& [lowerPlace, upperPlace] = rails[i];
+    const double height = cadcam::Distance(lowerPlace, upperPlace);
+    lowerPlace += ways[i].lower * GetRadius(0);
+    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
+    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
+    upperPlace += ways[i].upper * GetRadius(height);
+  }
+  rails = FitRails(rails);
   std::vector<std::optional<Place>> places(rails.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
-                      [&](int32_t i) { places[i] = PlaceTool(rails[i].lower, rails[i].upper, dropper); });
+                      [&](int32_t i) { places[i] = PlaceTool(rails[i], dropper); });
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
     if (!places[i]) continue;

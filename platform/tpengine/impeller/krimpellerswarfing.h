@@ -26,6 +26,10 @@ class krImpellerSwarfing {
  public:
   using Point = cc::krStaticPos::Point;
   using Section = std::vector<krSwarfPathPoint>;
+  // Places that belong together on the rails, or beside them.
+  struct Rails {
+    Point lower, upper;
+  };
 
   // The tool leaves what shall remain on the blade. Its way runs on straight at both ends by the lengths of
   // the extensions, at the start turned away from the blade by their angle.
@@ -40,6 +44,7 @@ class krImpellerSwarfing {
  private:
   // Two points of the tool's axis, beside the rails.
   struct Place {
+    Rails rails;  // from which it was found
     Point lower, upper;
     krSwarfPathPoint position;
   };
@@ -49,11 +54,16 @@ class krImpellerSwarfing {
     Point way;    // out, of unit length
   };
 
-  std::optional<Place> PlaceTool(const Point& lower, const Point& upper,
-                                 const krBullNoseDropper& dropper) const;
+  std::optional<Place> PlaceTool(const Rails& rails, const krBullNoseDropper& dropper) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
-  Point MoveOff(const Point& point) const;
+  double GetRadius(double height) const;
+  bool IsBelow(const Point& normal, const Point& side) const;
+  void LeaveFillets(std::vector<Rails>& rails) const;
+  bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool) const;
+  Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
+  double MeasureMisfit(const Rails& ends) const;
+  std::vector<Rails> FitRails(const std::vector<Rails>& rails) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
   void AddExtensions(const krBullNoseDropper& dropper, Section& section) const;

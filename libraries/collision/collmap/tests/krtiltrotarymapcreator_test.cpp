@@ -167,7 +167,6 @@ TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {
   EXPECT_TRUE(IsFree(region, {-1, 0, 1}));
   EXPECT_FALSE(IsFree(region, {1, 0, 4}));
   EXPECT_FALSE(IsFree(region, {1, 0, 0}));
-  EXPECT_THROW(creator.AddTriangle(map, {}, 0, {{{1, 0, 0}, {1, 0, 0}, {5, 0, 0}}}, 0), misc::krException);
 
   krTiltRotaryMapCreator::krToolParams params = MakeParams();
   params.tolerance = 0;
@@ -175,6 +174,40 @@ TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {
   params = MakeParams();
   params.offsets = {0, 0.5, 0.4};
   EXPECT_THROW(creator.AddTool({}, MakeTool(), params), misc::krException);
+}
+
+// However coarse a mesh is: up to the angle, a triangle and its small parts block the same.
+TEST(TiltRotaryMapCreator, LargeTrianglesBlockWhatTheirPartsBlock) {
+  krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
+  creator.AddTool({}, MakeTool(), MakeParams());
+  constexpr double kAngle = 0.04;
+  constexpr int kParts = 40;
+  const Point corner(5.2, -60, -20), along(3, 150, 10), up(-4, 20, 70);
+  const auto getRegion = [&](int parts, double angle) {
+    krDirectionMap map(creator.GetSectorTable());
+    const auto get = [&](int i, int j) { return corner + (along * i + up * j) / parts; };
+    for (int i = 0; i < parts; ++i) {
+      for (int j = 0; i + j < parts; ++j) {
+        creator.AddTriangle(map, {}, 0, {get(i, j), get(i + 1, j), get(i, j + 1)}, angle);
+        if (i + j + 1 == parts) continue;
+        creator.AddTriangle(map, {}, 0, {get(i + 1, j), get(i + 1, j + 1), get(i, j + 1)}, angle);
+      }
+    }
+    return map.ToSweepPolySet(0, 0);
+  };
+  const krSweepPolySet large = getRegion(1, 0), wideLarge = getRegion(1, kAngle);
+  const krSweepPolySet small = getRegion(kParts, 0), wideSmall = getRegion(kParts, kAngle);
+  int freeCount = 0, blockedCount = 0;
+  for (double polar = 0.05; polar < 3.1; polar += 0.1) {
+    for (double azimuth = -3.1; azimuth < 3.1; azimuth += 0.1) {
+      const Point axis(std::sin(polar) * std::cos(azimuth), std::sin(polar) * std::sin(azimuth),
+                       std::cos(polar));
+      EXPECT_TRUE(IsFree(large, axis) || !IsFree(wideSmall, axis)) << polar << ' ' << azimuth;
+      EXPECT_TRUE(IsFree(small, axis) || !IsFree(wideLarge, axis)) << polar << ' ' << azimuth;
+      ++(IsFree(large, axis) ? freeCount : blockedCount);
+    }
+  }
+  EXPECT_GT(std::min(freeCount, blockedCount), 300);
 }
 
 }  // namespace

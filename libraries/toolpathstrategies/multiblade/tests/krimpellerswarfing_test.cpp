@@ -47,6 +47,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
+    double worst = 0;
     for (size_t i = 1; i < section.size(); ++i) {
       if (section[i].isAfterGap) continue;
       // Also on the way to the next position.
@@ -57,16 +58,54 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
         const Point axis = mathdef::TurnTowards(from.tool.axis, to.tool.axis, share);
         EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * c.radius), c.radius + c.lift,
                     (share < 1 ? 5 : 1.5) * kTolerance);
-        double gap = 1e9;
+        double gap = 1e9, left = 0;
         for (double height = c.radius; height <= std::max(to.reach, 0.0) + c.radius; height += 0.25) {
-          gap = std::min(gap, distance.GetDistance(tip + axis * height) - c.radius - c.offset -
-                                  (height - c.radius) * std::sin(tool.taperAngle));
+          const double room = distance.GetDistance(tip + axis * height) - c.radius - c.offset -
+                              (height - c.radius) * std::sin(tool.taperAngle);
+          gap = std::min(gap, room);
+          if (height < std::min(from.reach, to.reach)) left = std::max(left, room);
         }
         EXPECT_GT(gap, -1.05 * kTolerance);
-        if (to.reach > c.radius) {
+        if (std::min(from.reach, to.reach) > c.radius) {
           ASSERT_LT(gap, 0.05);
+          worst = std::max(worst, left);
         }
       }
+    }
+    // Beside the low ends of the blade there is little flank for large balls.
+    if (c.radius <= 3) {
+      EXPECT_LT(worst, 0.1);
+    }
+  }
+}
+
+// Where a ball is smaller than the fillet, it can't reach both the hub and the blade.
+TEST(ImpellerSwarfing, TheToolStandsOnLargeFillets) {
+  constexpr double kRadius = 2, kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const Wheel wheel{.twist = 0.5, .from = 15, .fillet = 4};
+  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, kTolerance);
+  std::vector<Point> lower, upper;
+  for (int place = 0; place <= Wheel::kPlaces; ++place) {
+    const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+    lower.push_back(column.front());
+    upper.push_back(column.back());
+  }
+  krSwarfParams params;
+  params.SetCutTolerance(kTolerance);
+  const auto section =
+      krImpellerSwarfing({kRadius, kRadius}, params, blade).CalculateToolpath(lower, upper, dropper);
+  ASSERT_GT(section.size(), 100);
+  const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+  for (const auto& position : section) {
+    EXPECT_EQ(position.isAfterGap, &position == &section.front());
+    for (double height = kRadius; height < position.reach; height += 0.25) {
+      const double gap = distance.GetDistance(position.tool.point + position.tool.axis * height) - kRadius;
+      EXPECT_GT(gap, -kTolerance);
+      EXPECT_LT(gap, 1.3);
     }
   }
 }

@@ -216,6 +216,20 @@ TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
   }
 }
 
+// The layer bends just before the end, above which the blades' edge leans out.
+TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
+  Wheel wheel;
+  const std::vector<Point> hub = {{70, 0}, {69, 0}, {40, 17}}, edge = {{69, 0}, {70.2, 6}};
+  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  wheel.geo.topContour = krContour::FromPoints({{70.2, 6}, {45, 30}});
+  wheel.geo.bladeSilhouette = cadcam::kr2dPolyLine<double>({{69, 0}, {70.2, 6}, {45, 30}, {41, 16}, {69, 0}});
+  const krContourCreator creator = wheel.Create({});
+  const krContourElement end = creator.GetContour()->FindT(0);
+  const Point ball = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
+  const Point way = edge[1] - edge[0];
+  EXPECT_GT((ball - edge[0]).Cross(way) / way.Length(), kBallRadius);
+}
+
 TEST(krContourCreator, LayersEndAtTheAxis) {
   const Wheel wheel;
   krImpellerLayerInfo info;
