@@ -13,9 +13,11 @@ double GetShareToTheRight(const krContour& contour, const meshtools::krMeshes& b
   for (const auto& mesh : blades) count += mesh->GetPoints().size();
   const size_t step = 1 + count / 5000;
   double sum = 0;
+  size_t next = 0;  // runs on from mesh to mesh, lest many small ones outweigh a large one
   for (const auto& mesh : blades) {
-    const auto& points = mesh->GetPoints();
-    for (size_t i = 0; i < points.size(); i += step) sum += contour.GetSignedDistance(space, points[i]);
+    const auto& points = std::as_const(*mesh).GetPoints();
+    for (; next < points.size(); next += step) sum += contour.GetSignedDistance(space, points[next]);
+    next -= points.size();
   }
   return sum;
 }
