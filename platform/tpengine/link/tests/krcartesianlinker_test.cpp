@@ -247,7 +247,7 @@ TEST(krCartesianLinker, BeginsAndEndsWhereTheJobWantsIt) {
     links.GetFirstEntry().SetUseHomePositionFlg(c.usesHome);
     links.GetLastExit().SetType(c.exit);
     links.GetLastExit().SetUseHomePositionFlg(c.usesHome);
-    job.AddCut({30, 0, 0}, {40, 0, 0});
+    job.AddCut({30, 0, 0}, {30, 10, 0});
     const auto path = job.Link();
     EXPECT_DOUBLE_EQ(c.start, path.front()->points.front().position.z);
     EXPECT_DOUBLE_EQ(c.end, path.back()->points.back().position.z);
