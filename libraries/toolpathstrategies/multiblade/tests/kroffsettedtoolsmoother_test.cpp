@@ -43,7 +43,7 @@ TEST(OffsettedToolSmoother, BallsKeepOffTheWallThatTheyTouch) {
     }
     krOffsettedToolSmoother(
         channel.creator, wall,
-        {.minStep = kTolerance / 4, .angleTolerance = kTolerance / 2, .longestWave = 20, .maxLift = 1})(slice,
+        {.minStep = kTolerance / 4, .tolerance = kTolerance / 2, .longestWave = 20, .maxLift = 1})(slice,
                                                                                                         cut);
     double lowest = 1, highest = 0;
     for (const auto& position : cut) {
