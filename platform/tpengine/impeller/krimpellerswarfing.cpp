@@ -228,27 +228,29 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::v
             MeasureMisfit({lower.Evaluate(i * step), getUpper(choice.place)}) + kSkew * skew * skew;
       }
     });
-    for (int i = 0; i <= count; ++i) {
-      for (Choice& choice : choices[i]) {
-        choice.total = i == 0 ? 0 : 1e308;
-        for (int k = 0; i > 0 && k < kChoices; ++k) {
-          const Choice& before = choices[i - 1][k];
-          const double haste = choice.place - before.place - step;
-          const double total = before.total + kPace * haste * haste;
-          if (choice.place < before.place || total >= choice.total) continue;
-          choice.total = total;
-          choice.before = k;
+    // The second time it's known where a way round the blade ends, and thus where it begins.
+    for (const bool isEndKnown : {false, true}) {
+      for (int i = 0; i <= count; ++i) {
+        for (Choice& choice : choices[i]) {
+          const double lead = choice.place + length - places[count];
+          choice.total = i > 0 ? 1e308 : isClosed && isEndKnown ? kPace * lead * lead : 0;
+          for (int k = 0; i > 0 && k < kChoices; ++k) {
+            const Choice& before = choices[i - 1][k];
+            const double haste = choice.place - before.place - step;
+            const double total = before.total + kPace * haste * haste;
+            if (choice.place < before.place || total >= choice.total) continue;
+            choice.total = total;
+            choice.before = k;
+          }
+          choice.total += choice.misfit;
         }
-        choice.total += choice.misfit;
       }
-    }
-    int best = static_cast<int>(
-        std::min_element(choices[count].begin(), choices[count].end(),
-                         [](const Choice& a, const Choice& b) { return a.total < b.total; }) -
-        choices[count].begin());
-    for (int i = count; i >= 0; --i) {
-      places[i] = choices[i][best].place;
-      best = choices[i][best].before;
+      const auto isBetter = [](const Choice& a, const Choice& b) { return a.total < b.total; };
+      auto best = std::min_element(choices[count].begin(), choices[count].end(), isBetter);
+      for (int i = count; i >= 0; --i) {
+        places[i] = best->place;
+        if (i > 0) best = choices[i - 1].begin() + best->before;
+      }
     }
   }
   std::vector<Rails> fitted;
