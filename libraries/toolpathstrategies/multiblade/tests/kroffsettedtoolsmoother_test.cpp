@@ -44,7 +44,7 @@ TEST(OffsettedToolSmoother, BallsKeepOffTheWallThatTheyTouch) {
     krOffsettedToolSmoother(
         channel.creator, wall,
         {.minStep = kTolerance / 4, .tolerance = kTolerance / 2, .longestWave = 20, .maxLift = 1})(slice,
-                                                                                                        cut);
+                                                                                                   cut);
     double lowest = 1, highest = 0;
     for (const auto& position : cut) {
       EXPECT_FALSE(wall->Check(position->GetSphereCenter(), -kTolerance)) << position->GetT();
