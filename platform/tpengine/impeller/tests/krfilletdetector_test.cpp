@@ -129,4 +129,17 @@ TEST(krAutoReverseContourFinder, BladesLieToTheRight) {
   }
 }
 
+TEST(krAutoReverseContourFinder, SpecksInTheHubCountForLittle) {
+  const auto hub = MakeMesh({{kHubRadius, 0}, {0, kHubRadius}, {-kHubRadius, 0}, {0, -kHubRadius}}, 0, 50);
+  std::vector<PlanePoint> flank;
+  for (int i = 0; i <= 1000; ++i) flank.push_back({51 + 0.029 * i, 1});
+  meshtools::krMeshes blades = {MakeMesh(flank, 5, 45)};
+  const meshtools::krMeshPointer speck(
+      new cadcam::krTMesh<double>(std::vector<Point>{{35, 0, 20}, {35, 1, 20}, {35, 0, 21}}, {{0, 1, 2}},
+                                  measures::krUnitsFactory::Units::Metric));
+  blades.insert(blades.end(), 6000, speck);
+  EXPECT_FALSE(krAutoReverseContourFinder::FindContourAutoReverse({hub}, blades, {0, 0, 0}, {0, 0, 1}, false)
+                   .isReversed);
+}
+
 }  // namespace
