@@ -48,9 +48,9 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     krSwarfParams params;
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
-    const auto section =
-        krImpellerSwarfing(tool, params, blade)
-            .CalculateToolpath(MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, c.isUpperReversed), dropper);
+    const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
+                                            MakeRail(wheel, 1, c.isUpperReversed))
+                             .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
@@ -120,7 +120,7 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
     krSwarfParams params;
     params.SetCutTolerance(kTolerance);
     const auto section =
-        krImpellerSwarfing({c.radius, corner}, params, blade).CalculateToolpath(lower, upper, dropper);
+        krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     for (const auto& position : section) {
@@ -154,7 +154,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
     params.SetExtendAngle(angle);
-    return krImpellerSwarfing(tool, params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1)).CalculateToolpath(dropper);
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {
