@@ -328,8 +328,10 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
     const double before = samples[i == 0 ? 0 : i - 1].depth;
     const double after = samples[std::min(i + 1, samples.size() - 1)].depth;
     if (peak.depth < before || peak.depth < after) continue;
-    // Between samples along a straight side there is nothing to find.
-    const bool isSharp = 2 * peak.depth - before - after > params_.GetCutTolerance() / 4;
+    // Along a straight side, which is touched beside the sample, there is nothing to find between samples.
+    const double aside = peak.contactHeight - peak.height;
+    const bool isSharp = std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) >
+                         params_.GetCutTolerance() / 4;
     for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
       for (const double height : {peak.height - step, peak.height + step}) {
         const Sample other = measure(std::clamp(height, tool_.centerHeight, top));

@@ -36,7 +36,8 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
                {0.72, 0, 0, 0, false, 0.1, 5.4},
                {-0.18, 0, 0, 0, false, -0.17, 6.4},
                // The blade's top corner cuts deepest.
-               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77}};
+               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77},
+               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const Wheel wheel{.thickness = c.thickness, .twist = c.twist, .from = c.from, .to = c.to, .lean = c.lean};
