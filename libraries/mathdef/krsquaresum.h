@@ -14,11 +14,10 @@ class krSquareSum {
     for (int k = 0; k < 3; ++k) columns_[k] += n * (weight * n[k]);
     weight_ += weight;
   }
-  void Add(const krSquareSum& other) {
-    for (int k = 0; k < 3; ++k) columns_[k] += other.columns_[k];
-    weight_ += other.weight_;
+  void Add(const krSquareSum& other, double factor) {
+    for (int k = 0; k < 3; ++k) columns_[k] += other.columns_[k] * factor;
+    weight_ += other.weight_ * factor;
   }
-  bool IsEmpty() const { return weight_ == 0; }
 
   // Turns the wanted direction as far as it takes to be perpendicular to most vectors. The less they differ,
   // the less it turns beyond that. Its length has no meaning.
@@ -27,8 +26,7 @@ class krSquareSum {
     const double diagonal = kStiffness * weight_;
     const Point a = columns_[0] + Point(diagonal, 0, 0), b = columns_[1] + Point(0, diagonal, 0),
                 c = columns_[2] + Point(0, 0, diagonal);
-    return Point(wanted.Dot(b.Cross(c)), a.Dot(wanted.Cross(c)), a.Dot(b.Cross(wanted))) *
-           (diagonal / a.Dot(b.Cross(c)));
+    return {wanted.Dot(b.Cross(c)), a.Dot(wanted.Cross(c)), a.Dot(b.Cross(wanted))};
   }
 
  private:

@@ -146,11 +146,15 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
   return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));
 }
 
-// The profile along the chord as it is seen.
+// The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
+// the rounding, which would make their edges cross each other at any place.
 krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
                                 const Point& origin, const std::vector<PlanePoint>& points) {
-  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(
-      meshes, [&](const Point& point) { return chord.To(ToProfile(axis, origin, point)); }));
+  const double grid = 1e-10 * chord.GetLength();
+  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(meshes, [&](const Point& point) {
+    const PlanePoint place = chord.To(ToProfile(axis, origin, point)) / grid;
+    return PlanePoint(std::round(place.x), std::round(place.y)) * grid;
+  }));
   for (auto& list : lists) {
     for (PlanePoint& p : list) p = chord.From(p);
   }

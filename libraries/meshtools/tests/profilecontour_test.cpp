@@ -45,6 +45,19 @@ TEST(ExtractProfileContour, FollowsTheFormula) {
   }
 }
 
+// All facets have the same profile but for the rounding, by which their edges cross between the rings.
+TEST(ExtractProfileContour, HasNoPointsBetweenTheRings) {
+  const Wheel wheel;
+  constexpr uint32_t kRings = 40;
+  const auto profile = RotConfSpace::ExtractProfileContour({wheel.MakeHub(kRings)}, {}, {0, 0, 1});
+  for (const auto& element : profile.contour->GetElements()) {
+    double nearest = 1e308;
+    for (uint32_t i = 0; i < kRings; ++i)
+      nearest = std::min(nearest, (wheel.hub(i / (kRings - 1.0)) - element.GetPoint()).Length());
+    EXPECT_LT(nearest, 1e-6);
+  }
+}
+
 TEST(ExtractProfileContour, LeavesOutEndFaces) {
   // A cylinder of radius 30 and length 100 with a short chamfer and the rim of its end face.
   const PlanePoint corners[] = {{29.2, 0}, {30, 0.1}, {30, 50}, {30, 99.9}, {29.2, 100}};

@@ -77,10 +77,12 @@ TEST(ImpellerBlend, LeavesNoRidges) {
   const Case cases[] = {
       {"layers in a large fillet", L"", {.bladeCount = 1, .fillet = 4}, kZig},
       {"layers on a helix", L"", {.bladeCount = 1}, kHelical},
-      {"rolling over a fillet as large as the ball",
+      {"rolling over a fillet as large as the ball, up a blade lower than the reference tool",
        L"NewBlendFinish=true",
        {.bladeCount = 1, .fillet = 3},
-       kZig},
+       kZig,
+       0,
+       8},
   };
   for (Case c : cases) {
     SCOPED_TRACE(c.name);

@@ -125,6 +125,31 @@ TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   }
 }
 
+// Where blades end side by side, none of the channels has the room in front of all others.
+TEST(ImpellerRoughing, ChannelsEndWithTheBladesThoughTheseDifferALittle) {
+  RoughingJob job(Wheel{.bladeCount = 3, .to = 80});
+  krMeshArray blades;
+  for (int blade = 0; blade < 3; ++blade)
+    blades.AddMesh(*Wheel{.bladeCount = 3, .to = 80 + 0.01 * blade}.MakeBlade(blade));
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetStepover(5);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  ASSERT_FALSE(positions.empty());
+  double angle = 0, widest = 0;  // on from the cut's start
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const Point &a = positions[i - 1].tip, &b = positions[i].tip;
+    angle = positions[i].isLink ? 0 : angle + std::atan2(a.x * b.y - a.y * b.x, a.x * b.x + a.y * b.y);
+    widest = std::max(widest, std::abs(angle));
+  }
+  EXPECT_LT(widest, std::numbers::pi);
+}
+
 // The blades' flanks are cut after each level, a little above it.
 TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   RoughingJob job;

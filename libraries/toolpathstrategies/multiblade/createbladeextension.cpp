@@ -29,8 +29,9 @@ Point GetAcross(const Point& p, const Point& unitNormal) {
 // One edge of the blade's lower border.
 struct krFootSegment {
   Point start, end;
-  Point normal;             // of unit length, or zero
-  double from = 0, to = 0;  // along the border
+  Point normal;                        // of unit length, or zero
+  double from = 0;                     // along the border
+  mathdef::krSquareSum normalsBefore;  // of the segments before this one, by their lengths
 };
 
 class ExtensionStrip {
@@ -47,20 +48,19 @@ class ExtensionStrip {
       segments_.push_back(segment);
     }
     OrientSegments();
-    SetLengths();
+    Measure();
   }
 
-  void AddTo(krBladeExtension& extension, bool endsOnHub) {
-    if (segments_.empty()) return;
-    height_ = GetHeight();
+  void AddTo(krBladeExtension& extension, bool endsOnHub) const {
+    if (!(length_ > 0)) return;
     std::vector<Line> lines;  // from the border into the hub
-    const auto add = [&](const Point& point, double t) {
+    const auto add = [&](const Point& point, size_t joint) {
       if (lines.empty() || lines.back().GetStartPoint() != point)
-        lines.emplace_back(point, GetTip(point, t, endsOnHub));
+        lines.emplace_back(point, GetTip(point, joint, endsOnHub));
     };
-    for (const krFootSegment& segment : segments_) {
-      add(segment.start, segment.from);
-      add(segment.end, segment.to);
+    for (size_t i = 0; i < segments_.size(); ++i) {
+      add(segments_[i].start, i);
+      add(segments_[i].end, i + 1);
     }
     cadcam::krTriangleCollector<double> triangles(1e-12);
     const bool isTurned = RunsClockwise();
@@ -119,10 +119,14 @@ class ExtensionStrip {
     }
   }
 
-  void SetLengths() {
+  void Measure() {
     for (krFootSegment& segment : segments_) {
+      const double length = Distance(segment.start, segment.end);
       segment.from = length_;
-      segment.to = length_ += Distance(segment.start, segment.end);
+      segment.normalsBefore = normals_;
+      length_ += length;
+      normals_.Add(segment.normal, length);
+      height_ = std::max(height_, hub_.GetSignedDistance(space_, segment.start));
     }
   }
 
@@ -131,62 +135,60 @@ class ExtensionStrip {
     return hub_.GetTAtPoint(place.radius, place.height);
   }
 
-  double GetHeight() const {
-    double height = 0;
-    for (const krFootSegment& segment : segments_)
-      height = std::max(height, hub_.GetSignedDistance(space_, segment.start));
-    return height;
-  }
-
   // Seen from outside the hub.
   bool RunsClockwise() const {
-    cadcam::krTPoint2d<double> first, previous;
-    double turn = 0, angle = 0;
+    const Point& start = segments_.front().start;
+    const double firstT = GetHubT(start), firstAngle = space_.GetAngle(start);
+    cadcam::krTPoint2d<double> previous;  // from the start: along the hub and about its axis
+    double turn = 0;
     for (const krFootSegment& segment : segments_) {
-      const double t = GetHubT(segment.start), newAngle = space_.GetAngle(segment.start);
-      if (&segment == &segments_.front()) first = {t, newAngle};
-      angle += std::remainder(newAngle - first.y - angle, 2 * mathdef::kPi);
-      const cadcam::krTPoint2d<double> next(t - first.x, angle);
+      const double step = space_.GetAngle(segment.start) - firstAngle - previous.y;
+      const cadcam::krTPoint2d<double> next(GetHubT(segment.start) - firstT,
+                                            previous.y + std::remainder(step, 2 * mathdef::kPi));
       turn += next.Cross(previous);
       previous = next;
     }
     return turn > 0;
   }
 
-  // Where the blade goes on below a point of its border. It follows the lines along which the normal turns
-  // least, as round its edges, and where that makes no difference the shortest way to the hub.
-  Point GetTip(const Point& point, double t, bool endsOnHub) const {
+  // Where the blade goes on below a point of its border, between two segments. It follows the lines along
+  // which the normal turns least, as round its edges, and where that makes no difference the shortest way to
+  // the hub.
+  Point GetTip(const Point& point, size_t joint, bool endsOnHub) const {
     const krContourElement foot = hub_.FindT(GetHubT(point));
     const Point down = -TurnAboutAxis(space_, foot.GetUnitNormal(), space_.GetAngle(point));
-    const auto [normal, normals] = LookRound(t);
-    const Point way = GetAcross(normals.FindAcross(GetAcross(down, normal)), normal);
-    const double depth = hub_.GetSignedDistance(space_, point) + height_;
+    const Point normal = GetNormalAtJoint(joint);
+    const Point way = GetAcross(SumNormalsNear(joint).FindAcross(GetAcross(down, normal)), normal);
+    const double depth = std::max(0.0, hub_.GetSignedDistance(space_, point)) + height_;
     const Point tip = point + way * (depth / std::max(way.Dot(down), 0.2));
     return endsOnHub ? FindHub(point, tip) : tip;
   }
 
-  // The normal at a place of the border, and the normals on a twentieth of it to both sides.
-  std::pair<Point, mathdef::krSquareSum> LookRound(double t) const {
-    Point normal;
-    mathdef::krSquareSum normals;
-    double nearest = 1e308;
-    for (const krFootSegment& segment : segments_) {
-      double gap = (segment.from + segment.to) / 2 - t;
-      if (isClosed_) gap = std::remainder(gap, length_);
-      const double length = segment.to - segment.from;
-      const double distance = std::max(0.0, std::abs(gap) - length / 2);
-      if (distance > 0.05 * length_) continue;
-      normals.Add(segment.normal, length);
-      // At a point two segments are equally near.
-      const double slack = 1e-9 * length_;
-      if (distance < nearest - slack) {
-        nearest = distance;
-        normal = segment.normal;
-      } else if (distance < nearest + slack) {
-        normal += segment.normal;
-      }
-    }
-    return {GetUnitOrZero(normal), normals};
+  // Joint i lies before segment i. On a closed border the last one is the first.
+  Point GetNormalAtJoint(size_t joint) const {
+    const size_t count = segments_.size();
+    const size_t before = joint > 0 ? joint - 1 : isClosed_ ? count - 1 : 0;
+    const size_t behind = joint < count ? joint : isClosed_ ? 0 : count - 1;
+    return GetUnitOrZero(segments_[before].normal + segments_[behind].normal);
+  }
+
+  // Of a twentieth of the border to both sides.
+  mathdef::krSquareSum SumNormalsNear(size_t joint) const {
+    const double place = joint < segments_.size() ? segments_[joint].from : length_;
+    mathdef::krSquareSum normals = SumNormalsUpTo(place + 0.05 * length_);
+    normals.Add(SumNormalsUpTo(place - 0.05 * length_), -1);
+    return normals;
+  }
+
+  // From the start of the border to a place that may lie beyond its ends.
+  mathdef::krSquareSum SumNormalsUpTo(double place) const {
+    const double rounds = isClosed_ ? std::floor(place / length_) : 0;
+    place = std::clamp(place - rounds * length_, 0.0, length_);
+    const auto segment = std::prev(std::ranges::upper_bound(segments_, place, {}, &krFootSegment::from));
+    mathdef::krSquareSum normals = segment->normalsBefore;
+    normals.Add(segment->normal, place - segment->from);
+    normals.Add(normals_, rounds);
+    return normals;
   }
 
   Point FindHub(const Point& above, const Point& below) const {
@@ -202,8 +204,9 @@ class ExtensionStrip {
   const Space& space_;
   const krContour& hub_;
   bool isClosed_;
-  double length_ = 0, height_ = 0;
   std::vector<krFootSegment> segments_;
+  double length_ = 0, height_ = 0;  // the border's, and how far it rises above the hub
+  mathdef::krSquareSum normals_;    // of all segments
 };
 
 // The border's distance from the hub counts against the size of the blade.

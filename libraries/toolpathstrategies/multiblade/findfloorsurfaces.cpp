@@ -4,19 +4,18 @@
 #include <numeric>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "meshtools/pickpoints.h"
 #include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 namespace {
 
-constexpr size_t kSamples = 5000;  // tell enough
-
-// Some triangles from all over the surface.
+// Some thousand triangles from all over the surface.
 cadcam::krTMesh<double> ThinOut(const cadcam::krTMesh<double>& surface) {
   cadcam::krTMesh<double>::Points points;
   cadcam::krTMesh<double>::Triangles triangles;
   // An odd step doesn't stay in one column of a regular mesh.
-  const size_t count = surface.GetNumberOfTriangles(), step = (count / kSamples) | 1;
+  const size_t count = surface.GetNumberOfTriangles(), step = (count / 5000) | 1;
   for (size_t i = 0; i < count; i += step) {
     const auto first = static_cast<uint32_t>(points.size());
     for (uint32_t k = 0; k < 3; ++k) points.push_back(surface.GetTrianglePoint(i, k));
@@ -33,14 +32,8 @@ std::vector<size_t> CountNearestPoints(const meshtools::krMeshes& surfaces,
   std::map<int, const cadcam::krTMesh<double>*> byNumber;
   for (const auto& sample : samples) byNumber[static_cast<int>(byNumber.size())] = &sample;
   const distTool::krDistToolMeshPoint distance(byNumber);
-  size_t count = 0;
-  for (const auto& blade : blades) count += std::as_const(*blade).GetPoints().size();
-  const size_t step = 1 + count / kSamples;
   std::vector<size_t> counts(surfaces.size());
-  for (const auto& blade : blades) {
-    const auto& points = std::as_const(*blade).GetPoints();
-    for (size_t i = 0; i < points.size(); i += step) ++counts[distance.FindClosest(points[i]).meshKey];
-  }
+  for (const auto& point : meshtools::PickPoints(blades)) ++counts[distance.FindClosest(point).meshKey];
   return counts;
 }
 

@@ -277,7 +277,8 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   };
   if (const double t = getEnd(GetFirstWall()); isBeyond(t, previous.firstContact))
     append(FollowWall(GetFirstWall(), previous.firstContact, t), options_.linkRadius);
-  clearedT = -before;  // round the channel's end
+  // Round the channel's end, but not beyond the layer's: nothing tells there how the hub goes on.
+  clearedT = options.isReverse ? 0 : profile_->GetContour()->GetLength();
   if (const double t = getEnd(GetLastWall()); isBeyond(t, previous.lastContact))
     append(FollowWall(GetLastWall(), t, previous.lastContact), options_.linkRadius, false);
   return paths;

@@ -260,7 +260,8 @@ void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
                                          {0.001 * size, 0.01 * size}, contactBasedSlicing);
   });
   for (const krBladeExtension& extension : extensions) {
-    if (extension.mesh->GetNumberOfTriangles() > 0) bladeExtensionsToHub_.push_back(extension.mesh);
+    if (extension.mesh->GetNumberOfTriangles() == 0) continue;
+    bladeExtensionsToHub_.push_back(extension.mesh);
     if (bladeEdgeCurves_.empty()) continue;
     for (const auto& edge : extension.sideEdges)
       bladeEdgeCurves_.emplace_back(std::vector<Point>{edge.GetStartPoint(), edge.GetEndPoint()});

@@ -25,16 +25,6 @@ bool IsCorner(const krBlendCut& cut) {
   return !cut.filletShare && std::abs(cut.offset) <= 1e-12;
 }
 
-// The least distance of the blades' tops from the hub.
-double GetLowestHeight(const krContour& top, const krContour& hub) {
-  double lowest = 1e308;
-  for (const krContourElement& element : top.GetElements()) {
-    const auto foot = hub.FindT(hub.GetTAtPoint(element.x, element.y)).GetPoint();
-    lowest = std::min(lowest, cadcam::Distance(foot, element.GetPoint()));
-  }
-  return lowest;
-}
-
 }  // namespace
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
@@ -214,15 +204,11 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.referenceOnHub =
       GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
                          krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
-  const krLongestCut onBlade = getReferenceCut(krReferenceTool::OnBlade);
-  input.referenceOnBlade = GetBladeContactCurve(onBlade, *input.finder);
+  input.referenceOnBlade = getReferenceCut(krReferenceTool::OnBlade);
   input.space = cylCoordSpace_;
   input.hubContour = geo_->GetFloorContour();
   input.toolRadius = tool_.GetDiameter() / 2;
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
-  const double hubOffset = impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
-  input.highestOffset =
-      GetLowestHeight(*geo_->topContour, *geo_->GetFloorContour()) - input.toolRadius - hubOffset;
   input.ballRadius = input.toolRadius + bladeOffset;
   input.getHub = [&](double offset) {
     krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);

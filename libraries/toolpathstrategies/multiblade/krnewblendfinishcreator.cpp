@@ -116,35 +116,45 @@ krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, cons
     throw misc::krException(0, L"New blend finish only supports steep first or steep last sequencing.");
 }
 
-// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left. A
-// reference tool may be larger than the blade is high: up there the ball would cross the blade's top.
-double krNewBlendFinishCreator::FindOffsetForOverlap(const PolyLine& reference, double overlap,
-                                                     bool isOnBlade) const {
-  const cadcam::kr3dDistCalcPolyLineOpt line(reference);
+// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left.
+double krNewBlendFinishCreator::FindOffsetOnHub() const {
+  const Params& blend = Helper::GetBlendFinishParams(params_);
+  const cadcam::kr3dDistCalcPolyLineOpt line(input_.referenceOnHub);
   const auto isReached = [&](double offset) {
-    return GetLongestCutClearance(input_.getCut(offset), *input_.finder, input_.toolRadius, line,
-                                  isOnBlade) >= overlap;
+    return GetLongestCutClearance(input_.getCut(offset), *input_.finder, input_.toolRadius, line, false) >=
+           blend.GetHubOverlap();
   };
-  const double step = Helper::GetBlendFinishParams(params_).GetStepover() * (isOnBlade ? 1 : -1);
   double before = 0, offset = 0;
   while (!isReached(offset)) {
-    if (offset >= input_.highestOffset) return std::max(0.0, input_.highestOffset);
     before = offset;
-    offset += step;
+    offset -= blend.GetStepover();
   }
   while (std::abs(offset - before) > 0.1 * params_.GetCutTolerance()) {
     const double middle = (before + offset) / 2;
     (isReached(middle) ? offset : before) = middle;
   }
-  return std::min(offset, std::max(0.0, input_.highestOffset));
+  return offset;
+}
+
+// The ball touches the blade where the larger one did, or higher by the overlap.
+PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
+  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
+  if (!input_.referenceOnBlade.cut)
+    throw misc::krException(0, L"The reference tool of the blend finish does not reach the blade");
+  PolyLine centers;
+  for (const auto& position : *input_.referenceOnBlade.cut) {
+    if (!position->HasSphereTriangle()) continue;
+    const Point contact = input_.finder->GetBladeContactPoint(*position), up = position->GetHubDir();
+    const Point away = (position->GetSphereCenter() - contact).Normalized();
+    centers.AddPoint(contact + away * input_.ballRadius + (up - away * up.Dot(away)) * overlap);
+  }
+  return CreateBoundaryCurve(centers, input_.referenceOnBlade);
 }
 
 // Counter-clockwise, from the trailing edge or from the point farthest from there.
-PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(double offset) const {
-  const krLongestCut longest = input_.getCut(offset);
-  PolyLine curve = GetLongestCutCurve(longest);
+PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(PolyLine curve, const krLongestCut& cut) const {
   if (curve.GetPoints().size() < 3) throw krcadcamException(2230);
-  if (longest.slice->IsClockwise()) curve.Reverse();
+  if (cut.slice->IsClockwise()) curve.Reverse();
   StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
   if (Helper::IsStartFromTrailingEdge(params_)) return curve;
   const Point start = curve.GetPoints().front();
@@ -167,10 +177,10 @@ void krNewBlendFinishCreator::ProjectOnHub(const cadcam::krTMesh<double>& mesh, 
 
 std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const Params& blend = Helper::GetBlendFinishParams(params_);
-  PolyLine onBlade =
-      CreateBoundaryCurve(FindOffsetForOverlap(input_.referenceOnBlade, blend.GetBladeOverlap(), true));
-  const double hubOffset = FindOffsetForOverlap(input_.referenceOnHub, blend.GetHubOverlap(), false);
-  PolyLine onHub = CreateBoundaryCurve(hubOffset);
+  const PolyLine onBlade = CreateCurveOnBlade();
+  const double hubOffset = FindOffsetOnHub();
+  const krLongestCut cutOnHub = input_.getCut(hubOffset);
+  PolyLine onHub = CreateBoundaryCurve(GetLongestCutCurve(cutOnHub), cutOnHub);
   const meshtools::krMeshPointer hub = input_.getHub(hubOffset);
   ProjectOnHub(*hub, onHub);
 

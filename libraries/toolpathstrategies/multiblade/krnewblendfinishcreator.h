@@ -21,9 +21,8 @@ class krNewBlendFinishCreator {
     // The longest cut of a layer that is moved up the blade (positive) or away from it, always at one blade.
     // Empty where no cut is left.
     std::function<krLongestCut(double offset)> getCut;
-    double highestOffset = 0;  // where the ball still touches the blade below its top, all round it
-    // Where the tool that cut before touched the hub and the blade.
-    PolyLine referenceOnHub, referenceOnBlade;
+    PolyLine referenceOnHub;        // where the tool that cut before touched the hub
+    krLongestCut referenceOnBlade;  // its way round the blade, in the corner
     misc::krAutoPointer<krContactAndNormalFinder> finder;
     misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
     misc::krAutoPointer<krContour> hubContour;
@@ -44,8 +43,9 @@ class krNewBlendFinishCreator {
   static void SetBlendHeights(const kr5axParams& params, krMultiLayerRotConfSpace::Layers& layers);
 
  private:
-  double FindOffsetForOverlap(const PolyLine& reference, double overlap, bool isOnBlade) const;
-  PolyLine CreateBoundaryCurve(double offset) const;
+  double FindOffsetOnHub() const;
+  PolyLine CreateCurveOnBlade() const;
+  PolyLine CreateBoundaryCurve(PolyLine curve, const krLongestCut& cut) const;  // of points along the cut
   void ProjectOnHub(const cadcam::krTMesh<double>& mesh, PolyLine& curve) const;
 
   const kr5axParams& params_;

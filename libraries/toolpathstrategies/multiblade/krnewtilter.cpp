@@ -69,6 +69,7 @@ class CutTilting {
     int passes = 0;
     for (auto piece = pieces_.begin(); piece != pieces_.end();) {
       tilter_.CheckAbort();
+      if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
       ++piece;
       passes = 0;

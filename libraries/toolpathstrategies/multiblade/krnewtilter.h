@@ -65,6 +65,8 @@ class krNewTilter {
     bool checkFirst = false;
     // Positions that the caller marked keep their directions; otherwise old marks are taken off.
     bool keepMarks = false;
+    // A cut is of no use in pieces: as soon as it would be split, the rest of the work is left out.
+    bool isWholeOrNothing = false;
     double clearance = 0;  // radians that the tool may tilt further without touching
   };
   // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is

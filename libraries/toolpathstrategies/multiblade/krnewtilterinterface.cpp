@@ -50,7 +50,8 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   const uint32_t choices[] = {params.tiltMethods,       static_cast<uint32_t>(params.smoothing),
                               params.keepCutEnds,       params.swarfTilt,
                               params.closedCutsAllowed, params.checkPositionsOnly,
-                              run.checkFirst,           run.keepMarks};
+                              run.checkFirst,           run.keepMarks,
+                              run.isWholeOrNothing};
   key.Calc(choices, sizeof choices);
   const std::string checker =
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
@@ -130,6 +131,10 @@ void krNewTilterInterface::RefineAreas(const std::vector<krDirRoughingArea*>& ar
 
 void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
   TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
+}
+
+void krNewTilterInterface::TiltWholeSlice(krSlice& slice) const {
+  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {

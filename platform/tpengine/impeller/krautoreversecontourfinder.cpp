@@ -1,22 +1,16 @@
 #include "platform/tpengine/impeller/krautoreversecontourfinder.h"
 
-#include <algorithm>
+#include "meshtools/pickpoints.h"
 
 namespace RotConfSpace {
 
 namespace {
 
-// How much more of the blades lies to the right of the contour than to its left. Some thousand points tell.
-double GetShareToTheRight(const krContour& contour, const meshtools::krMeshes& blades,
+// How much more of the blades lies to the right of the contour than to its left.
+double GetShareToTheRight(const krContour& contour, const std::vector<cadcam::krTPoint3d<double>>& blades,
                           const cadcam::krTCylCoordSpace<double>& space) {
-  size_t count = 0;
-  for (const auto& mesh : blades) count += mesh->GetPoints().size();
-  const size_t step = 1 + count / 5000;
   double sum = 0;
-  for (const auto& mesh : blades) {
-    const auto& points = mesh->GetPoints();
-    for (size_t i = 0; i < points.size(); i += step) sum += contour.GetSignedDistance(space, points[i]);
-  }
+  for (const auto& point : blades) sum += contour.GetSignedDistance(space, point);
   return sum;
 }
 
@@ -26,12 +20,13 @@ krAutoReverseContourFinder::Found krAutoReverseContourFinder::FindContourAutoRev
     const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
     const cadcam::krTPoint3d<double>& origin, const cadcam::krTPoint3d<double>& axis, bool seenFromLeft) {
   const cadcam::krTCylCoordSpace<double> space(origin, axis);
+  const std::vector<cadcam::krTPoint3d<double>> points = meshtools::PickPoints(blades);
   Found best;
   double mostToTheRight = 0;
   for (const bool isReversed : {false, true}) {
     Found found{ExtractProfileContour(hub, origin, axis, {seenFromLeft, isReversed}), isReversed};
     if (!found.profile.contour) continue;
-    const double toTheRight = GetShareToTheRight(*found.profile.contour, blades, space);
+    const double toTheRight = GetShareToTheRight(*found.profile.contour, points, space);
     if (best.profile.contour && !(toTheRight > mostToTheRight)) continue;
     mostToTheRight = toTheRight;
     best = found;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
@@ -21,11 +22,11 @@ constexpr double kLeanOfFillets = 10 * mathdef::kDegToRad;
 
 // How a triangle lies on the wheel.
 struct Facet {
-  double t = 0;       // along the hub's profile
-  double height = 0;  // from 0 at the hub to 1 at the top
-  double lean = 0;    // of its normal towards the hub's normal, in radians
-  double facing =
-      0;  // the direction of its normal along the hub: 0 towards larger t, a quarter turn to larger angles
+  double lowest = 0, highest = 0;  // from 0 at the hub to 1 at the top
+  double t = 0;                    // along the hub's profile
+  double lean = 0;                 // of its normal towards the hub's normal, in radians
+  // The direction of its normal along the hub: 0 towards larger t, a quarter turn to larger angles.
+  double facing = 0;
   double area = 0;
 };
 
@@ -36,7 +37,7 @@ class FlankLeans {
   explicit FlankLeans(double hubLength) : hubLength_(hubLength) {}
 
   void Add(const Facet& facet) {
-    if (facet.height < 0.4 || facet.height > 0.6) return;
+    if (facet.highest < 0.4 || facet.lowest > 0.6) return;
     Cell& cell = cells_[GetRow(facet.t)][GetColumn(facet.facing)];
     cell.lean += facet.lean * facet.area;
     cell.area += facet.area;
@@ -79,19 +80,35 @@ class FacetReader {
   FacetReader(const cadcam::krTCylCoordSpace<double>& space, const krContour& hub, const krContour& top)
       : space_(space), hub_(hub), top_(top) {}
 
-  Facet Read(const Mesh& mesh, size_t triangle) const {
-    const Point a = mesh.GetTrianglePoint(triangle, 0), b = mesh.GetTrianglePoint(triangle, 1),
-                c = mesh.GetTrianglePoint(triangle, 2), center = (a + b + c) / 3;
-    const Point normal = (b - a).Cross(c - a);
+  std::vector<Facet> Read(const Mesh& mesh) const {
+    std::vector<double> heights(mesh.GetPoints().size());
+    std::vector<Facet> facets(mesh.GetNumberOfTriangles());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(heights.size()),
+                        [&](int32_t i) { heights[i] = GetHeight(mesh.GetPoints()[i]); });
+    misc::krParallelFor({}, 0, static_cast<int32_t>(facets.size()),
+                        [&](int32_t i) { facets[i] = Read(mesh, i, heights); });
+    return facets;
+  }
+
+ private:
+  double GetHeight(const Point& point) const {
+    const double aboveHub = hub_.GetSignedDistance(space_, point);
+    const double belowTop = std::abs(top_.GetSignedDistance(space_, point));
+    return aboveHub / std::max(aboveHub + belowTop, 1e-12);
+  }
+
+  Facet Read(const Mesh& mesh, size_t triangle, const std::vector<double>& heights) const {
+    const auto& corners = mesh.GetTriangles()[triangle].vertices;
+    const Point a = mesh.GetPoints()[corners[0]], b = mesh.GetPoints()[corners[1]],
+                c = mesh.GetPoints()[corners[2]], normal = (b - a).Cross(c - a);
     Facet facet;
+    std::tie(facet.lowest, facet.highest) =
+        std::minmax({heights[corners[0]], heights[corners[1]], heights[corners[2]]});
     facet.area = normal.Length() / 2;
-    const auto place = space_.ToCylindrical(center);
-    facet.t = hub_.GetTAtPoint(place.radius, place.height);
-    const double aboveHub = hub_.GetSignedDistance(space_, center);
-    const double belowTop = std::abs(top_.GetSignedDistance(space_, center));
-    facet.height = aboveHub / std::max(aboveHub + belowTop, 1e-12);
     if (facet.area == 0) return facet;
 
+    const auto place = space_.ToCylindrical((a + b + c) / 3);
+    facet.t = hub_.GetTAtPoint(place.radius, place.height);
     const krContourElement element = hub_.FindT(facet.t);
     const Point up = TurnAboutAxis(space_, element.GetUnitNormal(), place.angle);
     const Point along = TurnAboutAxis(space_, element.GetTangent().Normalized(), place.angle);
@@ -101,7 +118,6 @@ class FacetReader {
     return facet;
   }
 
- private:
   const cadcam::krTCylCoordSpace<double>& space_;
   const krContour& hub_;
   const krContour& top_;
@@ -167,8 +183,8 @@ std::vector<char> FindFillets(const Mesh& mesh, const std::vector<Facet>& facets
   std::vector<char> isFillet(facets.size()), isBlade(facets.size());
   for (size_t i = 0; i < facets.size(); ++i) {
     const bool isAtBorder = std::ranges::count(neighbours[i], kNone) > 0;
-    isFillet[i] = leans[i] && (isAtBorder || facets[i].height <= 0);
-    isBlade[i] = facets[i].height >= 0.5;
+    isFillet[i] = leans[i] && (isAtBorder || facets[i].lowest <= 0);
+    isBlade[i] = facets[i].highest >= 0.5;
   }
   Grow(neighbours, isFillet, [&](uint32_t i) { return leans[i]; });
   if (std::ranges::count(isBlade, true) == 0) return isFillet;
@@ -208,18 +224,16 @@ krFilletDetector::Result krFilletDetector::DetectFillets(const meshtools::krMesh
                                                          const krContour& hub, const krContour& top) {
   const FacetReader reader(space, hub, top);
   FlankLeans flanks(hub.GetLength());
-  std::vector<std::vector<Facet>> facets(blades.size());
-  for (size_t m = 0; m < blades.size(); ++m) {
-    facets[m].resize(blades[m]->GetNumberOfTriangles());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(facets[m].size()),
-                        [&](int32_t i) { facets[m][i] = reader.Read(*blades[m], i); });
-    for (const Facet& facet : facets[m]) flanks.Add(facet);
+  std::vector<std::vector<Facet>> facets;
+  for (const auto& blade : blades) {
+    facets.push_back(reader.Read(*blade));
+    for (const Facet& facet : facets.back()) flanks.Add(facet);
   }
   Result result;
   for (size_t m = 0; m < blades.size(); ++m) {
     std::vector<char> leans;
     for (const Facet& facet : facets[m])
-      leans.push_back(facet.height < 0.5 && std::abs(facet.lean - flanks.GetLean(facet)) > kLeanOfFillets);
+      leans.push_back(facet.highest < 0.5 && std::abs(facet.lean - flanks.GetLean(facet)) > kLeanOfFillets);
     const std::vector<char> isFillet = FindFillets(*blades[m], facets[m], leans);
     AddPart(*blades[m], isFillet, true, result.fillets);
     AddPart(*blades[m], isFillet, false, result.bladesWithoutFillets);

@@ -99,7 +99,7 @@ PathPoint krGeodesicInterface::MakePathPoint(const Point& center) const {
 // Each step takes the first free direction, coming from the material, so that the ball keeps touching it.
 // Into corners steps are short.
 Path krGeodesicInterface::Roll(const Partners& partners) const {
-  const Point from = MoveToSurface(partners.onFloor), to = partners.onWall, way = to - from;
+  const Point from = MoveToSurface(partners.onFloor), to = MoveToSurface(partners.onWall), way = to - from;
   Path path = {MakePathPoint(from)};
   const double longest = kLongestStep * ballRadius_, shortest = kShortestStep * ballRadius_;
   if (way.Length() <= longest) {

@@ -162,7 +162,7 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
     const Ascent down = BuildApproach(first, first.points.front(), entry.GetLeadController());
     const std::vector<CIntersectionPoint> places = GetWayDown(down, entry.GetUseHomePositionFlg());
     way = down.parts;
-    if (places.size() > 1) way.insert(way.begin(), BuildWay(places));
+    if (places.size() > 1) way.insert(way.begin(), ReportCollisions(BuildWay(places)));
   } else if (entry.GetType() == Type::UseRapidDistance) {
     approach(GetMaterialHeight(first) + links.GetRetractPlaneIncremental());
   } else if (entry.GetType() == Type::UseFeedDistance) {
@@ -187,7 +187,7 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
     std::vector<CIntersectionPoint> places = GetWayDown(up, exit.GetUseHomePositionFlg());
     std::ranges::reverse(places);
     way.insert(way.end(), up.parts.begin(), up.parts.end());
-    if (places.size() > 1) way.push_back(BuildWay(places));
+    if (places.size() > 1) way.push_back(ReportCollisions(BuildWay(places)));
   } else if (exit.GetType() == Type::UseRapidDistance) {
     way.push_back(BuildRetractPart(last, {links.GetRetractPlaneIncremental()}));
   } else if (exit.GetType() == Type::UseFeedDistance) {
@@ -247,7 +247,7 @@ krLayerLinker::Contour krLayerLinker::FinishVerticalWay(const CContour& way, uin
   return link;
 }
 
-// Ways up and down can't be avoided: the host learns which of them touch.
+// Ways up and down and those from home and back can't be avoided: the host learns which of them touch.
 krLayerLinker::Contour krLayerLinker::ReportCollisions(const Contour& contour) {
   if (collisions_.IsCollide(*contour)) {
     for (CIntersectionPoint& point : contour->points) point.isColliding = true;
@@ -405,16 +405,33 @@ krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const C
 
   const double lowest = std::max(
       toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  const double wanted = params_.GetLinkParams().GetAirMoveSafetyDistance();
   for (const Point& lean : GetLeans(Point(place.toolAxis))) {
-    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height; rise.limit += toolDiameter_) {
+    Ascent best;
+    double mostRoom = -1;
+    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height && mostRoom < wanted;
+         rise.limit += toolDiameter_) {
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);
       if (isColliding(parts)) break;  // higher ones do, too
-      if (!collisions_.IsCollide(*BuildWay(way))) return {parts, way};
+      const double room = GetRoom(*BuildWay(way), wanted);
+      if (room <= mostRoom) continue;
+      best = {parts, way};
+      mostRoom = room;
     }
+    if (mostRoom >= 0) return best;
   }
   return straight;
+}
+
+// The distance that the tool keeps on its way, roughly and at most the wanted one; negative if it touches.
+double krLayerLinker::GetRoom(const CContour& way, double wanted) {
+  if (collisions_.IsCollide(way)) return -1;
+  for (double room = wanted; room > 0.05 * wanted; room /= 2) {
+    if (!collisions_.IsCollide(way, room)) return room;
+  }
+  return 0;
 }
 
 krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, const CContour& to,

@@ -109,6 +109,7 @@ class krLayerLinker {
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);
+  double GetRoom(const CContour& way, double wanted);
   // Down to an ascent's parts, from home or from clearance height.
   std::vector<CIntersectionPoint> GetWayDown(const Ascent& ascent, bool startsAtHome) const;
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;

@@ -21,16 +21,17 @@ void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double dis
   cc::CollOperation operation(filled.front()->GetUnits(),
                               misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), parts, tolerance_);
   operation.SetTool(tool_);
-  bodies_.push_back({std::move(operation), cc::krCollOpToolParams::FromOffset(distance)});
+  bodies_.push_back({std::move(operation), distance});
 }
 
-bool krLinkCollisionUtils::IsCollide(const CContour& contour) {
+bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) {
   const std::vector<CIntersectionPoint>& points = contour.points;
   for (size_t i = 1; i < points.size(); ++i) {
     if (points[i].position == points[i - 1].position) continue;
     const cc::krDynamicPos move(GetPosition(points[i - 1]), GetPosition(points[i]));
     for (Body& body : bodies_) {
-      if (body.operation.CheckMove(move, body.offsets)) return true;
+      const auto offsets = cc::krCollOpToolParams::FromOffset(body.distance + clearance);
+      if (body.operation.CheckMove(move, offsets)) return true;
     }
   }
   return false;

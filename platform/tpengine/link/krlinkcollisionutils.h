@@ -16,13 +16,14 @@ class krLinkCollisionUtils {
   // The tool keeps the distance, or may reach as deep into the meshes if it is negative.
   void AddMeshes(const std::vector<Mesh>& meshes, double distance);
 
-  // Whether the tool touches on its way along the contour, which is in the job's coordinates.
-  bool IsCollide(const CContour& contour);
+  // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
+  // than the clearance.
+  bool IsCollide(const CContour& contour, double clearance = 0);
 
  private:
   struct Body {
     cc::CollOperation operation;
-    cc::krCollOpToolParams offsets;
+    double distance;
   };
 
   misc::krAutoPointer<cadcam::krTool> tool_;

@@ -19,9 +19,9 @@ misc::krAutoPointer<krCachedContour> MakeProfile(const std::vector<cadcam::krTPo
   return misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints(points));
 }
 // From a disc over a cone to a cylinder, as the hub of a wheel.
-misc::krAutoPointer<krCachedContour> MakeHub() {
+misc::krAutoPointer<krCachedContour> MakeHub(int degrees = 90) {
   std::vector<cadcam::krTPoint2d<double>> points;
-  for (int i = 0; i <= 90; ++i) {
+  for (int i = 0; i <= degrees; ++i) {
     const double a = i * mathdef::kDegToRad;
     points.push_back({100 - 80 * std::sin(a), 60 - 60 * std::cos(a)});
   }
@@ -171,6 +171,26 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
     }
   }
   EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1}).empty());
+}
+
+// The shortest way round the end of a wide channel leads far out, where the layer has ended.
+TEST(krImpellerAdaptive, PathsStayOnTheLayer) {
+  const Channel channel;
+  const auto profile = MakeHub(80);
+  const double end = profile->GetContour()->GetLength();
+  std::vector<double> ts;
+  for (double t = 60; t < end - 4; t += 0.5) ts.push_back(t);
+  krDirRoughingArea area;
+  area[0] = channel.MakeSlice([](double) { return 0.0; }, {ts});
+  area[1] = channel.MakeSlice([](double) { return 5.8; }, {ts});
+  for (const auto& [place, slice] : area) {
+    for (const auto& position : *slice->front()) position->SetOnSurface(true);
+  }
+  krImpellerAdaptive adaptive(profile);
+  adaptive.Do(area);
+  for (const krImpPrimPtr& path : adaptive.CreatePaths({.step = 2, .cornerRadius = 2, .linkRadius = 1})) {
+    for (int k = 0; k <= 200; ++k) ASSERT_LT(path->Evaluate(path->GetLength() * k / 200).a, end);
+  }
 }
 
 // Then their envelope has pieces as short as rounding makes them.

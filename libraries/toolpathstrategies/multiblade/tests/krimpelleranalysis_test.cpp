@@ -220,7 +220,9 @@ TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
     }));
   }
-  EXPECT_EQ(krImpellerAnalysis(kParams, input, {.splitBlades = true}).GetSeparatedBlades().size(), 5u);
+  const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+  EXPECT_TRUE(analysis.GetBladeExtensionsToHub().empty());
 }
 
 // The flanks round off towards the hub.

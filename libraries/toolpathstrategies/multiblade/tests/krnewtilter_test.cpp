@@ -133,7 +133,11 @@ TEST(NewTilter, ShankAndHolderPassBetweenTheBlades) {
     krSlice& slice = *layer.GetBlades().front()->front();
     const krCut before = *slice.front();
     const double lead = setup.params.maxLeadAngle;
-    krNewTilterInterface{setup.params}(slice);
+    const krNewTilterInterface tilter(setup.params);
+    const auto whole = slice.Clone();
+    tilter.TiltWholeSlice(*whole);
+    EXPECT_EQ(whole->IsIncomplete(), c.losesPositions);
+    tilter(slice);
 
     std::set<const krToolPosition*> kept;
     for (const auto& cut : slice) {

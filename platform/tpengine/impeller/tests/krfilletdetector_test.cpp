@@ -14,7 +14,7 @@ using namespace RotConfSpace;
 using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 
-constexpr double kFillet = 4, kHubRadius = 50;
+constexpr double kFillet = 4, kHubRadius = 50, kTipRadius = 100;
 
 meshtools::krMeshPointer MakeMesh(const std::vector<PlanePoint>& profile, double low, double high) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -33,7 +33,7 @@ meshtools::krMeshPointer MakeMesh(const std::vector<PlanePoint>& profile, double
 
 // Across a blade that stands on a cylinder about z: x is about the radius, y across. Flanks lean by the
 // angle, to the same side. A fillet joins each to the hub.
-std::vector<PlanePoint> MakeProfile(double lean) {
+std::vector<PlanePoint> MakeProfile(double lean, int flankSteps) {
   std::vector<PlanePoint> profile;
   for (const int side : {-1, 1}) {
     std::vector<PlanePoint> flank;
@@ -44,8 +44,8 @@ std::vector<PlanePoint> MakeProfile(double lean) {
       flank.push_back({kHubRadius + kFillet * (1 - std::cos(a)), side * (1 + kFillet * (1 - std::sin(a)))});
     }
     const PlanePoint end = flank.back();
-    flank.push_back({80, end.y + std::tan(lean) * (80 - end.x)});
-    for (int i = 1; i < 10; ++i) flank.insert(flank.end() - 1, end + (flank.back() - end) * (i / 10.0));
+    const PlanePoint tip(kTipRadius, end.y + std::tan(lean) * (kTipRadius - end.x));
+    for (int i = 1; i <= flankSteps; ++i) flank.push_back(end + (tip - end) * i / flankSteps);
     if (side > 0) std::reverse(flank.begin(), flank.end());
     profile.insert(profile.end(), flank.begin(), flank.end());
   }
@@ -55,9 +55,12 @@ std::vector<PlanePoint> MakeProfile(double lean) {
 TEST(krFilletDetector, FindsWhatRoundsOffTheFootOfABlade) {
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
   const auto hub = krContour::FromPoints({{kHubRadius, -10}, {kHubRadius, 60}});
-  const auto top = krContour::FromPoints({{80, -10}, {80, 60}});
-  for (const double lean : {0.0, 0.3}) {
-    const auto blade = MakeMesh(MakeProfile(lean), 0, 50);
+  const auto top = krContour::FromPoints({{kTipRadius, -10}, {kTipRadius, 60}});
+  // Flat flanks may have long triangles.
+  const std::pair<double, int> cases[] = {{0, 10}, {0.3, 10}, {0.3, 1}};
+  for (const auto& [lean, flankSteps] : cases) {
+    SCOPED_TRACE(flankSteps);
+    const auto blade = MakeMesh(MakeProfile(lean, flankSteps), 0, 50);
     const auto found = krFilletDetector::DetectFillets({blade}, space, *hub, *top);
     ASSERT_EQ(found.fillets.size(), 1);
     ASSERT_EQ(found.bladesWithoutFillets.size(), 1);
@@ -72,7 +75,7 @@ TEST(krFilletDetector, FindsWhatRoundsOffTheFootOfABlade) {
         if (p.y * side > 0) top = std::max(top, p.x - kHubRadius);
       for (const Point& p : found.bladesWithoutFillets[0]->GetPoints())
         if (p.y * side > 0) foot = std::min(foot, p.x - kHubRadius);
-      EXPECT_EQ(top, foot);
+      EXPECT_NEAR(top, foot, kFillet * turn / 20);  // one row of triangles
       EXPECT_NEAR(top, kFillet * (1 - std::cos(turn - 10 * mathdef::kDegToRad)), 0.5);
     }
   }
@@ -82,8 +85,8 @@ TEST(krFilletDetector, BladesStayWhole) {
   // Triangles with points of their own, and a root deep below the hub.
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
   const auto hub = krContour::FromPoints({{kHubRadius, -10}, {kHubRadius, 60}});
-  const auto top = krContour::FromPoints({{80, -10}, {80, 60}});
-  std::vector<PlanePoint> profile = MakeProfile(0);
+  const auto top = krContour::FromPoints({{kTipRadius, -10}, {kTipRadius, 60}});
+  std::vector<PlanePoint> profile = MakeProfile(0, 10);
   const PlanePoint foot = profile.front();
   for (int i = 1; i < 10; ++i) profile.insert(profile.begin(), {foot.x - i, foot.y});
   const auto welded = MakeMesh(profile, 0, 50);
@@ -124,6 +127,19 @@ TEST(krAutoReverseContourFinder, BladesLieToTheRight) {
     for (const Point& p : blade->GetPoints())
       EXPECT_GT(found.profile.contour->GetSignedDistance(space, p), 0);
   }
+}
+
+TEST(krAutoReverseContourFinder, SpecksInTheHubCountForLittle) {
+  const auto hub = MakeMesh({{kHubRadius, 0}, {0, kHubRadius}, {-kHubRadius, 0}, {0, -kHubRadius}}, 0, 50);
+  std::vector<PlanePoint> flank;
+  for (int i = 0; i <= 1000; ++i) flank.push_back({51 + 0.029 * i, 1});
+  meshtools::krMeshes blades = {MakeMesh(flank, 5, 45)};
+  const meshtools::krMeshPointer speck(
+      new cadcam::krTMesh<double>(std::vector<Point>{{35, 0, 20}, {35, 1, 20}, {35, 0, 21}}, {{0, 1, 2}},
+                                  measures::krUnitsFactory::Units::Metric));
+  blades.insert(blades.end(), 6000, speck);
+  EXPECT_FALSE(krAutoReverseContourFinder::FindContourAutoReverse({hub}, blades, {0, 0, 0}, {0, 0, 1}, false)
+                   .isReversed);
 }
 
 }  // namespace

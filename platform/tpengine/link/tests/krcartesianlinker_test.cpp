@@ -35,6 +35,19 @@ struct Job {
     collisions.AddMeshes({part}, -2.5 * params.GetCutTolerance());
   }
 
+  // In the way of links, round the z-axis.
+  void AddRing(double innerRadius, double outerRadius, double low, double high) {
+    const cadcam::kr2dPolyLine<double> meridian({{innerRadius, low},
+                                                 {outerRadius, low},
+                                                 {outerRadius, high},
+                                                 {innerRadius, high},
+                                                 {innerRadius, low}});
+    collisions.AddMeshes(
+        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+            measures::krUnitsFactory::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z))},
+        0);
+  }
+
   static CContour MakeCut(const Point& from, const Point& to) {
     CContour cut;
     cut.AddTail({from, {0, 0, 1}});
@@ -150,13 +163,7 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.radius);
     Job job;
-    job.collisions.AddMeshes(
-        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
-            measures::krUnitsFactory::Metric,
-            cadcam::kr2dPolyLine<double>(
-                {{0, c.height}, {c.radius, c.height}, {c.radius, c.height + 5}, {0, c.height + 5}}),
-            0.01, cadcam::krRevolutionAxis::Z))},
-        0);
+    job.AddRing(0, c.radius, c.height, c.height + 5);
     job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
         Action::ActionGapRapidPlane);
     job.AddCut({-70, -5, 5}, {-70, 0, 5});
@@ -173,6 +180,20 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
     if (!c.isFree) continue;
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
+}
+
+// Between a ceiling and a rim on the way out, over which the tool would hardly pass from the lowest place.
+TEST(krCartesianLinker, KeepsItsDistanceInTheAirWhereThereIsRoom) {
+  Job job;
+  krLinkParams& links = job.params.GetLinkParams();
+  links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+  links.SetAirMoveSafetyDistance(4);
+  job.AddRing(0, 75, 122, 125);
+  job.AddRing(80, 85, -5, 9);
+  job.AddCut({60, -5, 5}, {60, 5, 5});
+  const auto path = job.Link();
+  EXPECT_EQ((std::vector<int>{2, 0, -1, 5, 2}), GetKinds(path));
+  for (const size_t i : {0, 4}) EXPECT_FALSE(job.collisions.IsCollide(*path[i], 4));
 }
 
 TEST(krCartesianLinker, ChoosesTheLinkByTheGapAndByWhatLiesBetween) {
@@ -220,15 +241,18 @@ TEST(krCartesianLinker, BeginsAndEndsWhereTheJobWantsIt) {
   for (const auto& c : cases) {
     Job job;
     krLinkParams& links = job.params.GetLinkParams();
-    links.SetHomePosition({10, 20, 90});
+    links.SetHomePosition({0, 0, 90});
+    job.AddRing(0, 14, 60, 65);  // under it
     links.GetFirstEntry().SetType(c.entry);
     links.GetFirstEntry().SetUseHomePositionFlg(c.usesHome);
     links.GetLastExit().SetType(c.exit);
     links.GetLastExit().SetUseHomePositionFlg(c.usesHome);
-    job.AddCut({30, 0, 0}, {40, 0, 0});
+    job.AddCut({30, 0, 0}, {30, 10, 0});
     const auto path = job.Link();
     EXPECT_DOUBLE_EQ(c.start, path.front()->points.front().position.z);
     EXPECT_DOUBLE_EQ(c.end, path.back()->points.back().position.z);
+    for (const auto& end : {path.front(), path.back()})
+      EXPECT_EQ(c.usesHome, end->points.front().isColliding);
   }
 }
 
