@@ -64,7 +64,7 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
 
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
-  collMap::krDirectionMap map(creator.GetSectorTable());
+  collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
   for (const uint64_t triangle : meshes_.GetCollidingTriangles()) {
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);

@@ -60,9 +60,10 @@ class krImpellerSwarfing {
   double GetRadius(double height) const;
   bool IsBelow(const Point& normal, const Point& side) const;
   void LeaveFillets(std::vector<Rails>& rails) const;
-  bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool) const;
+  bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool, double& lift) const;
   Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
-  double MeasureMisfit(const Rails& ends) const;
+  Point FindWayOut(const Point& place) const;
+  double MeasureMisfit(const Rails& ends, const Point& lowerOut) const;
   std::vector<Rails> FitRails(const std::vector<Rails>& rails) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
