@@ -97,8 +97,11 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
 }  // namespace
 
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
-                                       const meshtools::krMeshes& driveSurfaces)
-    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
+                                       const meshtools::krMeshes& driveSurfaces, const Points& lowerRail,
+                                       const Points& upperRail)
+    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {
+  rails_ = FitRails(MoveBeside(lowerRail, upperRail));
+}
 
 // Of the flank, square to the blade, at a height above the tip.
 double krImpellerSwarfing::GetRadius(double height) const {
@@ -170,6 +173,24 @@ bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rai
   lift = std::max(lift, height);
   tool.point += tool.axis * lift;
   return true;
+}
+
+// Pairs the rails and leads them beside the blade, where the tool's axis goes.
+std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::MoveBeside(const Points& lower,
+                                                                      Points upper) const {
+  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
+  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
+  const std::vector<Rails> ways = FindWaysOut(rails);
+  LeaveFillets(rails);
+  for (size_t i = 0; i < rails.size(); ++i) {
+    auto& [lowerPlace, upperPlace] = rails[i];
+    const double height = cadcam::Distance(lowerPlace, upperPlace);
+    lowerPlace += ways[i].lower * GetRadius(0);
+    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
+    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
+    upperPlace += ways[i].upper * GetRadius(height);
+  }
+  return rails;
 }
 
 Point krImpellerSwarfing::FindWayOut(const Point& place) const {
@@ -307,8 +328,10 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
     const double before = samples[i == 0 ? 0 : i - 1].depth;
     const double after = samples[std::min(i + 1, samples.size() - 1)].depth;
     if (peak.depth < before || peak.depth < after) continue;
-    // Between samples along a straight side there is nothing to find.
-    const bool isSharp = 2 * peak.depth - before - after > params_.GetCutTolerance() / 4;
+    // Along a straight side, which is touched beside the sample, there is nothing to find between samples.
+    const double aside = peak.contactHeight - peak.height;
+    const bool isSharp = std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) >
+                         params_.GetCutTolerance() / 4;
     for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
       for (const double height : {peak.height - step, peak.height + step}) {
         const Sample other = measure(std::clamp(height, tool_.centerHeight, top));
@@ -468,24 +491,10 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   section.front().isAfterGap = true;
 }
 
-krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
-                                                                  const krBullNoseDropper& dropper) const {
-  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
-  const std::vector<Rails> ways = FindWaysOut(rails);
-  LeaveFillets(rails);
-  for (size_t i = 0; i < rails.size(); ++i) {
-    auto& [lowerPlace, upperPlace] = rails[i];
-    const double height = cadcam::Distance(lowerPlace, upperPlace);
-    lowerPlace += ways[i].lower * GetRadius(0);
-    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
-    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
-    upperPlace += ways[i].upper * GetRadius(height);
-  }
-  rails = FitRails(rails);
-  std::vector<std::optional<Place>> places(rails.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
-                      [&](int32_t i) { places[i] = PlaceTool(rails[i], dropper); });
+krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
+  std::vector<std::optional<Place>> places(rails_.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
+                      [&](int32_t i) { places[i] = PlaceTool(rails_[i], dropper); });
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
     if (!places[i]) continue;

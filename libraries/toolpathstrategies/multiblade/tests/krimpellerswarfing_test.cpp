@@ -36,7 +36,8 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
                {0.72, 0, 0, 0, false, 0.1, 5.4},
                {-0.18, 0, 0, 0, false, -0.17, 6.4},
                // The blade's top corner cuts deepest.
-               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77}};
+               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77},
+               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const Wheel wheel{.thickness = c.thickness, .twist = c.twist, .from = c.from, .to = c.to, .lean = c.lean};
@@ -48,9 +49,9 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     krSwarfParams params;
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
-    const auto section =
-        krImpellerSwarfing(tool, params, blade)
-            .CalculateToolpath(MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, c.isUpperReversed), dropper);
+    const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
+                                            MakeRail(wheel, 1, c.isUpperReversed))
+                             .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
@@ -120,7 +121,7 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
     krSwarfParams params;
     params.SetCutTolerance(kTolerance);
     const auto section =
-        krImpellerSwarfing({c.radius, corner}, params, blade).CalculateToolpath(lower, upper, dropper);
+        krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     for (const auto& position : section) {
@@ -154,7 +155,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
     params.SetExtendAngle(angle);
-    return krImpellerSwarfing(tool, params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1)).CalculateToolpath(dropper);
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {
