@@ -11,6 +11,7 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kUnlimited = kUnlimitedBandLength;
+constexpr double kRounding = 1e-9;  // of a length: evenly spaced samples often lie just as far apart as it
 
 double GetMiddle(const krBandSample& sample) {
   return (sample.lower + sample.upper) / 2;
@@ -71,7 +72,10 @@ struct Range {
 class ParabolicSmoother {
  public:
   ParabolicSmoother(krBand& band, double keepFraction, double blend, double maxLength)
-      : band_(band), usedFraction_(1 - keepFraction), blend_(blend), maxLength_(maxLength) {}
+      : band_(band),
+        usedFraction_((1 - keepFraction) * (1 + kRounding)),
+        blend_(blend),
+        maxLength_(std::min(maxLength * (1 + kRounding), kUnlimited)) {}
 
   void Run() {
     if (band_.empty()) return;
@@ -186,7 +190,9 @@ class ParabolicSmoother {
 class LinearSmoother {
  public:
   LinearSmoother(krBand& band, double maxLength, bool prefersLower)
-      : band_(band), maxLength_(maxLength), prefersLower_(prefersLower) {}
+      : band_(band),
+        maxLength_(std::min(maxLength * (1 + kRounding), kUnlimited)),
+        prefersLower_(prefersLower) {}
 
   void Run() {
     while (anchor_ + 1 < band_.size()) {
@@ -238,9 +244,9 @@ class LinearSmoother {
     while (!links.empty()) {
       const size_t last = links.back(), before = links.size() > 1 ? links[links.size() - 2] : anchor_;
       const double value = links.size() > 1 ? band_[before].*chain.bound : band_[anchor_].value;
-      if (!(chain.sign * GetSlope(before, value, next_, chain) >
-            chain.sign * GetSlope(before, value, last, chain)))
-        break;
+      const double slope = GetSlope(before, value, last, chain);
+      // Of links in a straight line the last one stays.
+      if (chain.sign * (slope - GetSlope(before, value, next_, chain)) > kRounding * std::abs(slope)) break;
       links.pop_back();
     }
     links.push_back(next_);
@@ -386,7 +392,7 @@ void DensifyBand(krBand& band, double spacing) {
     sample.isInserted = false;
     if (!dense.empty() && sample.x - dense.back().x > spacing) {
       const krBandSample before = dense.back();
-      const double parts = std::ceil((sample.x - before.x) / spacing);
+      const double parts = std::ceil((sample.x - before.x) / spacing - kRounding);
       for (double k = 1; k < parts; ++k) {
         const auto mix = [&](double a, double b) { return a + (b - a) * k / parts; };
         dense.push_back({mix(before.x, sample.x), mix(before.lower, sample.lower),

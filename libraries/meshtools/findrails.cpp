@@ -1,7 +1,10 @@
+#include <algorithm>
+
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
 #include "meshtools/removemeshesoncontoursurface.h"
+#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 namespace {
@@ -28,6 +31,42 @@ cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& 
   return cadcam::kr3dPolyLine<double>(std::move(kept));
 }
 
+double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
+                      const meshtools::krMeshes& meshes) {
+  double low = 1e308, high = -1e308;
+  for (const auto& mesh : meshes) {
+    for (const Point& point : mesh->GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      const double t = contour.GetTAtPoint(place.radius, place.height);
+      low = std::min(low, t);
+      high = std::max(high, t);
+    }
+  }
+  return high - low;
+}
+
+// One mesh may hold the top together with the flanks. The top of a leaning blade leans, too. Parts of its
+// edges can lie on the same contour, but are short.
+meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
+                              const krContour& top, double distance) {
+  const double length = GetLengthAlong(top, space, blade);
+  meshtools::krMeshes kept;
+  for (const auto& surface : blade) {
+    meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
+    const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
+      return RemoveMeshesOnContourSurface({region}, space, top, distance, 60).empty() &&
+             GetLengthAlong(top, space, {region}) > length / 2;
+    });
+    if (removed == 0) {
+      kept.push_back(surface);
+    } else if (!regions.empty()) {
+      kept.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*regions.front()));
+      for (size_t i = 1; i < regions.size(); ++i) kept.back()->Append(*regions[i]);
+    }
+  }
+  return kept;
+}
+
 }  // namespace
 
 Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space& space,
@@ -46,7 +85,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
                                               const krContour& floor, const krContour& top,
                                               const krContour& trail, const krRailTolerances& tolerances) {
   SwarfRails result;
-  result.surfaces = RemoveMeshesOnContourSurface(blade, space, top, tolerances.join);
+  result.surfaces = RemoveTop(blade, space, top, 8 * tolerances.join);
   result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
   cadcam::krOpenMesh mesh;
   for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);

@@ -146,8 +146,8 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
   return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));
 }
 
-// The profile along the chord as it is seen. All facets of a body of revolution have the same one: without the
-// rounding, which would make their edges cross each other at any place.
+// The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
+// the rounding, which would make their edges cross each other at any place.
 krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
                                 const Point& origin, const std::vector<PlanePoint>& points) {
   const double grid = 1e-10 * chord.GetLength();

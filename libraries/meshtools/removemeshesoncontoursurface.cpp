@@ -29,11 +29,11 @@ Foot FindFoot(const Space& space, const krContour& contour, const Point& point) 
 }
 
 bool IsOnContourSurface(const cadcam::krTMesh<double>& mesh, const Space& space, const krContour& contour,
-                        double distance) {
+                        double distance, double maxDegrees) {
   for (const Point& point : mesh.GetPoints()) {
     if (FindFoot(space, contour, point).distance >= distance) return false;
   }
-  const double cosine = std::cos(10 * mathdef::kDegToRad);
+  const double cosine = std::cos(maxDegrees * mathdef::kDegToRad);
   double area = 0, facing = 0;
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
     const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
@@ -57,11 +57,12 @@ cc::krCollOpPartsParams GetCheckedParts() {
 }  // namespace
 
 meshtools::krMeshes RemoveMeshesOnContourSurface(const meshtools::krMeshes& meshes, const Space& space,
-                                                 const krContour& contour, double distance) {
+                                                 const krContour& contour, double distance,
+                                                 double maxDegrees) {
   if (contour.GetLength() == 0) return meshes;  // a blade's silhouette may have no such side
   meshtools::krMeshes kept;
   std::ranges::copy_if(meshes, std::back_inserter(kept), [&](const meshtools::krMeshPointer& mesh) {
-    return !IsOnContourSurface(*mesh, space, contour, distance);
+    return !IsOnContourSurface(*mesh, space, contour, distance, maxDegrees);
   });
   return kept;
 }

@@ -8,10 +8,11 @@
 namespace RotConfSpace {
 
 // The meshes without those that lie on the contour's surface of revolution: nearer to it than the distance,
-// with more than three quarters of their area within 10 degrees of its direction.
+// with more than three quarters of their area within the angle of its direction.
 meshtools::krMeshes RemoveMeshesOnContourSurface(const meshtools::krMeshes& meshes,
                                                  const cadcam::krTCylCoordSpace<double>& space,
-                                                 const krContour& contour, double distance);
+                                                 const krContour& contour, double distance,
+                                                 double maxDegrees = 10);
 
 struct krHubProjection {
   misc::krAutoPointer<const cc::CollOptMesh> hub;

@@ -28,9 +28,9 @@ krRotarySliceNoToolResult SliceBetween(const krBladeSlicingInput& input) {
   params.SetRotaryAxisBasePoint(input.space.GetOrigin());
   params.SetRotaryAxisDirection(input.space.GetRotationAxis());
   params.SetFloorContour(input.hub);
-  params.SetFirstFloorOffset(0.01);
+  params.SetFirstFloorOffset(10 * input.tolerance);
   params.ShroudContour = input.shroud;
-  params.ShroudOffset = -0.01;
+  params.ShroudOffset = -10 * input.tolerance;
   params.OffsetBlendValues = DetermineRotarySlicingSteps(input);
   params.SetTolerance(input.tolerance);
   params.SetLineConnectTolerance(0.05 * box.GetDiagonalLength());

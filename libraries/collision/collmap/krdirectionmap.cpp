@@ -9,6 +9,7 @@
 namespace collMap {
 namespace {
 
+using cadcam::krContourArcFitterInternal::AddInterval;
 using cadcam::krContourArcFitterInternal::SubtractInterval;
 using mathdef::kPi;
 using Boundaries = krSweepPolySet::Boundaries;
@@ -71,6 +72,23 @@ krSectorTable::krSectorTable(uint32_t rowCount) : step_(kPi / rowCount) {
 krDirectionMap::krDirectionMap(const krSectorTable& table)
     : table_(&table), rows_(table.GetRows().size(), Boundaries{-kPi, kPi}), end_(rows_.size()) {}
 
+krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet& region)
+    : table_(&table), rows_(table.GetRows().size()), end_(rows_.size()) {
+  const double step = table.GetStep();
+  const std::vector<krSweepPolySet::krColumn>& columns = region.GetColumns();
+  for (size_t i = 0; i + 1 < columns.size(); ++i) {
+    const Boundaries& polars = columns[i].boundaries;
+    for (size_t j = 0; j < polars.size(); j += 2) {
+      const double from = std::max(0.0, polars[j] / step - 0.5);
+      const double to = std::min(polars[j + 1] / step + 0.5, static_cast<double>(end_));
+      for (auto row = static_cast<size_t>(from); static_cast<double>(row) < to; ++row) {
+        AddInterval(rows_[row], columns[i].x, columns[i + 1].x);
+      }
+    }
+  }
+  SkipEmptyRows();
+}
+
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
   VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
     Boundaries& row = rows_[i];
@@ -79,6 +97,10 @@ void krDirectionMap::SubtractCap(const Point& direction, double angle) {
     if (high > kPi) SubtractInterval(row, -kPi, high - 2 * kPi);
     return false;
   });
+  SkipEmptyRows();
+}
+
+void krDirectionMap::SkipEmptyRows() {
   while (first_ < end_ && rows_[first_].empty()) ++first_;
   while (first_ < end_ && rows_[end_ - 1].empty()) --end_;
 }
@@ -92,7 +114,6 @@ bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) cons
 }
 
 krSweepPolySet krDirectionMap::ToSweepPolySet(double azimuthMargin, double polarMargin) const {
-  using cadcam::krContourArcFitterInternal::AddInterval;
   using cadcam::krContourArcFitterInternal::IntersectIntervals;
   krSweepPolySet set;
   for (size_t i = 0; i < rows_.size(); ++i) {

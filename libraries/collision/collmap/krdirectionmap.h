@@ -32,6 +32,9 @@ class KR_EXPORT krDirectionMap {
 
   // All directions are free. The table has to outlive the map.
   explicit krDirectionMap(const krSectorTable& table);
+  // Only the directions of this region are free, and half a row more above and below. What obstacles leave of
+  // the region is the same as with a map that begins free, but what they take elsewhere costs no time.
+  krDirectionMap(const krSectorTable& table, const krSweepPolySet& region);
 
   // Removes all directions within the angle of this one, which needs no unit length.
   void SubtractCap(const Point& direction, double angle);
@@ -43,6 +46,8 @@ class KR_EXPORT krDirectionMap {
   krSweepPolySet ToSweepPolySet(double azimuthMargin, double polarMargin) const;
 
  private:
+  void SkipEmptyRows();
+
   const krSectorTable* table_;
   std::vector<krSweepPolySet::Boundaries> rows_;
   size_t first_ = 0, end_;  // no other row has free directions

@@ -112,9 +112,11 @@ size_t krToolDistToAngleMapper::FindKey(double distance) const {
   if (table_.empty() || distance <= table_.front().x) return 0;
   if (distance > table_.back().x) return table_.size();
   const auto cell = static_cast<size_t>((distance - table_.front().x) * cellsPerLength_);
-  size_t key = cells_[std::min(cell, kCells - 1)];
-  while (table_[key].x < distance) ++key;
-  return key;
+  const size_t key = cells_[std::min(cell, kCells - 1)];
+  const size_t next = cell + 1 < kCells ? cells_[cell + 1] : table_.size() - 1;
+  // Around the ball thousands of entries lie in one cell.
+  const auto isBefore = [](const Point& entry, double x) { return entry.x < x; };
+  return std::lower_bound(table_.begin() + key, table_.begin() + next, distance, isBefore) - table_.begin();
 }
 
 double krToolDistToAngleMapper::GetAngle(double distance) const {

@@ -89,6 +89,28 @@ TEST(krBandSmoother, LinesTurnWhereTheyHaveTo) {
   }
 }
 
+// Evenly spaced samples often lie just as far apart as the greatest length.
+TEST(krBandSmoother, UnitsDoNotMatter) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> any(0, 1);
+  for (int i = 0; i < 200; ++i) {
+    krBand metric, inch;
+    for (int k = 0; k < 60; ++k) {
+      const double low = std::sin(0.1 * k) + 0.05 * any(random), high = low + 0.05 + 0.1 * any(random);
+      metric.push_back({0.3 * k, low, high, low, false});
+      inch.push_back({0.3 * k / 25.4, low, high, low, false});
+    }
+    const auto smooth = [&](krBand& band, double unit) {
+      SmoothBandLinear(band, 1.8 * unit, true);
+      SmoothBandParabolic(band, 0.9, 0.5, kUnlimitedBandLength);
+      SmoothBandParabolic(band, 0.9, 0.5, 2.4 * unit);
+    };
+    smooth(metric, 1);
+    smooth(inch, 1 / 25.4);
+    for (size_t k = 0; k < metric.size(); ++k) ASSERT_NEAR(metric[k].value, inch[k].value, 1e-6) << i;
+  }
+}
+
 TEST(krBandSmoother, AnyBandGivesNumbers) {
   std::mt19937 random(6);
   for (int i = 0; i < 300; ++i) {

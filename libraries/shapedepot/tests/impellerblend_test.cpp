@@ -135,17 +135,22 @@ TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
   EXPECT_NEAR(widest, job.wheel.thickness / 2 + 6, 0.8);
 }
 
-// It touched the blade above the fillet, and not only its foot.
+// It touched the blade above the fillet, and not only its foot. The cuts aren't torn there.
 TEST(ImpellerBlend, RollsUpFilletsThatTheReferenceToolNearlyFits) {
   const Wheel wheel{.bladeCount = 1, .thickness = 1.8, .twist = 0.2, .fillet = 4.5, .lean = 0.04};
   BlendJob job({"", L"NewBlendFinish=true", wheel, Direction::CdZigStartFromLeadEdge, 0, 4.6});
   krShapeDepot::krCollisionsReport report;
   double highest = 0;
+  int pieces = 0;
+  bool wasLink = true;
   for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
     const Point center = position.tip + position.axis * kBallRadius;
     if (!position.isLink) highest = std::max(highest, Wheel::GetWayFromHub(center).first);
+    pieces += wasLink && !position.isLink;
+    wasLink = position.isLink;
   }
   EXPECT_GT(highest, wheel.fillet);
+  EXPECT_LT(pieces, 10);
 }
 
 // The shroud only says how high the blades are.

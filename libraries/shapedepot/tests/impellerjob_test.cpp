@@ -4,6 +4,7 @@
 #include "misc/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
 #include "platform/os/paths.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 
 namespace {
 
@@ -43,6 +44,50 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
     EXPECT_LT(onLinks, params.GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), params.GetCutTolerance());
   }
+}
+
+// Beside the last way up stands a clamp, which the holder would pass at half its clearance.
+TEST(ImpellerJob, LinksKeepOffClamps) {
+  constexpr double kClearance = 4;
+  Job job(Wheel{.bladeCount = 1});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetNoCutsPerSection(1);
+  krShapeDepot::krCollisionsReport report;
+  auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  const cutcheck::Position end =
+      *std::ranges::find(positions.rbegin(), positions.rend(), false, &cutcheck::Position::isLink);
+  const Point side = cadcam::GetPerpendicular(end.axis);
+  const Point corner = end.tip + end.axis * (kMill.holderLength + 1.5 * kClearance) +
+                       side * (kMill.holderDiameter + kClearance) / 2;
+
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(corner, corner + side, corner + side + end.axis);
+  Mesh clamp(kMetric);
+  clamp.Assign(triangles);
+  krMeshArray clamps;
+  clamps.AddMesh(clamp);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetCheckSurfaces(clamps);
+  job.SetImpellerGeos(geometry);
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(kClearance);
+  positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double nearest = 1e308;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const cutcheck::Position &from = positions[i - 1], &to = positions[i];
+    for (double t = 0; t <= 1; t += 0.02) {
+      const Point axis = (from.axis + (to.axis - from.axis) * t).Normalized();
+      const Point way = corner - from.tip - (to.tip - from.tip) * t;
+      const double height = way.Dot(axis), radius = (way - axis * height).Length();
+      nearest = std::min(nearest,
+                         std::hypot(std::max({0.0, kMill.shankLength - height, height - kMill.holderLength}),
+                                    std::max(0.0, radius - kMill.holderDiameter / 2)));
+    }
+  }
+  EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
 }
 
 // With few of its blades given, a wheel has channels of more than half a turn.

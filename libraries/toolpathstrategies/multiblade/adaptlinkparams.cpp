@@ -251,7 +251,7 @@ void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<Space>& spac
   const double mm =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, links.GetUnits());
   if (hasOwnClearance)
-    links.SetRetractFeedPlaneIncremental(0.1);
+    links.SetRetractFeedPlaneIncremental(0.1 * mm);
   else
     links.SetRetractPlaneIncremental(500 * mm);
   links.SetAirMoveSafetyDistance(5 * mm);

@@ -4,7 +4,7 @@
 
 #include "misc/krexception.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
-#include "toolpathstrategies/multiblade/krpointdistvectools.h"
+#include "toolpathstrategies/multiblade/morphpolylines.h"
 
 namespace RotConfSpace {
 

@@ -3,7 +3,7 @@
 #include "cadcam/planar/kr3dpolylineutils.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/givenblades.h"
-#include "toolpathstrategies/multiblade/krpointdistvectools.h"
+#include "toolpathstrategies/multiblade/morphpolylines.h"
 
 namespace RotConfSpace {
 

@@ -64,7 +64,7 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
 
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
-  collMap::krDirectionMap map(creator.GetSectorTable());
+  collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
   for (const uint64_t triangle : meshes_.GetCollidingTriangles()) {
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
@@ -77,17 +77,23 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
 }
 
 std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToolPosition& position,
-                                                                     const collMap::krSweepPolySet& region,
-                                                                     const krAnglePair& wanted) {
+                                                                     const krAnglePair& wanted,
+                                                                     krPositionTiltInfo& info) {
   krToolPosition turned = position;
-  krPositionTiltInfo info(position, false);
-  info.rawMap = region;
   for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
     turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
     if (!meshes_.CheckPositionParts(GetFrame(turned))) return turned.GetToolDir();
     RemoveTouchedDirections(turned, info);
   }
   return {};
+}
+
+std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToolPosition& position,
+                                                                     const collMap::krSweepPolySet& region,
+                                                                     const krAnglePair& wanted) {
+  krPositionTiltInfo info(position, false);
+  info.rawMap = region;
+  return FindFreeDirection(position, wanted, info);
 }
 
 bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos, bool isLastResort) {
@@ -100,6 +106,7 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
       info.rawMap.Clear();
     } else {
       RemoveTouchedDirections(*position, info);
+      FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()), info);
     }
   }
   return isFree;

@@ -33,6 +33,9 @@ class krCutChecker {
   std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
                                                          const collMap::krSweepPolySet& region,
                                                          const krAnglePair& wanted);
+  // The nearest one in the position's map, which loses what the tool touches on the way there.
+  std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
+                                                         const krAnglePair& wanted, krPositionTiltInfo& info);
 
  private:
   cc::krStaticPos GetFrame(const krToolPosition& position) const {

@@ -159,9 +159,8 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
-  parts.extenderLength = 10;
   creator.barrelCheck = misc::MakeAutoPointer<cc::CollOperation>(
-      measures::krUnitsFactory::Metric, GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.001);
+      GetUnits(), GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.1 * GetCalcTol());
   creator.barrelCheck->SetTool(GetTool());
   creator.barrelOffsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset() - info_.GetBladeOffset());
 }

@@ -199,7 +199,7 @@ void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * GetCalcTol();
-  options.angleTolerance = 0.5 * GetCalcTol();
+  options.tolerance = 0.5 * GetCalcTol();
   options.longestWave = 0.04 * GetSize();
   options.maxLift = 100 * GetCalcTol();
   krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);

@@ -27,6 +27,11 @@ bool IsCorner(const krBlendCut& cut) {
 
 }  // namespace
 
+double krImpellerMultiLayerCreator::GetReferenceRadius() const {
+  return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
+                  tool_.GetDiameter() / 2);
+}
+
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   info.SetFindUntiltedCutsOnly(true);
@@ -106,7 +111,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   input.getReferenceCurves = [&] {
     constexpr auto kTool = krReferenceTool::OnBlade;
     return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), false, kTool),
-                     krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
+                     GetReferenceRadius());
   };
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
@@ -185,36 +190,21 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   krNewBlendFinishCreator::Input input;
   const krLongestCut first = FindLongestCut(*CreateCornerLayer());
   MeasureOneBlade(first);
-  std::map<double, krLongestCut> cuts;  // by their offset, which is asked for again when it's found
-  const auto getCut = [&](const krImpellerLayerInfo& info, krReferenceTool tool) {
-    const Layer layer = CreateLayer(info, tool == krReferenceTool::None, tool);
-    input.finder = layer->contactAndNormalFinder;
-    return FindLongestCut(*layer, first);
-  };
-  const auto getReferenceCut = [&](krReferenceTool tool) {
-    return getCut(describer_.DescribeReferenceToolLayer(tool), tool);
-  };
-  input.getCut = [&](double offset) {
-    const auto [cut, isNew] = cuts.try_emplace(offset);
-    if (!isNew) return cut->second;
-    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
-    info.SetFindUntiltedCutsOnly(true);
-    return cut->second = getCut(info, krReferenceTool::None);
-  };
-  input.referenceOnHub =
-      GetHubContactCurve(getReferenceCut(krReferenceTool::OnHub),
-                         krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub));
-  input.referenceOnBlade = getReferenceCut(krReferenceTool::OnBlade);
+  krImpellerLayerInfo onHub = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
+  onHub.SetBladeOffset(onHub.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
+  const Layer besideBlade = CreateLayer(onHub, false, krReferenceTool::OnHub);
+  const Layer inCorner = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
+                                     krReferenceTool::OnBlade);
+  input.referenceOnHub = FindLongestCut(*besideBlade, first);
+  input.referenceOnBlade = FindLongestCut(*inCorner, first);
+  input.referenceRadius = GetReferenceRadius();
+  input.finder = inCorner->contactAndNormalFinder;
   input.space = cylCoordSpace_;
   input.hubContour = geo_->GetFloorContour();
-  input.toolRadius = tool_.GetDiameter() / 2;
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  input.hub = MakeHub(*besideBlade, -bladeOffset);
+  input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
-  input.getHub = [&](double offset) {
-    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
-    info.SetFindFirstIntersectionOnly(true);
-    return MakeHub(*CreateLayer(info, true), -bladeOffset);
-  };
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 

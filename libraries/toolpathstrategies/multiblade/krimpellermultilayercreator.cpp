@@ -145,7 +145,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
     params.SetBullMinor(ball_.cornerRadius);
     params.SetBullMajor(ball_.cornerOffset);
   } else {
-    const double radius = Helper::GetRefToolRadius(params_, referenceTool);
+    const double radius = GetReferenceRadius();
     params.SetToolRadius(radius);
     params.SetToolCenterToTipDist(radius);
     params.SetBullMinor(radius);

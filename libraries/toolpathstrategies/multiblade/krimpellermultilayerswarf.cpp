@@ -93,7 +93,7 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
-  const krImpellerSwarfing swarfing(tool, swarfParams, surfaces);
+  const krImpellerSwarfing swarfing(tool, swarfParams, surfaces, lower, rails.upper.GetPoints());
   const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(false), bodyCheck = MakeSwarfCheck(true);
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
@@ -111,8 +111,7 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
-    for (const krSwarfPathPoint& position :
-         swarfing.CalculateToolpath(lower, rails.upper.GetPoints(), dropper)) {
+    for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
                              !bodyCheck.CheckPosition(position.tool);

@@ -41,6 +41,18 @@ void StartAt(const Point& point, PolyLine& curve) {
   Utils::SetBeginAtParameter(Utils::GetClosestParameter(curve, point), curve);
 }
 
+// Where a ball nearly fits into a fillet both flanks of its way mix at a blade's ends: leaves out what leads
+// back.
+PolyLine RemoveFolds(const PolyLine& curve) {
+  std::vector<Point> points;
+  for (const Point& point : curve.GetPoints()) {
+    while (points.size() > 1 && (point - points.back()).Dot(points.back() - points[points.size() - 2]) < 0)
+      points.pop_back();
+    points.push_back(point);
+  }
+  return PolyLine(points);
+}
+
 // The points between flanks and edges. A closed path may start anywhere.
 std::vector<Point> FindEdgePoints(PolyLine centers, const Point& reference, bool isCounterClockwise) {
   StartAt(reference, centers);
@@ -116,46 +128,17 @@ krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, cons
     throw misc::krException(0, L"New blend finish only supports steep first or steep last sequencing.");
 }
 
-// Layers move on until their cut lies beyond the reference line by the overlap, or until no cut is left.
-double krNewBlendFinishCreator::FindOffsetOnHub() const {
-  const Params& blend = Helper::GetBlendFinishParams(params_);
-  const cadcam::kr3dDistCalcPolyLineOpt line(input_.referenceOnHub);
-  const auto isReached = [&](double offset) {
-    return GetLongestCutClearance(input_.getCut(offset), *input_.finder, input_.toolRadius, line, false) >=
-           blend.GetHubOverlap();
-  };
-  double before = 0, offset = 0;
-  while (!isReached(offset)) {
-    before = offset;
-    offset -= blend.GetStepover();
-  }
-  while (std::abs(offset - before) > 0.1 * params_.GetCutTolerance()) {
-    const double middle = (before + offset) / 2;
-    (isReached(middle) ? offset : before) = middle;
-  }
-  return offset;
-}
-
-// The ball touches the blade where the larger one did, or higher by the overlap.
-PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
-  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
-  if (!input_.referenceOnBlade.cut)
-    throw misc::krException(0, L"The reference tool of the blend finish does not reach the blade");
-  PolyLine centers;
-  for (const auto& position : *input_.referenceOnBlade.cut) {
-    if (!position->HasSphereTriangle()) continue;
-    const Point contact = input_.finder->GetBladeContactPoint(*position), up = position->GetHubDir();
-    const Point away = (position->GetSphereCenter() - contact).Normalized();
-    centers.AddPoint(contact + away * input_.ballRadius + (up - away * up.Dot(away)) * overlap);
-  }
-  return CreateBoundaryCurve(centers, input_.referenceOnBlade);
-}
-
 // Counter-clockwise, from the trailing edge or from the point farthest from there.
 PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(PolyLine curve, const krLongestCut& cut) const {
   if (curve.GetPoints().size() < 3) throw krcadcamException(2230);
   if (cut.slice->IsClockwise()) curve.Reverse();
-  StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
+  const auto startAtTrailingEdge = [&] {
+    StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
+  };
+  startAtTrailingEdge();
+  StartAt(curve.GetPoints()[curve.GetPoints().size() / 4], curve);  // on a flank
+  curve = RemoveFolds(curve);
+  startAtTrailingEdge();
   if (Helper::IsStartFromTrailingEdge(params_)) return curve;
   const Point start = curve.GetPoints().front();
   StartAt(*std::ranges::max_element(curve.GetPoints(), {},
@@ -164,25 +147,43 @@ PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(PolyLine curve, const krLo
   return curve;
 }
 
-void krNewBlendFinishCreator::ProjectOnHub(const cadcam::krTMesh<double>& mesh, PolyLine& curve) const {
-  const distTool::krDistToolMeshPoint hub({{0, &mesh}});
-  PolyLine projected;
-  for (const Point& point : curve.GetPoints()) {
+PolyLine krNewBlendFinishCreator::CreateCurveOnHub() const {
+  const distTool::krDistToolMeshPoint hub({{0, input_.hub.Get()}});
+  const PolyLine above =
+      GetHubContactCurve(input_.referenceOnHub, input_.referenceRadius - input_.toolRadius);
+  PolyLine centers;
+  for (const Point& point : above.GetPoints()) {
     const auto nearest = hub.FindClosest(point);
     if (!(nearest.distance > 0)) throw misc::krException(30636, L"Projection on hub failed");
-    projected.AddPoint(nearest.closest + (point - nearest.closest) * (input_.ballRadius / nearest.distance));
+    centers.AddPoint(nearest.closest + (point - nearest.closest) * (input_.ballRadius / nearest.distance));
   }
-  curve = projected;
+  return CreateBoundaryCurve(centers, input_.referenceOnHub);
+}
+
+// A fillet that the larger ball nearly fits into touches it anywhere. From a little higher the wall is nearer
+// than the fillet's foot.
+PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
+  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
+  PolyLine centers;
+  for (const auto& position : *input_.referenceOnBlade.cut) {
+    for (double rise = 0.1; rise < 1; rise += 0.1) {
+      const Point up = position->GetHubDir();
+      const Point center = position->GetSphereCenter() + up * (overlap + rise * input_.toolRadius);
+      const Point contact = input_.finder->FindNearestBladePoint(center).value();
+      const Point away = (center - contact).Normalized();
+      if (away.Dot(up) > std::sqrt(0.5)) continue;
+      centers.AddPoint(contact + away * input_.ballRadius);
+      break;
+    }
+  }
+  return CreateBoundaryCurve(centers, input_.referenceOnBlade);
 }
 
 std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const Params& blend = Helper::GetBlendFinishParams(params_);
-  const PolyLine onBlade = CreateCurveOnBlade();
-  const double hubOffset = FindOffsetOnHub();
-  const krLongestCut cutOnHub = input_.getCut(hubOffset);
-  PolyLine onHub = CreateBoundaryCurve(GetLongestCutCurve(cutOnHub), cutOnHub);
-  const meshtools::krMeshPointer hub = input_.getHub(hubOffset);
-  ProjectOnHub(*hub, onHub);
+  if (!input_.referenceOnHub.cut || !input_.referenceOnBlade.cut)
+    throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
+  const PolyLine onHub = CreateCurveOnHub(), onBlade = CreateCurveOnBlade();
 
   const Point reference = onHub.GetPoints().front();
   const int edge = Helper::GetStartPoint(params_);
@@ -190,7 +191,7 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
   if (!isCounterClockwise) std::ranges::reverse(partners);
   meshtools::krMeshes surfaces = input_.surfaces;
-  surfaces.push_back(hub);
+  surfaces.push_back(input_.hub);
   const krGeodesicInterface::Paths found = [&] {
     try {
       return krGeodesicInterface(surfaces, input_.ballRadius)

@@ -1,9 +1,6 @@
 // Finishes the corner between a blade and the hub with cuts that lie side by side on the surfaces.
 #pragma once
 
-#include <functional>
-
-#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krcontour.h"
 #include "meshtools/krmeshes.h"
@@ -18,17 +15,14 @@ class krNewBlendFinishCreator {
   using PolyLine = cadcam::kr3dPolyLine<double>;
 
   struct Input {
-    // The longest cut of a layer that is moved up the blade (positive) or away from it, always at one blade.
-    // Empty where no cut is left.
-    std::function<krLongestCut(double offset)> getCut;
-    PolyLine referenceOnHub;        // where the tool that cut before touched the hub
-    krLongestCut referenceOnBlade;  // its way round the blade, in the corner
+    // Where the tool that cut before ran round one blade: next to it on the hub, and next to the hub on it.
+    krLongestCut referenceOnHub, referenceOnBlade;
+    double referenceRadius = 0;
     misc::krAutoPointer<krContactAndNormalFinder> finder;
     misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
     misc::krAutoPointer<krContour> hubContour;
     meshtools::krMeshes surfaces;  // of the blades
-    // Runs on under the whole way round the blade at this offset.
-    std::function<meshtools::krMeshPointer(double offset)> getHub;
+    meshtools::krMeshPointer hub;  // runs on under the whole way round the blade
     double toolRadius = 0;
     double ballRadius = 0;  // how far the centre keeps from the surfaces
   };
@@ -43,10 +37,10 @@ class krNewBlendFinishCreator {
   static void SetBlendHeights(const kr5axParams& params, krMultiLayerRotConfSpace::Layers& layers);
 
  private:
-  double FindOffsetOnHub() const;
+  // The ball lies inside the larger one, and touches the same place.
+  PolyLine CreateCurveOnHub() const;
   PolyLine CreateCurveOnBlade() const;
   PolyLine CreateBoundaryCurve(PolyLine curve, const krLongestCut& cut) const;  // of points along the cut
-  void ProjectOnHub(const cadcam::krTMesh<double>& mesh, PolyLine& curve) const;
 
   const kr5axParams& params_;
   Input input_;

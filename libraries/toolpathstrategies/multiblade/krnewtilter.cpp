@@ -295,7 +295,10 @@ class CutTilting {
       }
       slice_.SetIncomplete(true);
       auto next = position;
-      while (next != piece->end() && infos_[*next].noFreeDirection) infos_.Remove(*next++);
+      while (next != piece->end() && infos_[*next].noFreeDirection) {
+        infos_.Remove(*next);
+        if (++next != piece->end()) LookForFreeDirection(*next);
+      }
       if (next != piece->end()) infos_[*next].splitBefore = false;
       if (piece->IsClosed()) {
         OpenLoop(*piece, position, next);
@@ -321,11 +324,28 @@ class CutTilting {
     while (!piece.empty() && isUnusable(piece.front())) {
       piece.isStartComplete = false;
       piece.pop_front();
+      if (!piece.empty()) LookForFreeDirection(piece.front());
     }
     while (!piece.empty() && isUnusable(piece.back())) {
       piece.isEndComplete = false;
       piece.pop_back();
+      if (!piece.empty()) LookForFreeDirection(piece.back());
     }
+  }
+
+  // For neighbours of positions that are taken out. Whole stretches go at once: else the rest of the cut
+  // would be tilted anew for each of their positions.
+  void LookForFreeDirection(const std::shared_ptr<krToolPosition>& position) {
+    krPositionTiltInfo& info = infos_[position];
+    if (info.noFreeDirection || info.keepDirection) return;
+    if (!info.mapComputed) {
+      info.hasMap = info.mapComputed = true;
+      info.clearance = run_.clearance;
+      info.rawMap = tilter_.ComputeRawMap(*position, info.clearance);
+    }
+    checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
+                               info);
+    info.noFreeDirection = info.rawMap.IsEmpty();
   }
 
   static void OpenLoop(krCut& piece, krCut::iterator first, krCut::iterator last) {

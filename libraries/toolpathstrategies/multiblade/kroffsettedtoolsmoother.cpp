@@ -91,8 +91,8 @@ krOffsettedToolSmoother::Records krOffsettedToolSmoother::MakeRecords(const krCu
       record.inner = record.outer = record.angle;
       breaks.push_back(record.way);
     } else if (!position->HasSphereTriangle()) {
-      record.inner = record.angle - options_.angleTolerance;
-      record.outer = record.angle + options_.angleTolerance;
+      record.inner = record.angle - options_.tolerance / record.radius;
+      record.outer = record.angle + options_.tolerance / record.radius;
     } else {
       record.inner = record.angle - record.GetSign() * options_.offset / record.radius;
       record.outer = free;

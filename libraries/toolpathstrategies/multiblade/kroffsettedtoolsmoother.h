@@ -14,11 +14,11 @@ namespace RotConfSpace {
 class krOffsettedToolSmoother : public krForEachSliceAndCut {
  public:
   struct Options {
-    double minStep = 0;         // cuts that could mostly move by less stay as they are
-    double angleTolerance = 0;  // for positions that touch nothing
-    double offset = 0;          // by which balls may cut deeper
-    double longestWave = 0;     // only shorter waves are taken out
-    double maxLift = 0;         // off the blades, for that
+    double minStep = 0;      // cuts that could mostly move by less stay as they are
+    double tolerance = 0;    // for positions that touch nothing
+    double offset = 0;       // by which balls may cut deeper
+    double longestWave = 0;  // only shorter waves are taken out
+    double maxLift = 0;      // off the blades, for that
   };
   krOffsettedToolSmoother(const misc::krAutoPointer<krToolPositionCreator>& creator,
                           const misc::krAutoPointer<krBallOnContourCollisionChecker>& checker,

@@ -126,16 +126,19 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, Lengths lengths) co
     return true;
   };
 
-  // Only where the ball is turned aside the steps are as short as asked for.
-  const double longStep = std::max(options_.stepLength, 0.1 * blades_->GetRadius());
+  // Where the ball is turned aside steps are as short as asked for. Elsewhere they may turn so far that the
+  // straight way between them stays that near to the arc.
+  const double shortest = options_.stepLength;
+  const double longStep = std::max(shortest, 0.1 * blades_->GetRadius());
+  const double longTurn = std::sqrt(8 * shortest / last.GetR());
   const int stepCount = std::max(1, static_cast<int>(total / longStep));
   for (int i = 0; i < stepCount; ++i) {
     const double from = total * i / stepCount, to = total * (i + 1) / stepCount;
-    const double t = last.GetT() + (isRising ? to : -to);
-    const bool isFree = getContact(to).angle == angles.Evaluate(t) + turned;
-    const int parts = isFree || !(options_.stepLength > 0)
-                          ? 1
-                          : static_cast<int>(std::ceil((to - from) / options_.stepLength));
+    const double angle = angles.Evaluate(last.GetT() + (isRising ? to : -to));
+    const double turn = std::abs(angle - angles.Evaluate(last.GetT() + (isRising ? from : -from)));
+    const bool isFree = getContact(to).angle == angle + turned;
+    const double share = isFree ? turn / longTurn : (to - from) / shortest;
+    const int parts = shortest > 0 ? std::max(1, static_cast<int>(std::ceil(share))) : 1;
     for (int k = 1; k <= parts; ++k) {
       if (!extendTo(from + (to - from) * k / parts)) return;
     }

@@ -17,7 +17,7 @@ class krSliceExtender : public krForEachSlice {
   };
   struct Options {
     Lengths atLeadingEdge, atTrailingEdge;
-    double stepLength = 0;        // between positions where the ball is turned aside
+    double stepLength = 0;  // between positions where the ball is turned aside; else how far ways may cut in
     double samplingDistance = 0;  // back from the end, for the cut's direction there
     // Reaches at least as far as these t, and as slices did before they were trimmed.
     std::optional<std::pair<double, double>> reach;

@@ -1,7 +1,7 @@
 #include "toolpathstrategies/multiblade/layercurves.h"
 
 #include <algorithm>
-#include <cmath>
+#include <ranges>
 
 namespace RotConfSpace {
 
@@ -49,7 +49,10 @@ krLongestCut FindNearestCut(const std::vector<krLongestCut>& cuts, const krLonge
 krLongestCut FindLongestCut(krImpellerLayer& layer, const krLongestCut& nearTo) {
   const std::vector<krLongestCut> cuts = FindLongestCuts(layer);
   if (cuts.empty() || nearTo.cut) return FindNearestCut(cuts, nearTo);
-  return *std::ranges::max_element(cuts, {}, [](const krLongestCut& cut) { return cut.cut->GetLength(); });
+  const auto getLength = [](const krLongestCut& cut) { return cut.cut->GetLength(); };
+  // Rounding mustn't choose between blades that are alike.
+  const double enough = 0.999 * std::ranges::max(cuts | std::views::transform(getLength));
+  return *std::ranges::find_if(cuts, [&](const krLongestCut& cut) { return getLength(cut) >= enough; });
 }
 
 std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer) {
@@ -83,30 +86,6 @@ PolyLine GetHubContactCurve(const krLongestCut& longest, double ballRadius) {
   for (const auto& position : *longest.cut)
     AddPoint(curve, position->GetSphereCenter() - position->GetHubDir() * ballRadius);
   return curve;
-}
-
-double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNormalFinder& finder,
-                              double ballRadius, const cadcam::kr3dDistCalcPolyLineOpt& line,
-                              bool isOnBlade) {
-  double smallest = 1e308;
-  if (!longest.cut) return smallest;
-  for (const auto& position : *longest.cut) {
-    if (!position->HasSphereTriangle()) continue;
-    const Point center = position->GetSphereCenter();
-    const Point onHub = center - position->GetHubDir() * ballRadius;
-    const Point onBlade = finder.GetBladeContactPoint(*position);
-    const auto nearest = line.Calculate(isOnBlade ? onBlade : onHub);
-    // Beyond the line means up the blade, or away from it. Near the foot of a fillet the ball stands on it.
-    const Point up = position->GetHubDir(), away = center - onBlade;
-    const Point beyond = isOnBlade ? up : away - up * up.Dot(away);
-    const Point way = (isOnBlade ? onBlade : onHub) - nearest.closest;
-    const double cosine = beyond.Dot(way) / std::max(beyond.Length() * way.Length(), 1e-300);
-    // Near the ends of a blade the line may lie beside the cut. Where a blade is low both balls touch its top.
-    const bool isSame = nearest.distance < 1e-6 * ballRadius;
-    if (isOnBlade && (isSame || std::abs(cosine) < std::sqrt(0.5))) continue;
-    smallest = std::min(smallest, cosine > 0 ? nearest.distance : -nearest.distance);
-  }
-  return smallest;
 }
 
 void StartClosedPolylineAtLowestT(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,

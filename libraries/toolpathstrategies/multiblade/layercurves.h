@@ -1,7 +1,6 @@
 // Curves along the longest cut of a layer.
 #pragma once
 
-#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/impeller/krcontactandnormalfinder.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 
@@ -33,11 +32,6 @@ cadcam::kr3dPolyLine<double> GetBladeContactCurve(const krLongestCut& longest,
                                                   const krContactAndNormalFinder& finder);
 // The points of the ball that are the nearest to the hub.
 cadcam::kr3dPolyLine<double> GetHubContactCurve(const krLongestCut& longest, double ballRadius);
-
-// How far a cut lies beyond a line where a larger ball touched the blade, or the hub: the smallest distance
-// of its own contacts, negative where they lie on the corner's side of the line. 1e308 without contacts.
-double GetLongestCutClearance(const krLongestCut& longest, const krContactAndNormalFinder& finder,
-                              double ballRadius, const cadcam::kr3dDistCalcPolyLineOpt& line, bool isOnBlade);
 
 // Makes the point with the lowest t on the contour the first and the last one. Points that are no closed
 // curve become one.

@@ -49,16 +49,17 @@ struct Ring {
 };
 
 Ring FindRing(const krBlades& blades, double t) {
+  // All gaps of a whole wheel are the same but for rounding, which doesn't count. Nor does it where a blade
+  // stands at 0.
+  constexpr double kSameGap = 1e-4;
   std::multimap<double, std::shared_ptr<krBlade>> byAngle;
   for (const auto& blade : blades) {
     if (const auto angle = FindAngleAt(*blade, t))
-      byAngle.emplace(mathdef::PositiveModulo(*angle, kTurn), blade);
+      byAngle.emplace(mathdef::PositiveModulo(*angle + kSameGap, kTurn), blade);
   }
   Ring ring;
   if (byAngle.empty()) return ring;
 
-  // All gaps of a whole wheel are the same but for rounding, which doesn't count.
-  constexpr double kSameGap = 1e-4;
   auto first = byAngle.begin();
   double widest = 0, second = 0;
   for (auto blade = byAngle.begin(), before = std::prev(byAngle.end()); blade != byAngle.end();

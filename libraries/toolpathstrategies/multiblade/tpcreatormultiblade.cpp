@@ -1,11 +1,14 @@
 #include "toolpathstrategies/multiblade/tpcreatormultiblade.h"
 
+#include <algorithm>
+
 #include "mathdef/krangles.h"
 #include "platform/tpengine/job/kr5axgeoset.h"
 #include "platform/tpengine/link/krcartesianlinker.h"
 #include "platform/tpengine/params/kr5axparamshelper.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
@@ -107,16 +110,24 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
 void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const auto progress =
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
-  const auto meshes = RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
+  const kr5axImpellerGeos& geometry = arguments_.geoSet.ImpellerGeos;
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
+  const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
-  // Cuts touch the surfaces. The shroud only says how high the blades are: tools reach through it.
-  kr5axImpellerGeos surfaces = arguments_.geoSet.ImpellerGeos;
-  surfaces.ShroudSurfaces = {};
-  collisions.AddMeshes(RotConfSpace::GetImpellerMeshes(surfaces, params_), -params_.GetCutTolerance());
-  const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
+  const auto keepOff = [&](const kr5axMeshes& surfaces, double distance) {
+    if (surfaces)
+      collisions.AddMeshes({surfaces->begin(), surfaces->end()}, distance - params_.GetCutTolerance());
+  };
+  // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
+  keepOff(geometry.BladeSurfaces, offsets.GetBladeOffset());
+  keepOff(geometry.FilletSurfaces, std::min(offsets.GetBladeOffset(), offsets.GetHubOffset()));
+  keepOff(geometry.HubSurfaces, offsets.GetHubOffset());
+  if (offsets.GetGougeCheckFlg()) keepOff(geometry.CheckSurfaces, offsets.GetCheckSurfacesClearance());
+  if (offsets.GetGougeCheck2Flg()) keepOff(geometry.Check2Surfaces, offsets.GetCheck2SurfacesClearance());
+  const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(geometry, params_),
+                                  tool_.GetDiameter() / 2);
   // The layer above was machined before.
-  const double materialHeight =
-      krImpellerParamsHelper::GetImpellerParams(params_).GetMachLayerDefParams().GetDistBetwLayers();
+  const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight).AddRealLinks(cuts);
   progress->SetFraction(1);
 }

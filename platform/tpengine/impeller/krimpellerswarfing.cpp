@@ -97,8 +97,11 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
 }  // namespace
 
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
-                                       const meshtools::krMeshes& driveSurfaces)
-    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {}
+                                       const meshtools::krMeshes& driveSurfaces, const Points& lowerRail,
+                                       const Points& upperRail)
+    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {
+  rails_ = FitRails(MoveBeside(lowerRail, upperRail));
+}
 
 // Of the flank, square to the blade, at a height above the tip.
 double krImpellerSwarfing::GetRadius(double height) const {
@@ -148,38 +151,65 @@ void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& rails) const {
 }
 
 // Down to the hub, or to what turns away from the blade's side above it. The tool comes from beside the lower
-// rail: within the blade nothing tells where its surface is.
-bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rails,
-                              cc::krStaticPos& tool) const {
+// rail: within the blade nothing tells where its surface is. What lifted it off the hub before does so again:
+// pushed aside a little, it would slide far down a steep fillet.
+bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool,
+                              double& lift) const {
   if (!dropper.Drop(tool)) return false;
   const Point side = (rails.upper - rails.lower).Normalized();
-  const auto isHeld = [&](double lift) {
-    const Point center = tool.point + tool.axis * (tool_.centerHeight + lift);
+  const auto isHeld = [&](double height) {
+    const Point center = tool.point + tool.axis * (tool_.centerHeight + height);
     const auto nearest = surfaces_.FindClosest(center);
     return GetRadius(tool_.centerHeight) - nearest.distance > params_.GetCutTolerance() / 4 &&
            IsBelow((center - nearest.closest).Normalized(), side);
   };
-  double lift = (rails.lower - tool.point).Dot(tool.axis) - tool_.centerHeight;
-  for (double step = tool_.radius / 8; lift > 0 && step > params_.GetCutTolerance() / 8;) {
-    if (isHeld(std::max(0.0, lift - step)))
+  double height = (rails.lower - tool.point).Dot(tool.axis) - tool_.centerHeight;
+  for (double step = tool_.radius / 8; height > lift && step > params_.GetCutTolerance() / 8;) {
+    if (isHeld(std::max(lift, height - step)))
       step /= 2;
     else
-      lift -= step;
+      height -= step;
   }
-  tool.point += tool.axis * std::max(0.0, lift);
+  lift = std::max(lift, height);
+  tool.point += tool.axis * lift;
   return true;
 }
 
-// How far the blade bends away from a flank that lies beside it at both ends, squared.
-double krImpellerSwarfing::MeasureMisfit(const Rails& ends) const {
+// Pairs the rails and leads them beside the blade, where the tool's axis goes.
+std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::MoveBeside(const Points& lower,
+                                                                      Points upper) const {
+  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
+  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
+  const std::vector<Rails> ways = FindWaysOut(rails);
+  LeaveFillets(rails);
+  for (size_t i = 0; i < rails.size(); ++i) {
+    auto& [lowerPlace, upperPlace] = rails[i];
+    const double height = cadcam::Distance(lowerPlace, upperPlace);
+    lowerPlace += ways[i].lower * GetRadius(0);
+    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
+    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
+    upperPlace += ways[i].upper * GetRadius(height);
+  }
+  return rails;
+}
+
+Point krImpellerSwarfing::FindWayOut(const Point& place) const {
+  return place - surfaces_.FindClosest(place).closest;
+}
+
+// How far the blade bends away from a flank that lies beside it at both ends, squared. The way out at the
+// lower end is known.
+double krImpellerSwarfing::MeasureMisfit(const Rails& ends, const Point& lowerOut) const {
   const Point way = ends.upper - ends.lower;
-  const auto getGap = [&](double share) {
-    return surfaces_.GetDistance(ends.lower + way * share) - GetRadius(way.Length() * share);
-  };
-  const double first = getGap(0), last = getGap(1);
+  const auto getWayOut = [&](double share) { return FindWayOut(ends.lower + way * share); };
+  const Point upperOut = getWayOut(1);
+  const double first = lowerOut.Length() - GetRadius(0), last = upperOut.Length() - GetRadius(way.Length());
   double misfit = 0;
   for (const double share : {0.25, 0.5, 0.75}) {
-    const double gap = getGap(share) - (first * (1 - share) + last * share);
+    // A small tool would also fit into a thick blade.
+    const Point out = getWayOut(share);
+    const double distance = std::copysign(out.Length(), out.Dot(lowerOut * (1 - share) + upperOut * share));
+    const double gap = distance - GetRadius(way.Length() * share) - (first * (1 - share) + last * share);
     misfit += gap * gap;
   }
   return misfit;
@@ -217,15 +247,15 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::v
     int before = 0;
   };
   std::vector<std::array<Choice, kChoices>> choices(count + 1);
-  for (double shift = length / 200; shift > tool_.radius / 100; shift /= kReach) {
+  for (double shift = length / 200; shift > tool_.radius / 50; shift /= kReach) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
+      const Point place = lower.Evaluate(i * step), out = FindWayOut(place);
       for (int k = 0; k < kChoices; ++k) {
         Choice& choice = choices[i][k];
         choice.place = places[i] + (k - kReach) * shift;
         if (!isClosed) choice.place = i == 0 || i == count ? i * step : std::clamp(choice.place, 0.0, length);
         const double skew = choice.place - i * step;
-        choice.misfit =
-            MeasureMisfit({lower.Evaluate(i * step), getUpper(choice.place)}) + kSkew * skew * skew;
+        choice.misfit = MeasureMisfit({place, getUpper(choice.place)}, out) + kSkew * skew * skew;
       }
     });
     // The second time it's known where a way round the blade ends, and thus where it begins.
@@ -274,24 +304,35 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
             height,
             std::clamp((nearest.closest - tool.point).Dot(tool.axis), tool_.centerHeight, top)};
   };
-  const int steps = 1 + static_cast<int>(2 * (top - tool_.centerHeight) / tool_.radius);
-  const double length = (top - tool_.centerHeight) / steps;
+  // One sample lies where the blade ends: its corner is easily missed.
+  constexpr int kMostSamples = 12;
+  const double edge = std::clamp(position.reach, tool_.centerHeight, top);
+  const double spacing = std::max(tool_.radius / 2, (edge - tool_.centerHeight) / kMostSamples);
+  const int below = static_cast<int>(std::ceil((edge - tool_.centerHeight) / spacing));
+  std::vector<double> heights;
+  for (int i = 0; i < below; ++i) heights.push_back(std::lerp(tool_.centerHeight, edge, i / double(below)));
+  for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
   std::vector<Sample> samples;
-  for (int i = 0; i <= steps; ++i) {
-    Sample sample = measure(tool_.centerHeight + length * i);
+  for (const double height : heights) {
+    Sample sample = measure(height);
     // The flank cuts deepest where it lies beside what it touches.
-    if (std::abs(sample.contactHeight - sample.height) > length / 4) {
+    if (std::abs(sample.contactHeight - sample.height) > spacing / 4) {
       const Sample beside = measure(sample.contactHeight);
       if (beside.depth > sample.depth) sample = beside;
     }
     samples.push_back(sample);
   }
   Gouge deepest;
-  for (int i = 0; i <= steps; ++i) {
+  for (size_t i = 0; i < samples.size(); ++i) {
     Sample peak = samples[i];
-    if (peak.depth < samples[std::max(i - 1, 0)].depth || peak.depth < samples[std::min(i + 1, steps)].depth)
-      continue;
-    for (double step = length / 2; step > tool_.radius / 50; step /= 2) {
+    const double before = samples[i == 0 ? 0 : i - 1].depth;
+    const double after = samples[std::min(i + 1, samples.size() - 1)].depth;
+    if (peak.depth < before || peak.depth < after) continue;
+    // Along a straight side, which is touched beside the sample, there is nothing to find between samples.
+    const double aside = peak.contactHeight - peak.height;
+    const bool isSharp = std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) >
+                         params_.GetCutTolerance() / 4;
+    for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
       for (const double height : {peak.height - step, peak.height + step}) {
         const Sample other = measure(std::clamp(height, tool_.centerHeight, top));
         if (other.depth > peak.depth) peak = other;
@@ -309,6 +350,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   constexpr int kMostRounds = 30, kFits = 3;
   const double height = cadcam::Distance(rails.lower, rails.upper);
   Place place{rails, rails.lower, rails.upper, {}};
+  double lift = 0;
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
     const double length = way.Length();
@@ -316,7 +358,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     cc::krStaticPos& tool = place.position.tool;
     tool.axis = way / length;
     tool.point = place.lower - tool.axis * tool_.centerHeight;
-    if (!Drop(dropper, rails, tool)) return {};
+    if (!Drop(dropper, rails, tool, lift)) return {};
     place.position.reach = (place.upper - tool.point).Dot(tool.axis);
     if (std::abs(place.position.reach) > 2 * (height + tool_.radius)) return {};  // the hub isn't below
     if (i < kFits) {
@@ -324,6 +366,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
       const double middle = ((rails.lower + rails.upper) / 2 - tool.point).Dot(tool.axis);
       place.lower = MoveToTouch(tool, std::min(tool_.centerHeight, middle));
       place.upper = MoveToTouch(tool, place.position.reach);
+      lift = 0;
       continue;
     }
     const Gouge gouge = FindDeepestGouge(place.position);
@@ -353,10 +396,13 @@ bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPa
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  const krSwarfPathPoint middle = GetBetween(from.position, to.position, 0.5);
-  cc::krStaticPos onHub = middle.tool;
-  const bool isFree = IsWayFree(from.position, to.position) && dropper.Drop(onHub) &&
-                      (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
+  const auto canGo = [&](const krSwarfPathPoint& start, const krSwarfPathPoint& end) {
+    const krSwarfPathPoint middle = GetBetween(start, end, 0.5);
+    cc::krStaticPos onHub = middle.tool;
+    return IsWayFree(start, end) && dropper.Drop(onHub) &&
+           (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
+  };
+  bool isFree = canGo(from.position, to.position);
   if (!isFree && depth < kMostHalvings) {
     if (const auto between = PlaceTool(
             {(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2}, dropper)) {
@@ -364,6 +410,15 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
       AddPlaces(*between, to, dropper, depth + 1, section);
       return;
     }
+  }
+  if (!isFree) {
+    // Where a fillet suddenly holds the tool higher, it rises first or sinks last.
+    const double rise = (to.position.tool.point - from.position.tool.point).Dot(to.position.tool.axis);
+    krSwarfPathPoint above = rise > 0 ? from.position : to.position;
+    above.tool.point += above.tool.axis * std::abs(rise);
+    above.reach -= std::abs(rise);
+    isFree = canGo(from.position, above) && canGo(above, to.position);
+    if (isFree) section.push_back(above);
   }
   section.push_back(to.position);
   section.back().isAfterGap = !isFree;
@@ -377,7 +432,8 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
   const Rails beside{center, center + end.tool.axis};
   const auto isPlaced = [&](krSwarfPathPoint& position) {
     constexpr int kMostRounds = 10;
-    for (int i = 0; i < kMostRounds && Drop(dropper, beside, position.tool); ++i) {
+    double lift = 0;
+    for (int i = 0; i < kMostRounds && Drop(dropper, beside, position.tool, lift); ++i) {
       const Gouge gouge = FindDeepestGouge(position);
       if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
       position.tool.point += gouge.way * gouge.depth;
@@ -421,7 +477,7 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   const Point endWay = findWay(end.tool.point, section.rbegin(), section.rend());
   if (startWay == Point()) return;
   const Point place = start.tool.point + start.tool.axis * tool_.centerHeight;
-  const Point away = place - surfaces_.FindClosest(place).closest;
+  const Point away = FindWayOut(place);
   startWay =
       (startWay * std::cos(params_.GetExtendAngle()) + away.Normalized() * std::sin(params_.GetExtendAngle()))
           .Normalized();
@@ -435,24 +491,10 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   section.front().isAfterGap = true;
 }
 
-krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(Points lower, Points upper,
-                                                                  const krBullNoseDropper& dropper) const {
-  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
-  const std::vector<Rails> ways = FindWaysOut(rails);
-  LeaveFillets(rails);
-  for (size_t i = 0; i < rails.size(); ++i) {
-    auto& [lowerPlace, upperPlace] = rails[i];
-    const double height = cadcam::Distance(lowerPlace, upperPlace);
-    lowerPlace += ways[i].lower * GetRadius(0);
-    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
-    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
-    upperPlace += ways[i].upper * GetRadius(height);
-  }
-  rails = FitRails(rails);
-  std::vector<std::optional<Place>> places(rails.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()),
-                      [&](int32_t i) { places[i] = PlaceTool(rails[i], dropper); });
+krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
+  std::vector<std::optional<Place>> places(rails_.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
+                      [&](int32_t i) { places[i] = PlaceTool(rails_[i], dropper); });
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
     if (!places[i]) continue;

@@ -31,15 +31,15 @@ class krImpellerSwarfing {
     Point lower, upper;
   };
 
-  // The tool leaves what shall remain on the blade. Its way runs on straight at both ends by the lengths of
-  // the extensions, at the start turned away from the blade by their angle.
+  // The rails run round the foot and the top of the blade. The tool follows the lower one and leaves what
+  // shall remain on the blade. Its way runs on straight at both ends by the lengths of the extensions, at the
+  // start turned away from the blade by their angle.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
-                     const meshtools::krMeshes& driveSurfaces);
+                     const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
+                     const std::vector<Point>& upperRail);
 
-  // Along rails round the foot and the top of the blade, and down to what the dropper knows; the way of the
-  // lower rail. Empty when the tool gets nowhere.
-  Section CalculateToolpath(std::vector<Point> lowerRail, std::vector<Point> upperRail,
-                            const krBullNoseDropper& dropper) const;
+  // Down to what the dropper knows. Empty when the tool gets nowhere.
+  Section CalculateToolpath(const krBullNoseDropper& dropper) const;
 
  private:
   // Two points of the tool's axis, beside the rails.
@@ -60,9 +60,11 @@ class krImpellerSwarfing {
   double GetRadius(double height) const;
   bool IsBelow(const Point& normal, const Point& side) const;
   void LeaveFillets(std::vector<Rails>& rails) const;
-  bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool) const;
+  bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool, double& lift) const;
   Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
-  double MeasureMisfit(const Rails& ends) const;
+  std::vector<Rails> MoveBeside(const std::vector<Point>& lower, std::vector<Point> upper) const;
+  Point FindWayOut(const Point& place) const;
+  double MeasureMisfit(const Rails& ends, const Point& lowerOut) const;
   std::vector<Rails> FitRails(const std::vector<Rails>& rails) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
@@ -73,4 +75,5 @@ class krImpellerSwarfing {
   krSwarfTool tool_;
   krSwarfParams params_;
   distTool::krDistToolMeshPoint surfaces_;
+  std::vector<Rails> rails_;  // beside the blade, as they fit it best
 };

@@ -108,6 +108,32 @@ TEST(DirectionMap, LosesWhatLiesInTheCap) {
   }
 }
 
+// Obstacles leave the same of a region whether the map begins with it or with all directions.
+TEST(DirectionMap, BeginsWithARegion) {
+  const krSectorTable table(180);
+  std::mt19937 random(7);
+  std::normal_distribution<double> normal;
+  const auto subtract = [&](krDirectionMap& map, const std::vector<std::pair<Point, double>>& caps) {
+    for (const auto& [axis, angle] : caps) map.SubtractCap(axis, angle);
+    return map.ToSweepPolySet(0, table.GetStep() / 2);
+  };
+  int leftCount = 0;
+  for (int i = 0; i < 100; ++i) {
+    std::vector<std::pair<Point, double>> first, second;
+    for (auto* caps : {&first, &second}) {
+      for (int j = 0; j < 8; ++j)
+        caps->push_back({{normal(random), normal(random), normal(random)}, std::abs(normal(random)) / 2});
+    }
+    krDirectionMap map(table), all(table);
+    const krSweepPolySet region = subtract(map, first);
+    krDirectionMap part(table, region);
+    const krSweepPolySet left = Intersect(region, subtract(part, second));
+    ASSERT_EQ(left, Intersect(region, subtract(all, second)));
+    leftCount += !left.IsEmpty();
+  }
+  EXPECT_GT(leftCount, 50);
+}
+
 TEST(TiltRotaryMapCreator, FreeDirectionsKeepTheWholeToolClear) {
   const krVirtualRotator rotator({0.3, 0.2, 1});
   std::vector<Point> points = MakeWalls(2), turned;

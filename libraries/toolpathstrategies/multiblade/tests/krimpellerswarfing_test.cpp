@@ -28,11 +28,19 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     double twist, taper, offset, lift;
     bool isUpperReversed;
     double lean = 0, radius = 3;
-  } cases[] = {{1.1, 0, 0, 0, false}, {0.5, 4, 0.3, 0, true},           {-1, 0, 0, 5, false},
-               {0.4, 8, 0, 0, false}, {0.72, 0, 0, 0, false, 0.1, 5.4}, {-0.18, 0, 0, 0, false, -0.17, 6.4}};
+    double thickness = 2.4, from = 1.8, to = 85.5;
+  } cases[] = {{1.1, 0, 0, 0, false},
+               {0.5, 4, 0.3, 0, true},
+               {-1, 0, 0, 5, false},
+               {0.4, 8, 0, 0, false},
+               {0.72, 0, 0, 0, false, 0.1, 5.4},
+               {-0.18, 0, 0, 0, false, -0.17, 6.4},
+               // The blade's top corner cuts deepest.
+               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77},
+               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const Wheel wheel{.twist = c.twist, .lean = c.lean};
+    const Wheel wheel{.thickness = c.thickness, .twist = c.twist, .from = c.from, .to = c.to, .lean = c.lean};
     const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
     const auto hub =
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
@@ -41,15 +49,15 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     krSwarfParams params;
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
-    const auto section =
-        krImpellerSwarfing(tool, params, blade)
-            .CalculateToolpath(MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, c.isUpperReversed), dropper);
+    const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
+                                            MakeRail(wheel, 1, c.isUpperReversed))
+                             .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     const auto contour = hub->GetContour(1e-3);
     double worst = 0;
     for (size_t i = 1; i < section.size(); ++i) {
-      if (section[i].isAfterGap) continue;
+      EXPECT_FALSE(section[i].isAfterGap) << i;
       // Also on the way to the next position.
       for (int step = 1; step <= 8; ++step) {
         const double share = step / 8.0;
@@ -79,33 +87,50 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
   }
 }
 
-// Where a ball is smaller than the fillet, it can't reach both the hub and the blade.
-TEST(ImpellerSwarfing, TheToolStandsOnLargeFillets) {
-  constexpr double kRadius = 2, kTolerance = 0.01;
+TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
+  constexpr double kTolerance = 0.01;
+  const struct {
+    const char* name;
+    Wheel wheel;
+    double radius;
+    bool isFlat = false;
+  } cases[] = {
+      {"standing on a fillet larger than the ball", {.twist = 0.5, .from = 15, .fillet = 4}, 2},
+      {"flat, on a fillet",
+       {.thickness = 3.5, .twist = -1.08, .from = 14, .to = 65, .fillet = 0.6, .lean = -0.01},
+       3.2,
+       true},
+      {"small enough to fit into the blade",
+       {.thickness = 4.2, .twist = -0.46, .from = 11, .to = 78, .lean = -0.09},
+       1.1},
+  };
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
-  const Wheel wheel{.twist = 0.5, .from = 15, .fillet = 4};
-  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
-  const auto hub =
-      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, kTolerance);
-  std::vector<Point> lower, upper;
-  for (int place = 0; place <= Wheel::kPlaces; ++place) {
-    const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
-    lower.push_back(column.front());
-    upper.push_back(column.back());
-  }
-  krSwarfParams params;
-  params.SetCutTolerance(kTolerance);
-  const auto section =
-      krImpellerSwarfing({kRadius, kRadius}, params, blade).CalculateToolpath(lower, upper, dropper);
-  ASSERT_GT(section.size(), 100);
-  const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
-  for (const auto& position : section) {
-    EXPECT_EQ(position.isAfterGap, &position == &section.front());
-    for (double height = kRadius; height < position.reach; height += 0.25) {
-      const double gap = distance.GetDistance(position.tool.point + position.tool.axis * height) - kRadius;
-      EXPECT_GT(gap, -kTolerance);
-      EXPECT_LT(gap, 1.3);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const meshtools::krMeshes blade = {c.wheel.MakeBlade(0)};
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(c.wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const double corner = c.isFlat ? 0 : c.radius;
+    const krBullNoseDropper dropper(space, hub, 2 * c.radius, corner, kTolerance);
+    std::vector<Point> lower, upper;
+    for (int place = 0; place <= Wheel::kPlaces; ++place) {
+      const std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
+      lower.push_back(column.front());
+      upper.push_back(column.back());
+    }
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    const auto section =
+        krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
+    ASSERT_GT(section.size(), 100);
+    const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+    for (const auto& position : section) {
+      EXPECT_EQ(position.isAfterGap, &position == &section.front());
+      for (double height = c.radius; height < position.reach; height += 0.25) {
+        const double gap = distance.GetDistance(position.tool.point + position.tool.axis * height) - c.radius;
+        EXPECT_GT(gap, -kTolerance);
+        EXPECT_LT(gap, 1.3);
+      }
     }
   }
 }
@@ -130,7 +155,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
     params.SetExtendAngle(angle);
-    return krImpellerSwarfing(tool, params, blade).CalculateToolpath(makeRail(-0.1), makeRail(1), dropper);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1)).CalculateToolpath(dropper);
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {

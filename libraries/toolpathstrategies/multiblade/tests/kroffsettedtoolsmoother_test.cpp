@@ -43,8 +43,8 @@ TEST(OffsettedToolSmoother, BallsKeepOffTheWallThatTheyTouch) {
     }
     krOffsettedToolSmoother(
         channel.creator, wall,
-        {.minStep = kTolerance / 4, .angleTolerance = kTolerance / 2, .longestWave = 20, .maxLift = 1})(slice,
-                                                                                                        cut);
+        {.minStep = kTolerance / 4, .tolerance = kTolerance / 2, .longestWave = 20, .maxLift = 1})(slice,
+                                                                                                   cut);
     double lowest = 1, highest = 0;
     for (const auto& position : cut) {
       EXPECT_FALSE(wall->Check(position->GetSphereCenter(), -kTolerance)) << position->GetT();

@@ -80,6 +80,22 @@ TEST_F(SliceExtender, LengthsAreMadeGoodForWhatWasTrimmed) {
   EXPECT_NEAR(slice.front()->back()->GetT(), 130, 1e-7);
 }
 
+TEST_F(SliceExtender, SteepEndsKeepTheirHeightBetweenPositions) {
+  options.stepLength = 1e-4;
+  for (const auto& position : *slice.front()) {
+    position->SetAngleAroundPart(0.4 * (position->GetT() - 110));
+    creator->UpdateSphereCenter(*position);
+  }
+  Extend();
+  const krCut& cut = *slice.front();
+  for (auto next = std::next(cut.begin()); next != cut.end(); ++next) {
+    const Point a = (*std::prev(next))->GetSphereCenter(), b = (*next)->GetSphereCenter();
+    if ((*next)->GetT() > 110.001) {
+      EXPECT_GT(space->ToCylindrical((a + b) / 2).radius, 11 - 1.01e-4);
+    }
+  }
+}
+
 TEST_F(SliceExtender, IncompleteEndsStay) {
   slice.front()->isStartComplete = slice.front()->isEndComplete = false;
   Extend();

@@ -24,6 +24,7 @@ TEST(DoSortBladesByAngle, BeginsBehindTheWidestGap) {
                {{0.2, 3.3, 1.5, 4.8}, {3.3, 4.8, 0.2, 1.5}},
                // A whole wheel begins at 0, however its gaps are rounded.
                {{4.5887902, 0.4, 2.4943952}, {0.4, 2.4943952, 4.5887902}},
+               {{2.0943951, -1e-15, 4.1887902}, {-1e-15, 2.0943951, 4.1887902}},
                {{1}, {1}}};
   for (const auto& c : cases) {
     krBlades blades;

@@ -127,6 +127,19 @@ TEST(krAutoReverseContourFinder, BladesLieToTheRight) {
     for (const Point& p : blade->GetPoints())
       EXPECT_GT(found.profile.contour->GetSignedDistance(space, p), 0);
   }
+
+  // Triangles with corners of their own, whose feet reach below the hub.
+  cadcam::krTMesh<double>::Points corners;
+  cadcam::krTMesh<double>::Triangles triangles;
+  for (uint32_t i = 0; i < 4000; ++i) {
+    const double z = 5 + 0.01 * i;
+    corners.insert(corners.end(), {{45, 0, z}, {80, 0, z}, {80, 0, z + 0.01}});
+    triangles.emplace_back(3 * i, 3 * i + 1, 3 * i + 2, Point(0, -1, 0));
+  }
+  const meshtools::krMeshPointer blade(new cadcam::krTMesh<double>(std::move(corners), std::move(triangles),
+                                                                   measures::krUnitsFactory::Metric));
+  EXPECT_FALSE(
+      krAutoReverseContourFinder::FindContourAutoReverse({hub}, {blade}, {}, {0, 0, 1}, false).isReversed);
 }
 
 TEST(krAutoReverseContourFinder, SpecksInTheHubCountForLittle) {

@@ -1,7 +1,7 @@
-#include "toolpathstrategies/multiblade/krpointdistvectools.h"
+#include "toolpathstrategies/multiblade/morphpolylines.h"
 
 #include <algorithm>
-#include <functional>
+#include <vector>
 
 namespace RotConfSpace {
 
@@ -9,8 +9,6 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 using PolyLine = cadcam::kr3dPolyLine<double>;
-using krPointDistVecTools::Curve;
-using krPointDistVecTools::PointAndDist;
 
 constexpr double kSamePoint = 1e-12;
 
@@ -19,40 +17,42 @@ void AddPoint(PolyLine& curve, const Point& point) {
     curve.AddPoint(point);
 }
 
-PointAndDist Interpolate(const PointAndDist& a, const PointAndDist& b, double share) {
-  return {a.point * (1 - share) + b.point * share, a.distance * (1 - share) + b.distance * share};
+Point Interpolate(const Point& a, const Point& b, double share) {
+  return a * (1 - share) + b * share;
 }
 
 // Goes along a curve, from point to point or to places between them.
 class Walker {
  public:
-  explicit Walker(const Curve& curve) : curve_(curve), current_(curve.front()) { SkipSamePoints(); }
+  explicit Walker(const std::vector<Point>& points) : points_(points), current_(points.front()) {
+    SkipSamePoints();
+  }
 
-  const PointAndDist& Get() const { return current_; }
-  bool IsAtEnd() const { return next_ == curve_.size(); }
-  const Point& GetNext() const { return curve_[next_].point; }
+  const Point& Get() const { return current_; }
+  bool IsAtEnd() const { return next_ == points_.size(); }
+  const Point& GetNext() const { return points_[next_]; }
   void Advance() {
-    current_ = curve_[next_++];
+    current_ = points_[next_++];
     SkipSamePoints();
   }
   void GoTowardsNext(double share) {
-    current_ = Interpolate(current_, curve_[next_], share);
+    current_ = Interpolate(current_, points_[next_], share);
     SkipSamePoints();
   }
 
  private:
   void SkipSamePoints() {
-    while (!IsAtEnd() && cadcam::Distance(GetNext(), current_.point) <= kSamePoint) ++next_;
+    while (!IsAtEnd() && cadcam::Distance(GetNext(), current_) <= kSamePoint) ++next_;
   }
 
-  const Curve& curve_;
-  PointAndDist current_;
+  const std::vector<Point>& points_;
+  Point current_;
   size_t next_ = 1;
 };
 
 // Takes the next point of the first walker, and moves the other one beside it if that lies ahead of it.
 void AdvanceBeside(Walker& first, Walker& other, const Point& way) {
-  const double level = way.Dot(first.GetNext()), from = way.Dot(other.Get().point);
+  const double level = way.Dot(first.GetNext()), from = way.Dot(other.Get());
   if (level > from) other.GoTowardsNext((level - from) / (way.Dot(other.GetNext()) - from));
   first.Advance();
 }
@@ -60,10 +60,9 @@ void AdvanceBeside(Walker& first, Walker& other, const Point& way) {
 void AdvanceTogether(Walker& a, Walker& b) {
   if (a.IsAtEnd()) return b.Advance();
   if (b.IsAtEnd()) return a.Advance();
-  const Point alongA = a.GetNext() - a.Get().point, alongB = b.GetNext() - b.Get().point;
+  const Point alongA = a.GetNext() - a.Get(), alongB = b.GetNext() - b.Get();
   if (alongA.Dot(alongB) <= kSamePoint) {
-    const bool isBNearer =
-        cadcam::Distance(a.Get().point, b.GetNext()) <= cadcam::Distance(a.GetNext(), b.Get().point);
+    const bool isBNearer = cadcam::Distance(a.Get(), b.GetNext()) <= cadcam::Distance(a.GetNext(), b.Get());
     return (isBNearer ? b : a).Advance();
   }
   const Point way = alongA.Normalized() + alongB.Normalized();
@@ -72,17 +71,6 @@ void AdvanceTogether(Walker& a, Walker& b) {
   } else {
     AdvanceBeside(a, b, way);
   }
-}
-
-void VisitPartners(const Curve& a, const Curve& b,
-                   const std::function<void(const Walker& atA, const Walker& atB)>& visit) {
-  if (a.empty() || b.empty()) return;
-  Walker atA(a), atB(b);
-  while (!atA.IsAtEnd() || !atB.IsAtEnd()) {
-    visit(atA, atB);
-    AdvanceTogether(atA, atB);
-  }
-  visit(atA, atB);
 }
 
 // Goes along a curve by shares of its length.
@@ -103,7 +91,7 @@ class LengthWalker {
     if (next_ == points_.size()) return points_.back();
     const double length = shares_[next_] - shares_[next_ - 1];
     const double part = length > 0 ? (share - shares_[next_ - 1]) / length : 0;
-    return points_[next_ - 1] * (1 - part) + points_[next_] * part;
+    return Interpolate(points_[next_ - 1], points_[next_], part);
   }
 
  private:
@@ -116,10 +104,10 @@ class LengthWalker {
 
 PolyLine MorphPolylines(const PolyLine& a, const PolyLine& b, double weight) {
   PolyLine result;
-  VisitPartners(krPointDistVecTools::CreatePointDistVector(a), krPointDistVecTools::CreatePointDistVector(b),
-                [&](const Walker& atA, const Walker& atB) {
-                  AddPoint(result, Interpolate(atA.Get(), atB.Get(), weight).point);
-                });
+  if (a.GetPoints().empty() || b.GetPoints().empty()) return result;
+  Walker atA(a.GetPoints()), atB(b.GetPoints());
+  const auto add = [&] { AddPoint(result, Interpolate(atA.Get(), atB.Get(), weight)); };
+  for (add(); !atA.IsAtEnd() || !atB.IsAtEnd(); add()) AdvanceTogether(atA, atB);
   return result;
 }
 
@@ -131,15 +119,8 @@ PolyLine MorphPolylinesByLength(const PolyLine& a, const PolyLine& b,
   std::vector<double> shares;
   std::ranges::merge(alongA.GetShares(), alongB.GetShares(), std::back_inserter(shares));
   for (const double share : shares) {
-    const double w = weight.Evaluate(share);
-    AddPoint(result, alongA.GoTo(share) * (1 - w) + alongB.GoTo(share) * w);
+    AddPoint(result, Interpolate(alongA.GoTo(share), alongB.GoTo(share), weight.Evaluate(share)));
   }
-  return result;
-}
-
-Curve krPointDistVecTools::CreatePointDistVector(const PolyLine& curve) {
-  Curve result;
-  for (const Point& point : curve.GetPoints()) result.push_back({point});
   return result;
 }
 

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/krpointdistvectools.h"
+#include "toolpathstrategies/multiblade/morphpolylines.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,6 @@
 namespace {
 
 using namespace RotConfSpace;
-using namespace RotConfSpace::krPointDistVecTools;
 using Point = cadcam::krTPoint3d<double>;
 using PolyLine = cadcam::kr3dPolyLine<double>;
 
