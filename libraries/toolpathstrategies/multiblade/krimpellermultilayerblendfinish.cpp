@@ -216,7 +216,6 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     info.givenBlade = blades[i];
     info.projectsOnHubOnly = true;
     layers[i] = CreateLayer(info);
-    layers[i]->place = static_cast<int>(i);
   };
   const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   layers.resize(blades.size());
