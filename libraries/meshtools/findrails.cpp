@@ -45,17 +45,18 @@ double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
   return high - low;
 }
 
-// One mesh may hold the top together with the flanks. The top of a leaning blade leans, too. Parts of its
-// edges can lie on the same contour, but are short.
+// The top may be one mesh with the flanks, or several of its own. That of a leaning blade leans, too. Parts
+// of the blade's edges can lie on the same contour, but are short.
 meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
                               const krContour& top, double distance) {
   const double length = GetLengthAlong(top, space, blade);
   meshtools::krMeshes kept;
   for (const auto& surface : blade) {
     meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
+    const bool isWhole = regions.size() == 1;
     const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
       return RemoveMeshesOnContourSurface({region}, space, top, distance, 60).empty() &&
-             GetLengthAlong(top, space, {region}) > length / 2;
+             (isWhole || GetLengthAlong(top, space, {region}) > length / 2);
     });
     if (removed == 0) {
       kept.push_back(surface);

@@ -117,9 +117,9 @@ TEST(krImpellerSilhouetteAnalyzer, FindsWhereBladesMeetHubAndTop) {
 TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
   const Wheel wheel;
   const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
-  const auto makeRows = [&](uint32_t first, uint32_t last) {
-    return MakeGrid(last - first + 1, 80, true, [&](uint32_t row, uint32_t column) {
-      const uint32_t i = first + row;
+  const auto makePatch = [&](uint32_t first, uint32_t last, uint32_t start, uint32_t columns) {
+    return MakeGrid(last - first + 1, columns, columns == 80, [&](uint32_t row, uint32_t number) {
+      const uint32_t i = first + row, column = (start + number) % 80;
       const double round = 2 * std::numbers::pi * std::min(column, 80 - column) / 80;
       const double s = 0.5 - 0.4 * std::cos(round);
       const double side = i > 11 ? 0 : column < 40 ? std::sin(round) : -std::sin(round);
@@ -128,13 +128,16 @@ TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
       return wheel.GetPoint(p, s + 3 * side / p.x);
     });
   };
+  const auto makeRows = [&](uint32_t first, uint32_t last) { return makePatch(first, last, 0, 80); };
   const auto find = [&](const krMeshes& blade) {
     return Analyzer::FindSwarfRails(blade, kSpace, *hub, *top, *krContour::FromPoints({wheel.hub(0.1)}),
                                     kTolerances);
   };
   const Analyzer::SwarfRails open = find({makeRows(0, 11)});
   ASSERT_EQ(open.upper.GetPoints().size(), 81);
-  for (const krMeshes& blade : {krMeshes{makeRows(0, 12)}, krMeshes{makeRows(0, 11), makeRows(11, 12)}}) {
+  for (const krMeshes& blade :
+       {krMeshes{makeRows(0, 12)}, krMeshes{makeRows(0, 11), makeRows(11, 12)},
+        krMeshes{makeRows(0, 11), makePatch(11, 12, 20, 41), makePatch(11, 12, 60, 41)}}) {
     const Analyzer::SwarfRails rails = find(blade);
     ASSERT_EQ(rails.surfaces.size(), 1);
     EXPECT_EQ(rails.surfaces[0]->GetNumberOfTriangles(), 2 * 11 * 80);

@@ -124,6 +124,30 @@ TEST(ImpellerBlend, LeavesNoRidges) {
   }
 }
 
+// The ball touches the hub beside the fillet, and goes up to where the reference tool touched the blade.
+TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
+  constexpr double kStock = 0.6;
+  const Wheel wheel{.bladeCount = 1, .twist = 0, .fillet = 5};
+  BlendJob job({"", L"", wheel});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(kStock);
+  const auto blade = wheel.MakeBlade(0);
+  const distTool::krDistToolMeshPoint toBlade({{0, blade.Get()}}), toHub({{0, job.hub.Get()}});
+  krShapeDepot::krCollisionsReport report;
+  double nearest = 1e308, lowest = 1e308, highest = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    if (position.isLink) continue;
+    const Point center = position.tip + position.axis * kBallRadius;
+    nearest = std::min(nearest, toBlade.GetDistance(center));
+    lowest = std::min(lowest, toHub.GetDistance(center));
+    highest = std::max(highest, Wheel::GetWayFromHub(center).first);
+  }
+  const double tolerance = job.GetMachParam().GetCutTolerance();
+  EXPECT_NEAR(nearest, kBallRadius + kStock, tolerance);
+  EXPECT_NEAR(lowest, kBallRadius, tolerance);
+  EXPECT_NEAR(highest, 6, 2.5);
+}
+
 // Beside an upright blade the reference tool touched the hub there, whatever is left on it.
 TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
   BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1, .twist = 0, .fillet = 4}});

@@ -39,6 +39,7 @@ double FindArcTangentParameter(const krCachedContour& profile, const krImpPrim& 
     }
     return middle;
   }
+  if (before) return 0;  // it begins and ends in the direction, but for rounding
   throw misc::krException(0, L"Paths on a layer can't be linked: a circle has no tangent in this direction");
 }
 

@@ -250,17 +250,17 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
   krTrimSlicesByShroud(*contours_->GetShroudContour()).Do(layer);
 }
 
-// Only a ball that touches hub and blades at once can tell.
+// Only a ball that touches hub and blades at once can tell. With more stock on one of them, their surfaces
+// don't run into each other in a fillet.
 void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
-  const double aboveStock =
-      info_.GetHubOffset() - impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
-  if (info_.givenBlade || std::abs(info_.GetBladeOffset() - aboveStock) > kSame ||
+  const double bladeOffset = GetBladeOffset() - info_.extraBladeOffset;
+  if (info_.givenBlade || std::abs(bladeOffset - info_.GetHubOffset()) > kSame ||
       std::abs(info_.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
   const double setBack = GetParams()->GetCutTolerance();
-  const double clearance = GetBladeOffset() - info_.extraBladeOffset - setBack;
+  const double clearance = bladeOffset - setBack;
   const double radius =
       krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace(), setBack)
           .FindFilletRadius(layer);

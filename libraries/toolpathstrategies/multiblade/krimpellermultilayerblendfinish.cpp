@@ -84,7 +84,8 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const Layer inCorner = CreateCornerLayer();
   const krLongestCut first = FindLongestCut(*inCorner);
   MeasureOneBlade(first);
-  const double hubOffset = impellerParams_.GetOffsetAndClearanceParams().GetHubOffset();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
   input.filletRadius = std::max(0.0, inCorner->filletHubOffset.value_or(0) - hubOffset);
@@ -118,8 +119,15 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
   input.getReferenceCurves = [&] {
     constexpr auto kTool = krReferenceTool::OnBlade;
-    return getCurves(CreateLayer(describer_.DescribeReferenceToolLayer(kTool), false, kTool),
-                     GetReferenceRadius());
+    krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(kTool);
+    krBlendFinishInput::Curves curves = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius());
+    if (offsets.GetBladeOffset() > hubOffset) {
+      // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
+      // stock.
+      info.SetBladeOffset(hubOffset - offsets.GetBladeOffset());
+      curves.bladeContacts = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius()).bladeContacts;
+    }
+    return curves;
   };
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
@@ -224,7 +232,6 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     info.givenBlade = blades[i];
     info.projectsOnHubOnly = true;
     layers[i] = CreateLayer(info);
-    layers[i]->place = static_cast<int>(i);
   };
   const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   layers.resize(blades.size());

@@ -234,6 +234,7 @@ void krNewBlendFinishCreator::SetBlendHeights(const kr5axParams& params,
     return isRising || count < 2 ? share : 1 - share;
   };
   for (size_t i = 0; i < layers.size(); ++i) {
+    layers[i]->place = static_cast<int>(IsSteepLast(params) ? layers.size() - i : i);
     // Transitions run from the height of the layer before to that of the next one.
     const double start = getHeight(isHelical ? i / 2 : i), end = getHeight(isHelical ? (i + 1) / 2 : i);
     for (const auto& blade : layers[i]->GetBlades()) {

@@ -33,7 +33,8 @@ class krNewBlendFinishCreator {
   // One blade for each layer, in the order of machining. Helical jobs have transitions between their cuts.
   std::vector<std::shared_ptr<krBlade>> Create() const;
 
-  // Gives all positions of the layers their places between the first and the last one, 0 to 1.
+  // Gives all positions of the layers their places between the first and the last one, 0 to 1. The layers
+  // themselves are numbered from the blade down to the hub.
   static void SetBlendHeights(const kr5axParams& params, krMultiLayerRotConfSpace::Layers& layers);
 
  private:

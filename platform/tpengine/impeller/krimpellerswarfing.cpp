@@ -496,14 +496,16 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
                       [&](int32_t i) { places[i] = PlaceTool(rails_[i], dropper); });
   Section section;
-  for (size_t i = 0; i < places.size(); ++i) {
-    if (!places[i]) continue;
-    if (i > 0 && places[i - 1]) {
-      AddPlaces(*places[i - 1], *places[i], dropper, 0, section);
+  const Place* last = nullptr;
+  for (const auto& place : places) {
+    if (!place) continue;
+    if (last) {
+      AddPlaces(*last, *place, dropper, 0, section);
     } else {
-      section.push_back(places[i]->position);
+      section.push_back(place->position);
       section.back().isAfterGap = true;
     }
+    last = &*place;
   }
   AddExtensions(dropper, section);
   return section;

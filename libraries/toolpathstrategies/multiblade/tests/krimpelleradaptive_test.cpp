@@ -115,6 +115,20 @@ TEST(CreateLink, JoinsPathsWithoutCorners) {
   }
 }
 
+// Paths that run across the channel, but for a little, begin and end in the direction of the way between
+// them.
+TEST(CreateLink, JoinsPathsThatRunAcross) {
+  const auto hub = MakeHub();
+  for (int i = 0; i < 400; ++i) {
+    const double slant = (i % 2 ? 1 : -1) * std::pow(10, -2 - 0.02 * i), a = 30 + 0.1 * i;
+    const krImpPrimPtr from = krImpPrimLine::Create(*hub, a, 1, a + 2, 1.1);
+    const krImpPrimPtr to = krImpPrimLine::Create(*hub, a + 1, 0.2, a + 1 + slant, 0.1);
+    const krImpPrimPtr link = CreateLink(hub, *from, *to, {.radius = 0.6, .isTowardsLargerAngles = false});
+    EXPECT_NEAR(link->GetEnd().a, a + 1, 1e-6);
+    EXPECT_NEAR(link->GetEnd().b, 0.2, 1e-6);
+  }
+}
+
 TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
   const Channel channel;
   const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});

@@ -168,6 +168,12 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   }
   EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
   EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
+
+  // Whichever comes first, layers count from the blade down.
+  EXPECT_LT(layers.front()->place, layers.back()->place);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepLast);
+  const auto rising = Create()->GetRcs();
+  EXPECT_GT(rising.front()->place, rising.back()->place);
 }
 
 // The ball touches the blade everywhere, from the corner at the hub on.
