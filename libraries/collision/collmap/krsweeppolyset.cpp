@@ -72,6 +72,66 @@ Boundaries ClipToCircle(Boundaries section) {
   return section;
 }
 
+void Unite(Boundaries& section, const Boundaries& added) {
+  for (size_t i = 0; i < added.size(); i += 2) AddInterval(section, added[i], added[i + 1]);
+}
+
+// The union of the sections in a window that moves on.
+class SectionWindow {
+ public:
+  void Append(const Boundaries& section) {
+    sections_.push_back(&section);
+    Unite(newer_, section);
+  }
+  void DropFirst() {
+    if (older_.empty()) {
+      for (size_t i = sections_.size(); i-- > first_;) {
+        older_.push_back(older_.empty() ? Boundaries() : older_.back());
+        Unite(older_.back(), *sections_[i]);
+      }
+      newer_.clear();
+    }
+    older_.pop_back();
+    ++first_;
+  }
+  Boundaries GetUnion() const {
+    Boundaries all = newer_;
+    if (!older_.empty()) Unite(all, older_.back());
+    return all;
+  }
+
+ private:
+  std::vector<const Boundaries*> sections_;
+  size_t first_ = 0;
+  std::vector<Boundaries> older_;  // each with all older ones behind it, the first section's last
+  Boundaries newer_;               // what came since these were made
+};
+
+// Grown by the margin to both sides, round the circle of x.
+krSweepPolySet DilateX(const krSweepPolySet& set, double margin) {
+  const std::vector<Column>& columns = set.GetColumns();
+  std::vector<const Boundaries*> sections;
+  std::vector<double> starts, ends;  // both ascend
+  for (const double turn : {-2 * kPi, 0.0, 2 * kPi}) {
+    for (size_t i = 0; i + 1 < columns.size(); ++i) {
+      const double start = columns[i].x - margin + turn, end = columns[i + 1].x + margin + turn;
+      if (end <= -kPi || start >= kPi || columns[i].boundaries.empty()) continue;
+      sections.push_back(&columns[i].boundaries);
+      starts.push_back(std::max(start, -kPi));
+      ends.push_back(std::min(end, kPi));
+    }
+  }
+  krSweepPolySet result;
+  SectionWindow window;
+  for (size_t first = 0, next = 0; first < ends.size();) {
+    const double x = next < starts.size() ? std::min(starts[next], ends[first]) : ends[first];
+    for (; next < starts.size() && starts[next] == x; ++next) window.Append(*sections[next]);
+    for (; first < next && ends[first] == x; ++first) window.DropFirst();
+    result.AddCrossSection(x, window.GetUnion());
+  }
+  return result;
+}
+
 std::pair<double, double> GetCircularRange(const Boundaries& covered) {
   double low = covered.front(), high = covered.back(), widest = low + 2 * kPi - high;
   for (size_t i = 1; i + 1 < covered.size(); i += 2) {
@@ -141,9 +201,11 @@ krSweepPolySet Transpose(const krSweepPolySet& set) {
 }
 
 krSweepPolySet Intersect(const krSweepPolySet& a, const krSweepPolySet& b) {
-  return Sweep(a, b, [](Boundaries sectionA, const Boundaries& sectionB) {
-    IntersectIntervals(sectionA, sectionB);
-    return sectionA;
+  return Sweep(a, b, [](const Boundaries& sectionA, const Boundaries& sectionB) {
+    if (sectionA.empty() || sectionB.empty()) return Boundaries();
+    Boundaries common = sectionA;
+    IntersectIntervals(common, sectionB);
+    return common;
   });
 }
 
@@ -162,7 +224,7 @@ krSweepPolySet DilateY(const krSweepPolySet& set, double margin) {
 krSweepPolySet IntersectWithDilated(const krSweepPolySet& a, const krSweepPolySet& b, double marginX,
                                     double marginY) {
   if (marginX != 0) {
-    return IntersectWithDilated(Transpose(DilateY(Transpose(a), marginX)), b, 0, marginY);
+    return IntersectWithDilated(DilateX(a, marginX), b, 0, marginY);
   }
   if (marginY == 0) return Intersect(a, b);
   return Intersect(

@@ -76,6 +76,10 @@ TEST(ImpellerBlend, LeavesNoRidges) {
                  kHelical = Direction::CdHelicalStartFromLeadingEdge;
   const Case cases[] = {
       {"layers in a large fillet", L"", {.bladeCount = 1, .fillet = 4}, kZig},
+      {"layers in a fillet as large as the ball",
+       L"",
+       {.bladeCount = 1, .thickness = 2.9, .twist = 0.73, .from = 7, .fillet = 3, .lean = 0.01},
+       kZig},
       {"layers on a helix", L"", {.bladeCount = 1}, kHelical},
       {"rolling over a fillet as large as the ball, up a blade lower than the reference tool",
        L"NewBlendFinish=true",

@@ -80,15 +80,28 @@ void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
 }
 
 void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
-  const auto probe = [&](double offset, bool isCoarse) {
-    krImpellerLayerInfo info = describer_.DescribeBlendLayer(offset);
-    info.SetFindUntiltedCutsOnly(true);
-    return CreateLayer(info, isCoarse);
-  };
   // All curves are those of the same blade, and start at its trailing edge.
   const Layer inCorner = CreateCornerLayer();
   const krLongestCut first = FindLongestCut(*inCorner);
   MeasureOneBlade(first);
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double hubOffset = offsets.GetHubOffset();
+  krBlendFinishInput input;
+  input.toolRadius = tool_.GetDiameter() / 2;
+  input.filletRadius = std::max(0.0, inCorner->filletHubOffset.value_or(0) - hubOffset);
+  // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
+  // it stands higher by what it lacks, a tolerance at most.
+  const double clearance =
+      std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
+  const double lowest = std::max(0.0, params_.GetCutTolerance() - clearance);
+  const auto describe = [&](double offset) {
+    return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
+  };
+  const auto probe = [&](double offset, bool isCoarse) {
+    krImpellerLayerInfo info = describe(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    return CreateLayer(info, isCoarse);
+  };
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
     const krLongestCut longest = FindLongestCut(*layer, first);
     krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
@@ -100,11 +113,6 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     return curves;
   };
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const double hubOffset = offsets.GetHubOffset();
-  krBlendFinishInput input;
-  input.toolRadius = tool_.GetDiameter() / 2;
-  input.filletRadius = std::max(0.0, inCorner->filletHubOffset.value_or(0) - hubOffset);
   input.impellerSize = geo_->GetImpellerSize();
   input.cutTolerance = params_.GetCutTolerance();
   input.isHelical = isHelical;
@@ -132,7 +140,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
-    krImpellerLayerInfo info = describer_.DescribeBlendLayer(cut.offset);
+    krImpellerLayerInfo info = describe(cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
@@ -148,9 +156,9 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
     if (isHelical && !info.isHelixStart) {
       // Up the blade a transition keeps to it, elsewhere to the hub.
-      krImpellerLayerInfo between = describer_.DescribeBlendLayer(0);
+      krImpellerLayerInfo between = describe(0);
       if (cutsOnBlade >= 2) {
-        between = describer_.DescribeBlendLayer((cuts[i - 1].offset + cut.offset) / 2);
+        between = describe((cuts[i - 1].offset + cut.offset) / 2);
         between.turnsOntoBlades = true;
       }
       if (const Layer transition = CreateTransitionLayer(between, *layers.back(), *layer)) {

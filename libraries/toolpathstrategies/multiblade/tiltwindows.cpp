@@ -118,9 +118,10 @@ void IntersectLeadingMaps(Iterator first, Iterator end) {
 }
 
 // Whether a path that turns no faster leads through all regions, which keep what it can reach. Otherwise they
-// stay as they are, and `failed` tells the sample that can't be reached.
+// stay as they are, and `failed` tells the sample that can't be reached. Where only feasibility is asked,
+// open cuts are done with one walk: what is reached forward leads back, too.
 bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isClosed, Regions& regions,
-                     size_t& failed) {
+                     size_t& failed, bool isOnlyAsked = false) {
   Regions reached = regions;
   const size_t count = reached.size();
   // From one sample to one next to it.
@@ -146,6 +147,7 @@ bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isCl
     return !reached[to].IsEmpty() && pass(isForward, true);
   };
   if (!pass(true, false) || (isClosed && !close(count - 1, 0, true))) return false;
+  if (isOnlyAsked && !isClosed) return true;
   if (!pass(false, false) || (isClosed && !close(0, count - 1, false))) return false;
   regions = std::move(reached);
   return true;
@@ -214,8 +216,12 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
   const double size = tilter.GetParams().impellerSize;
   const double steepest = 600 * kPi / size, resolution = 0.04 * kPi / size;
   double infeasible = 0, slope = kPi / size;
-  Regions reachable = regions;
-  for (size_t failed = 0; !IsSlopeFeasible(slope, samples, isClosed, reachable, failed);) {
+  size_t failed = 0;
+  const auto isFeasible = [&](double candidate) {
+    Regions unchanged = regions;
+    return IsSlopeFeasible(candidate, samples, isClosed, unchanged, failed, true);
+  };
+  while (!isFeasible(slope)) {
     if (slope == steepest) {
       samples[failed].info->splitBefore = true;
       return {};
@@ -225,16 +231,10 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
   }
   while (slope - infeasible > resolution) {
     const double middle = (slope + infeasible) / 2;
-    Regions smaller = regions;
-    size_t failed = 0;
-    if (IsSlopeFeasible(middle, samples, isClosed, smaller, failed)) {
-      slope = middle;
-      reachable = std::move(smaller);
-    } else {
-      infeasible = middle;
-    }
+    (isFeasible(middle) ? slope : infeasible) = middle;
   }
-  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(reachable[i]);
+  IsSlopeFeasible(slope, samples, isClosed, regions, failed);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(regions[i]);
   return slope;
 }
 

@@ -87,6 +87,27 @@ std::pair<Leg, Leg> SplitInCorner(const Path& path) {
   return {Leg(Path(path.begin(), corner)), Leg(Path(corner, path.end()))};
 }
 
+// Ways side by side would cross where the floor's curve bends a little to and fro: its directions are evened
+// out over half the way to the wall.
+std::vector<krGeodesicInterface::Partners> EvenOutDirections(
+    const std::vector<krGeodesicInterface::Partners>& partners) {
+  std::vector<krGeodesicInterface::Partners> result = partners;
+  const size_t count = partners.size();
+  const bool isClosed = partners.front().onFloor == partners.back().onFloor;
+  for (size_t i = 0; i < count; ++i) {
+    const auto& [onFloor, onWall, along] = partners[i];
+    const auto add = [&](size_t other) {
+      if (cadcam::Distance(partners[other].onFloor, onFloor) > cadcam::Distance(onWall, onFloor) / 2)
+        return false;
+      result[i].along += partners[other].along;
+      return true;
+    };
+    for (size_t k = 1; k < count / 2 && (isClosed || i + k < count) && add((i + k) % count);) ++k;
+    for (size_t k = 1; k < count / 2 && (isClosed || k <= i) && add((i + count - k) % count);) ++k;
+  }
+  return result;
+}
+
 }  // namespace
 
 krGeodesicInterface::krGeodesicInterface(const Meshes& surfaces, double ballRadius)
@@ -196,7 +217,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     bool isNew = true, isFarFromNext = false;
   };
   std::vector<Way> ways;
-  for (const Partners& pair : partners) ways.push_back({pair});
+  for (const Partners& pair : EvenOutDirections(partners)) ways.push_back({pair});
   int onFloor = 0, onWall = 0;  // steps
   const auto getPoint = [&](const Way& way, double place) {
     if (startsOnWall) place = onFloor + onWall - place;

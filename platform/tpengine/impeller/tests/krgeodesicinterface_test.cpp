@@ -68,6 +68,26 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   EXPECT_NEAR(last, onFloor + onWall, 0.1);
 }
 
+// Cuts bend to and fro within their tolerance.
+TEST(krGeodesicInterface, PathsNeverRunBack) {
+  Geodesics::PolyLine onFloor;
+  constexpr int kCount = 720;
+  for (int i = 0; i <= kCount; ++i)
+    onFloor.AddPoint(
+        At(15 + (i % 4 < 2 ? 0.005 : -0.005), 2 * mathdef::kPi * (i % kCount) / kCount, kBallRadius));
+  const auto paths =
+      Geodesics(MakeColumn(), kBallRadius)
+          .CalculateGeodesicPathsByMorph(
+              Geodesics::PairByLength(onFloor, MakeRing(kColumnRadius + kBallRadius, 11.5, 90)), 1.5, 0.01)
+          .paths;
+  for (const auto& path : paths) {
+    for (size_t i = 1; i < path.size(); ++i) {
+      const Point &a = path[i - 1].center, &b = path[i].center;
+      EXPECT_GT(a.x * b.y - a.y * b.x, 0);
+    }
+  }
+}
+
 // The column leans out so far that the partner stands above the ball's start, or farther out.
 TEST(krGeodesicInterface, RollsUnderAnOverhang) {
   const Geodesics geodesics(MakeColumn(kColumnRadius + 40), kBallRadius);
