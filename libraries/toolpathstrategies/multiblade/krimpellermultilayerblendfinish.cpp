@@ -131,6 +131,8 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   };
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
+  const double besideOffset = -(std::sqrt(2.0) - 1) * input.toolRadius;
+  const double middleOffset = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
   std::vector<krLongestCut> beside, inMiddle;
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
   // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
@@ -140,18 +142,20 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
-    krImpellerLayerInfo info = describe(cut.offset);
+    if (cut.filletShare && beside.empty()) {
+      beside = FindLongestCuts(*probe(besideOffset, false));
+      inMiddle = FindLongestCuts(*probe(middleOffset, false));
+    }
+    // Where fillets of neighbours meet, a cut beside them runs round several blades.
+    const bool isMorphed = cut.filletShare && beside.size() == inMiddle.size();
+    krImpellerLayerInfo info = describe(
+        cut.filletShare && !isMorphed ? std::lerp(besideOffset, middleOffset, *cut.filletShare) : cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
     info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
-    if (cut.filletShare && beside.empty()) {
-      beside = FindLongestCuts(*probe(-(std::sqrt(2.0) - 1) * input.toolRadius, false));
-      const double middle = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
-      inMiddle = FindLongestCuts(*probe(middle, false));
-    }
     const Layer layer =
-        cut.filletShare ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
+        isMorphed ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
     layer->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
     if (isHelical && !info.isHelixStart) {
