@@ -107,6 +107,7 @@ std::vector<krGeodesicInterface::Partners> EvenOutDirections(
     for (size_t k = 1; k < count / 2 && (isClosed || i + k < count) && add((i + k) % count);) ++k;
     for (size_t k = 1; k < count / 2 && (isClosed || k <= i) && add((i + count - k) % count);) ++k;
   }
+  if (isClosed) result.back().along = result.front().along;  // to the last bit, so that paths close, too
   return result;
 }
 
