@@ -55,8 +55,8 @@ meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::
     meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
     const bool isWhole = regions.size() == 1;
     const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
-      return RemoveMeshesOnContourSurface({region}, space, top, distance, 60).empty() &&
-             (isWhole || GetLengthAlong(top, space, {region}) > length / 2);
+      return RemoveMeshesOnContourSurface({region}, space, top, distance, 70).empty() &&
+             (isWhole || GetLengthAlong(top, space, {region}) > length / 4);
     });
     if (removed == 0) {
       kept.push_back(surface);

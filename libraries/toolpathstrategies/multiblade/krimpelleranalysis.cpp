@@ -238,7 +238,11 @@ void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
   std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
     return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
   });
-  for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isWanted);
+  // Along the hub fillets of neighbours may meet.
+  const auto isAboveHub = [&](const Point& point) {
+    return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
+  };
+  for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
   separatedBlades_ = GroupPatchesIntoBlades(patches, radius);
   meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
 }

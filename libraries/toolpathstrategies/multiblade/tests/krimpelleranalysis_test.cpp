@@ -203,6 +203,21 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
   }
 }
 
+TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  for (int i = 0; i < 4; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39, foot = (i % 2 ? -1 : 1) * (std::numbers::pi / 4 - 1e-4);
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 19.0);
+      return wheel.GetPoint(p, std::numbers::pi * i / 2 + (row == 0 ? foot : 0));
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 4u);
+}
+
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
