@@ -64,8 +64,8 @@ class krImpellerMultiLayerCreator {
   void SetSwarfCurves();
   void SwarfBlade(size_t blade);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
-  // Holder and arbor have a check of their own.
-  cc::krCollOpMeshSet MakeSwarfCheck(bool isOfBody) const;
+  // Holder and arbor have a check of their own. What is touched no deeper than this doesn't count.
+  cc::krCollOpMeshSet MakeSwarfCheck(bool isOfBody, double depth) const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,

@@ -94,7 +94,13 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
   const krImpellerSwarfing swarfing(tool, swarfParams, surfaces, lower, rails.upper.GetPoints());
-  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(false), bodyCheck = MakeSwarfCheck(true);
+  const double tolerance = params_.GetCutTolerance();
+  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(false, tolerance),
+                            bodyCheck = MakeSwarfCheck(true, tolerance),
+                            flankWayCheck = MakeSwarfCheck(false, 2 * tolerance);
+  const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
+    return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
+  };
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
   for (int layer = 0; layer < progression_.layerCount; ++layer) {
@@ -115,7 +121,9 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
                              !bodyCheck.CheckPosition(position.tool);
-      if (!isCutting || position.isAfterGap) pieces.emplace_back();
+      if (!isCutting || position.isAfterGap ||
+          (!pieces.back().empty() && !canGo(pieces.back().back(), position.tool)))
+        pieces.emplace_back();
       if (isCutting) pieces.back().push_back(position.tool);
     }
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
@@ -123,7 +131,7 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   }
 }
 
-cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody) const {
+cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
@@ -133,7 +141,7 @@ cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody) c
   if (!isOfBody || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool_.GetTool(), parts);
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (mesh) check.AddMesh(mesh, {tolerance, offset, offset}, tolerance);
+    if (mesh) check.AddMesh(mesh, {depth, offset, offset}, tolerance);
   };
   add(geo_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
   add(geo_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());

@@ -51,15 +51,17 @@ PathPoint Interpolate(const PathPoint& a, const PathPoint& b, double share) {
 }
 
 // Part of a rolled way, to be read at shares of its length. Between two cuts there stays as much as on a
-// plane if the geometric mean of the ways of centre and contact is a stepover.
+// plane if the geometric mean of the ways of centre and contact is a stepover. Round a sharp edge the contact
+// rests, but the ball goes on.
 class Leg {
  public:
   Leg() = default;
   explicit Leg(Path path) : path_(std::move(path)), shares_(path_.size()) {
     for (size_t i = 1; i < path_.size(); ++i) {
       const PathPoint &a = path_[i - 1], &b = path_[i];
-      shares_[i] = shares_[i - 1] + std::sqrt(cadcam::Distance(a.center, b.center) *
-                                              cadcam::Distance(a.GetContact(), b.GetContact()));
+      const double way = cadcam::Distance(a.center, b.center);
+      const double contactWay = cadcam::Distance(a.GetContact(), b.GetContact());
+      shares_[i] = shares_[i - 1] + std::max(std::sqrt(way * contactWay), way / 2);
     }
     length_ = shares_.back();
     if (length_ == 0) return;
@@ -105,6 +107,7 @@ std::vector<krGeodesicInterface::Partners> EvenOutDirections(
     for (size_t k = 1; k < count / 2 && (isClosed || i + k < count) && add((i + k) % count);) ++k;
     for (size_t k = 1; k < count / 2 && (isClosed || k <= i) && add((i + count - k) % count);) ++k;
   }
+  if (isClosed) result.back().along = result.front().along;  // to the last bit, so that paths close, too
   return result;
 }
 

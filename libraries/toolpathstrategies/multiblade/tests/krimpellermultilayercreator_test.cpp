@@ -13,6 +13,7 @@
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
@@ -194,6 +195,56 @@ TEST_F(ImpellerJob, ContactBasedLayersTouchTheBlade) {
       EXPECT_GT(GetHeightAboveHub(std::hypot(center.x, center.y), center.z), kBallRadius - 2 * kTolerance);
     }
   }
+}
+
+// The shank passes the tip of a needle that it touches at no position, only on the way.
+TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades.front()});
+  const auto whole = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+
+  constexpr double kHeight = 50;  // on the shank
+  const auto getRoom = [](const cc::krStaticPos& tool, const Wheel::Point& tip) {
+    return (tip - tool.point).Cross(tool.axis).Length() - kBallRadius;
+  };
+  // On the straight way of the shank's side, where it's farthest from all positions.
+  Wheel::Point tip, out;
+  double room = 0;
+  for (auto to = std::next(whole.front().begin()); to != whole.front().end(); ++to) {
+    const cc::krDynamicPos move(*std::prev(to), *to);
+    const Wheel::Point from = move.GetStartAxisPoint(kHeight), way = move.GetEndAxisPoint(kHeight) - from;
+    for (const double sign : {-1, 1}) {
+      const Wheel::Point side = way.Cross(to->axis).Normalized() * sign;
+      const Wheel::Point place = from + way / 2 + side * (kBallRadius - 5 * kTolerance);
+      double least = 1e9;
+      for (const auto& tool : whole.front()) least = std::min(least, getRoom(tool, place));
+      if (least > room) room = least, tip = place, out = side;
+    }
+  }
+  ASSERT_GT(room, 5 * kTolerance);
+
+  cadcam::krTriangleCollector<double> needle(1e-9);
+  needle.AddTriangle(tip, tip + out + Wheel::Point(0, 0, 0.1), tip + out - Wheel::Point(0, 0, 0.1));
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh->Assign(needle);
+  geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{mesh});
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  const auto parted = Create()->GetSwarfPaths();
+  EXPECT_EQ(parted.size(), 2);
+  size_t count = 0;
+  for (const auto& path : parted) {
+    count += path.size();
+    for (auto next = std::next(path.begin()); next != path.end(); ++next) {
+      for (const double share : {0.25, 0.5, 0.75})
+        EXPECT_GT(getRoom(cc::krDynamicPos(*std::prev(next), *next).GetPositionAt(share), tip),
+                  -2 * kTolerance);
+    }
+  }
+  EXPECT_EQ(count, whole.front().size());
 }
 
 // What can't be used is told before anything is calculated.

@@ -21,14 +21,14 @@ Point At(double radius, double angle, double height) {
   return {radius * std::cos(angle), radius * std::sin(angle), height};
 }
 
-Geodesics::Meshes MakeColumn(double topRadius = kColumnRadius) {
+Geodesics::Meshes MakeColumn(double topRadius = kColumnRadius, double height = 40) {
   constexpr int kAround = 360;
   const auto grid = [](double r0, double z0, double r1, double z1) {
     return meshtools::test::MakeGrid(2, kAround, true, [=](uint32_t i, uint32_t j) {
       return At(i ? r1 : r0, 2 * mathdef::kPi * j / kAround, i ? z1 : z0);
     });
   };
-  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, topRadius, 40)};
+  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, topRadius, height)};
 }
 
 Geodesics::PolyLine MakeRing(double radius, double height, int count) {
@@ -85,6 +85,21 @@ TEST(krGeodesicInterface, PathsNeverRunBack) {
       const Point &a = path[i - 1].center, &b = path[i].center;
       EXPECT_GT(a.x * b.y - a.y * b.x, 0);
     }
+  }
+}
+
+// The contact rests on the column's upper edge.
+TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
+  constexpr double kHeight = 8, kAngle = mathdef::kPi / 3, kStepover = 1;
+  const auto onEdge =
+      MakeRing(kColumnRadius + kBallRadius * std::cos(kAngle), kHeight + kBallRadius * std::sin(kAngle), 90);
+  const auto paths = Geodesics(MakeColumn(kColumnRadius, kHeight), kBallRadius)
+                         .CalculateGeodesicPathsByMorph(
+                             Geodesics::PairByLength(MakeRing(15, kBallRadius, 90), onEdge), kStepover, 0.01)
+                         .paths;
+  for (size_t k = 1; k < paths.size(); ++k) {
+    for (size_t i = 0; i < paths[k].size(); ++i)
+      EXPECT_LT(cadcam::Distance(paths[k - 1][i].center, paths[k][i].center), 2.1 * kStepover);
   }
 }
 
