@@ -70,6 +70,15 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   }
 }
 
+// Beside such fillets the ball runs round the whole wheel, in them round each blade.
+TEST(ImpellerBlend, StaysOnTheHubWhereFilletsOfNeighboursMeet) {
+  BlendJob job({"", L"", {.bladeCount = 13, .fillet = 5}});
+  krShapeDepot::krCollisionsReport report;
+  const auto [onCuts, onLinks] = MeasureGouges(job, job.CalcToolPath(report));
+  EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+}
+
 // Of what the reference tool left, no more stays than between cuts a stepover apart on a plane.
 TEST(ImpellerBlend, LeavesNoRidges) {
   constexpr auto kZig = Direction::CdZigStartFromLeadEdge,
