@@ -1,6 +1,8 @@
 #include "toolpathstrategies/multiblade/findfloorsurfaces.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <numeric>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"

@@ -33,6 +33,11 @@ Curve MeasureCurve(Points::const_iterator first, Points::const_iterator last) {
   return curve;
 }
 
+// A point on the surface itself has only the surface's normal to leave it by.
+Point GetWayOff(const Point& point, const distTool::krDistToolMeshPoint::Result& nearest) {
+  return nearest.distance > 0 ? (point - nearest.closest) / nearest.distance : nearest.normal.Normalized();
+}
+
 // Where a rail that goes round the blade turns back.
 Points::const_iterator FindFarthest(const Points& rail) {
   return std::max_element(rail.begin(), rail.end(), [&](const Point& a, const Point& b) {
@@ -112,7 +117,7 @@ double krImpellerSwarfing::GetRadius(double height) const {
 Point krImpellerSwarfing::MoveToTouch(const cc::krStaticPos& tool, double height) const {
   const Point point = tool.point + tool.axis * height;
   const auto nearest = surfaces_.FindClosest(point);
-  const Point way = (point - nearest.closest).Normalized();
+  const Point way = GetWayOff(point, nearest);
   const double gap = std::min(nearest.distance - GetRadius(height), tool_.radius / 4);
   return point - (way - tool.axis * way.Dot(tool.axis)) * gap;
 }
@@ -299,8 +304,7 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
   const auto measure = [&](double height) -> Sample {
     const Point place = tool.point + tool.axis * height;
     const auto nearest = surfaces_.FindClosest(place);
-    if (nearest.distance == 0) return {{}, height, height};
-    return {{GetRadius(height) - nearest.distance, place, (place - nearest.closest) / nearest.distance},
+    return {{GetRadius(height) - nearest.distance, place, GetWayOff(place, nearest)},
             height,
             std::clamp((nearest.closest - tool.point).Dot(tool.axis), tool_.centerHeight, top)};
   };
