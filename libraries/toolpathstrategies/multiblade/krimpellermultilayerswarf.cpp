@@ -60,8 +60,8 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   }
   if (uncut == 0 || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"The tool has no room beside " + std::to_wstring(uncut) + L" of " +
-                         std::to_wstring(count) + L" blades: they are not cut.",
+  os::ShowMessageBox(L"The tool has no room to cut " + std::to_wstring(uncut) + L" of " +
+                         std::to_wstring(count) + L" blades.",
                      {}, kWarning);
 }
 
