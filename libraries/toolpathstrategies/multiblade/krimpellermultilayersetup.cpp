@@ -69,9 +69,15 @@ void krImpellerMultiLayerCreator::CheckParams() const {
   } else {
     RequirePositive(impellerParams_.GetMachLayerDefParams().GetDistBetwLayers(), L"The layer distance");
   }
-  if (Helper::NeedRoughAreas(params_) &&
-      cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
-    RequirePositive(cuts.GetStepover(), L"The stepover");
+  if (Helper::NeedRoughAreas(params_)) {
+    const bool isAdaptive = Helper::IsAdaptive(params_);
+    if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
+      RequirePositive(cuts.GetStepover(), L"The stepover");
+    if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
+      RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
+  }
+  if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
+    RequirePositive(params_.GetDistance(), L"The distance of points");
 }
 
 krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
@@ -12,6 +15,7 @@
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
@@ -255,10 +259,20 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
   EXPECT_EQ(GetError(), L"An impeller job needs blade surfaces");
   geoSet.ImpellerGeos = surfaces;
 
-  krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
-  for (const double distance : {0.0, -1.0, std::nan("")}) {
-    layers.SetDistBetwLayers(distance);
-    EXPECT_EQ(GetError(), L"The layer distance of an impeller job must be above 0");
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetCutParams().SetNumberOfFinalCuts(1);
+  job.SetDistanceFlag(true);
+  const std::tuple<misc::krstring, std::function<void(double)>, double> lengths[] = {
+      {L"layer distance", [&](double v) { impeller.GetMachLayerDefParams().SetDistBetwLayers(v); }, 5},
+      {L"stepover of final cuts", [&](double v) { impeller.GetCutParams().SetFinalCutStepover(v); }, 1},
+      {L"distance of points", [&](double v) { job.SetDistance(v); }, 1},
+  };
+  for (const auto& [name, set, good] : lengths) {
+    for (const double bad : {0.0, -1.0, std::nan("")}) {
+      set(bad);
+      EXPECT_EQ(GetError(), L"The " + name + L" of an impeller job must be above 0");
+    }
+    set(good);
   }
 }
 
