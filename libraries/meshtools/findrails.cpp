@@ -31,13 +31,14 @@ cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& 
   return cadcam::kr3dPolyLine<double>(std::move(kept));
 }
 
+// Beyond the contour's ends nothing counts: feet of fillets reach far out there.
 double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
                       const meshtools::krMeshes& meshes) {
   double low = 1e308, high = -1e308;
   for (const auto& mesh : meshes) {
     for (const Point& point : mesh->GetPoints()) {
       const auto place = space.ToCylindrical(point);
-      const double t = contour.GetTAtPoint(place.radius, place.height);
+      const double t = std::clamp(contour.GetTAtPoint(place.radius, place.height), 0.0, contour.GetLength());
       low = std::min(low, t);
       high = std::max(high, t);
     }
