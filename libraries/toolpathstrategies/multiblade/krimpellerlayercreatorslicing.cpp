@@ -102,6 +102,7 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
     params.vMin = *lowest;
     params.vMax = *highest;
   }
+  if (surroundings_.progress) surroundings_.progress->CheckAbort();
   krSlicer(params).CreateRotaryConfigurationSpace(space);
   if (NeedsRaysOnly()) return;
 

@@ -50,7 +50,10 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) SwarfBlade(i);
+  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
+    progress_.GetCreateProgress()->CheckAbort();
+    SwarfBlade(i);
+  }
 }
 
 void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
