@@ -111,7 +111,8 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
                              impellerParams_.GetSplittersImpellerParams().GetSplitStrategy() ==
                                  krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
                              impellerParams_.GetRotationParams().GetMachineSegmentsMode() ==
-                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry);
+                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry,
+                             GetToolRadius());
   }
   if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
 }
