@@ -51,7 +51,7 @@ void krImpellerMultiLayerCreator::Setup() {
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
   info.SetFindRayExtremaOnly(true);
-  const Layer layer = CreateLayer(info);
+  const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();

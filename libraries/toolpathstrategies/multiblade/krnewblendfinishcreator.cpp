@@ -138,7 +138,7 @@ PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(PolyLine curve, const krLo
     StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
   };
   startAtTrailingEdge();
-  StartAt(curve.GetPoints()[curve.GetPoints().size() / 4], curve);  // on a flank
+  Utils::SetBeginAtParameter(Utils::GetParameterAtLength(curve, curve.GetLength() / 4), curve);  // on a flank
   curve = RemoveFolds(curve);
   startAtTrailingEdge();
   if (Helper::IsStartFromTrailingEdge(params_)) return curve;
