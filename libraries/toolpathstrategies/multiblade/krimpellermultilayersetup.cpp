@@ -51,7 +51,7 @@ void krImpellerMultiLayerCreator::Setup() {
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
   info.SetFindRayExtremaOnly(true);
-  const Layer layer = CreateLayer(info);
+  const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();
@@ -85,6 +85,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   krImpellerAnalysisOptions options;
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
+  options.joinFillets = Helper::IsSwarfTilt(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
@@ -118,6 +119,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   }
   geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
   geo_->separateBlades = analysis.GetSeparatedBlades();
+  geo_->bladesWithFillets = analysis.GetBladesWithFillets();
   geo_->SetFloorContour(analysis.GetHubContour());
   geo_->SetShroudContour(analysis.GetShroudContour());
   geo_->topContour = analysis.GetTopContour();
