@@ -1,7 +1,9 @@
 // What the layers of an impeller job work on, made once before them.
 #include <cmath>
 
+#include "meshtools/orientmesh.h"
 #include "misc/krexception.h"
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
@@ -25,6 +27,15 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
   return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
 }
 
+// Surfaces fall apart into single triangles where neighbours face opposite sides.
+Meshes OrientMeshes(Meshes meshes) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    const meshtools::krOrientedMesh oriented = meshtools::OrientMesh(*meshes[i], {.byArea = true});
+    if (oriented.isChanged) meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+  });
+  return meshes;
+}
+
 krRotaryConfigurationSpaceGeo::CollMesh MakeCollisionMesh(const Meshes& meshes) {
   if (meshes.empty()) return {};
   return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
@@ -40,10 +51,10 @@ void RequirePositive(double value, const wchar_t* what) {
 void krImpellerMultiLayerCreator::Setup() {
   CheckParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
-  geo_->SetBladeSurfaces(GetMeshes(surfaces.BladeSurfaces));
-  geo_->fillets = GetMeshes(surfaces.FilletSurfaces);
-  geo_->SetFloorSurface(GetMeshes(surfaces.HubSurfaces));
-  geo_->SetShroudSurface(GetMeshes(surfaces.ShroudSurfaces));
+  geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
+  geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
+  geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   if (geo_->GetBladeSurfaces().empty()) throw misc::krException(0, L"An impeller job needs blade surfaces");
   SetAnalysis(Analyse());
   SetCollisionMeshes();
@@ -51,7 +62,7 @@ void krImpellerMultiLayerCreator::Setup() {
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
   info.SetFindRayExtremaOnly(true);
-  const Layer layer = CreateLayer(info);
+  const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();
@@ -69,9 +80,15 @@ void krImpellerMultiLayerCreator::CheckParams() const {
   } else {
     RequirePositive(impellerParams_.GetMachLayerDefParams().GetDistBetwLayers(), L"The layer distance");
   }
-  if (Helper::NeedRoughAreas(params_) &&
-      cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
-    RequirePositive(cuts.GetStepover(), L"The stepover");
+  if (Helper::NeedRoughAreas(params_)) {
+    const bool isAdaptive = Helper::IsAdaptive(params_);
+    if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
+      RequirePositive(cuts.GetStepover(), L"The stepover");
+    if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
+      RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
+  }
+  if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
+    RequirePositive(params_.GetDistance(), L"The distance of points");
 }
 
 krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
@@ -79,6 +96,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   krImpellerAnalysisOptions options;
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
+  options.joinFillets = Helper::IsSwarfTilt(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
@@ -112,6 +130,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   }
   geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
   geo_->separateBlades = analysis.GetSeparatedBlades();
+  geo_->bladesWithFillets = analysis.GetBladesWithFillets();
   geo_->SetFloorContour(analysis.GetHubContour());
   geo_->SetShroudContour(analysis.GetShroudContour());
   geo_->topContour = analysis.GetTopContour();
