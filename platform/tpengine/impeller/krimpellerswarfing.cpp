@@ -128,7 +128,7 @@ bool krImpellerSwarfing::IsBelow(const Point& wayOut, const Point& side) const {
 
 // Moves the lower places up to where the blade's side begins above a fillet.
 void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& places) const {
-  constexpr double kStep = 1.0 / 16, kExact = kStep * 1e-6;
+  constexpr double kStep = 1.0 / 16, kExact = kStep / 64;
   const auto getPlace = [&](const Rails& pair, double share) {
     return pair.lower + (pair.upper - pair.lower) * share;
   };
@@ -257,7 +257,7 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::v
     double strength = 0, lead = 0;
   };
   std::vector<Pull> pulls(count + 1);
-  for (double reach = 2 * tool_.radius; reach > tool_.radius / 50; reach /= 1.5) {
+  for (double reach = 2 * tool_.radius; reach > tool_.radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = lower.Evaluate(i * step), out = FindWayOut(place);
       const auto measure = [&](double lead) {
