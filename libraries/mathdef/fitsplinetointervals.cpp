@@ -1,6 +1,7 @@
 #include "mathdef/fitsplinetointervals.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "mathdef/krworstsample.h"
 
@@ -9,7 +10,7 @@ namespace {
 
 using Spline = krExactSpline<double, double>;
 
-constexpr double kTolerance = 1e-12;
+constexpr double kTolerance = 1e-9;
 
 class IntervalFit {
  public:
@@ -32,7 +33,11 @@ class IntervalFit {
     };
     if (mode & kBuildFromNarrowest) {
       const auto getWidth = [](const krValueInterval& interval) { return interval.high - interval.low; };
-      add(std::ranges::min_element(intervals_, {}, getWidth) - intervals_.begin());
+      const double narrowest = std::ranges::min(intervals_ | std::views::transform(getWidth));
+      const auto isNarrowest = [&](const krValueInterval& interval) {
+        return getWidth(interval) <= narrowest + kTolerance;
+      };
+      add(std::ranges::find_if(intervals_, isNarrowest) - intervals_.begin());
       return;
     }
     if (mode & kBuildFromFirst) add(0);

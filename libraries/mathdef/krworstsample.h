@@ -28,12 +28,14 @@ class krWorstSample {
       first /= 2, last /= 2;
       for (size_t node = first; node <= last; ++node) {
         const size_t a = winners_[2 * node], b = winners_[2 * node + 1];
-        winners_[node] = deviations_[b] > deviations_[a] ? b : a;
+        winners_[node] = deviations_[b] > deviations_[a] * (1 + kRounding) ? b : a;
       }
     }
   }
 
  private:
+  static constexpr double kRounding = 1e-9;
+
   size_t leafCount_;
   std::vector<double> deviations_;
   std::vector<size_t> winners_;

@@ -31,13 +31,14 @@ cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& 
   return cadcam::kr3dPolyLine<double>(std::move(kept));
 }
 
+// Beyond the contour's ends nothing counts: feet of fillets reach far out there.
 double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
                       const meshtools::krMeshes& meshes) {
   double low = 1e308, high = -1e308;
   for (const auto& mesh : meshes) {
     for (const Point& point : mesh->GetPoints()) {
       const auto place = space.ToCylindrical(point);
-      const double t = contour.GetTAtPoint(place.radius, place.height);
+      const double t = std::clamp(contour.GetTAtPoint(place.radius, place.height), 0.0, contour.GetLength());
       low = std::min(low, t);
       high = std::max(high, t);
     }
@@ -45,11 +46,20 @@ double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
   return high - low;
 }
 
+double GetHeight(const krContour& floor, const Analyzer::Space& space, const meshtools::krMeshes& blade) {
+  double height = 0;
+  for (const auto& mesh : blade) {
+    for (const Point& point : mesh->GetPoints())
+      height = std::max(height, std::abs(floor.GetSignedDistance(space, point)));
+  }
+  return height;
+}
+
 // The top may be one mesh with the flanks, or several of its own. That of a leaning blade leans, too. Parts
 // of the blade's edges can lie on the same contour, but are short.
 meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
-                              const krContour& top, double distance) {
-  const double length = GetLengthAlong(top, space, blade);
+                              const krContour& floor, const krContour& top) {
+  const double length = GetLengthAlong(top, space, blade), distance = 0.2 * GetHeight(floor, space, blade);
   meshtools::krMeshes kept;
   for (const auto& surface : blade) {
     meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
@@ -86,7 +96,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
                                               const krContour& floor, const krContour& top,
                                               const krContour& trail, const krRailTolerances& tolerances) {
   SwarfRails result;
-  result.surfaces = RemoveTop(blade, space, top, 8 * tolerances.join);
+  result.surfaces = RemoveTop(blade, space, floor, top);
   result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
   cadcam::krOpenMesh mesh;
   for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);

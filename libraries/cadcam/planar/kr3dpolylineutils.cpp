@@ -1,5 +1,6 @@
 #include "cadcam/planar/kr3dpolylineutils.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/contours/krminsquareddistance.h"
@@ -30,6 +31,17 @@ double GetLengthAtParameter(const PolyLine& polyline, double t) {
   double length = Distance(points[last], GetPointAtParameter(polyline, t));
   for (size_t i = 0; i < last; ++i) length += Distance(points[i], points[i + 1]);
   return length;
+}
+
+double GetParameterAtLength(const PolyLine& polyline, double length) {
+  if (!(length > 0)) return 0;
+  const auto& points = polyline.GetPoints();
+  for (size_t i = 1; i < points.size(); ++i) {
+    const double segment = Distance(points[i - 1], points[i]);
+    if (length < segment) return static_cast<double>(i - 1) + length / segment;
+    length -= segment;
+  }
+  return std::max(0.0, GetLastParameter(polyline));
 }
 
 double GetClosestParameter(const PolyLine& polyline, const Point& point) {

@@ -16,6 +16,8 @@ using Point = krTPoint3d<double>;
 KR_EXPORT Point GetPointAtParameter(const PolyLine& polyline, double t);
 // The length from the first point to the one at t.
 KR_EXPORT double GetLengthAtParameter(const PolyLine& polyline, double t);
+// The other way round. Lengths beyond the polyline's own give its last point.
+KR_EXPORT double GetParameterAtLength(const PolyLine& polyline, double length);
 // The parameter of the point nearest to another; the first of equal ones, and 0 for fewer than two points.
 KR_EXPORT double GetClosestParameter(const PolyLine& polyline, const Point& point);
 

@@ -123,9 +123,9 @@ TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
       const double round = 2 * std::numbers::pi * std::min(column, 80 - column) / 80;
       const double s = 0.5 - 0.4 * std::cos(round);
       const double side = i > 11 ? 0 : column < 40 ? std::sin(round) : -std::sin(round);
-      const double height = std::min(1.0, i / 11.0) * (1 + 0.05 * side);
+      const double height = std::min(1.0, i / 11.0) * (1 + 0.2 * side);
       const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
-      return wheel.GetPoint(p, s + 3 * side / p.x);
+      return wheel.GetPoint(p, s + 7 * side / p.x);
     });
   };
   const auto makeRows = [&](uint32_t first, uint32_t last) { return makePatch(first, last, 0, 80); };

@@ -1,6 +1,6 @@
 #include "toolpathstrategies/multiblade/createswarftiltrails.h"
 
-#include <algorithm>
+#include <limits>
 
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
 #include "platform/tpengine/job/kronthefly5axdata.h"
@@ -27,7 +27,7 @@ Columns<T> JoinColumns(const krBladeOneSideTiltInfo<T>& left, const Columns<T>& 
 }
 
 // Of all places where tools stand along a blade.
-krAllRails::Point GetMiddle(const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
+std::optional<krAllRails::Point> GetMiddle(const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
   krAllRails::Point sum;
   double count = 0;
   for (const auto* side : {&positions.GetTiltInfoLeft(), &positions.GetTiltInfoRight()}) {
@@ -36,7 +36,8 @@ krAllRails::Point GetMiddle(const krBladeBothSidesTiltInfo<krTiltPosition>& posi
       ++count;
     }
   }
-  return count > 0 ? sum / count : sum;
+  if (count == 0) return {};
+  return sum / count;
 }
 
 // Gives each item its height and its U.
@@ -74,11 +75,19 @@ krAllRails MakeRails(const krBladeBothSidesTiltInfo<krTiltLine>& lines,
 
 }  // namespace
 
-size_t FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
-                        const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
-  const krAllRails::Point middle = GetMiddle(positions);
-  const auto getDistance = [&](const auto& blade) { return cadcam::Distance(GetMiddle(blade), middle); };
-  return static_cast<size_t>(std::ranges::min_element(blades, {}, getDistance) - blades.begin());
+std::optional<size_t> FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
+                                       const krBladeBothSidesTiltInfo<krTiltPosition>& positions) {
+  const auto middle = GetMiddle(positions);
+  if (!middle) return {};
+  std::optional<size_t> nearest;
+  double least = std::numeric_limits<double>::infinity();
+  for (size_t i = 0; i < blades.size(); ++i) {
+    const auto other = GetMiddle(blades[i]);
+    if (!other || cadcam::Distance(*other, *middle) >= least) continue;
+    nearest = i;
+    least = cadcam::Distance(*other, *middle);
+  }
+  return nearest;
 }
 
 void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRailOptions& options,
@@ -97,10 +106,10 @@ void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRail
   if (positions.empty()) return;
   for (const auto& blade : blades) {
     if (const auto& rail = blade->GetTiltRail()) {
-      const size_t column = FindNearestBlade(positions, rail->railPositions);
-      if (column >= lines.size()) continue;
-      rail->allRails =
-          misc::MakeAutoPointer<krAllRails>(MakeRails(lines[column], positions[column], rail->kToU, options));
+      const auto column = FindNearestBlade(positions, rail->railPositions);
+      if (!column || *column >= lines.size()) continue;
+      rail->allRails = misc::MakeAutoPointer<krAllRails>(
+          MakeRails(lines[*column], positions[*column], rail->kToU, options));
     } else {
       blade->clear();
     }

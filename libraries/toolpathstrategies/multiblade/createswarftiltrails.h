@@ -1,6 +1,8 @@
 // Takes over the directions that a host gives along the blades.
 #pragma once
 
+#include <optional>
+
 #include "platform/tpengine/impeller/krblade.h"
 #include "platform/tpengine/job/krimpellertiltdata.h"
 #include "toolpathstrategies/multiblade/krallrails.h"
@@ -21,7 +23,8 @@ void DoCreateSwarfTiltRails(const krOnTheFly5axData& host, const krSwarfTiltRail
                             krBlades& blades);
 
 // On which of the blades these places lie, too. On whole wheels layers don't all begin with the same blade.
-size_t FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
-                        const krBladeBothSidesTiltInfo<krTiltPosition>& positions);
+// Empty without places here or there.
+std::optional<size_t> FindNearestBlade(const std::vector<krBladeBothSidesTiltInfo<krTiltPosition>>& blades,
+                                       const krBladeBothSidesTiltInfo<krTiltPosition>& positions);
 
 }  // namespace RotConfSpace

@@ -6,6 +6,7 @@
 #include "cadcam/contours/krdistcalcpolyline.h"
 #include "mathdef/krangles.h"
 #include "meshtools/partitionbladesilhouette.h"
+#include "misc/krexception.h"
 
 namespace RotConfSpace {
 namespace {
@@ -36,6 +37,10 @@ krMeridianEdge MakeEdge(const Space& space, const meshtools::krMeshes& blade, co
                         double radius) {
   const Point a = GetPointNear(space, blade, line.GetStartPoint(), radius);
   const Point b = GetPointNear(space, blade, line.GetEndPoint(), radius);
+  if (a == b) {
+    throw misc::krException(
+        0, L"A blade of an impeller job has no leading or trailing edge between hub and tip");
+  }
   const Point chord = (b - a).Normalized();
   const double lean = space.GetAngle(space.GetOrigin() + (b - a)) - space.GetAngle(a);
   return {line, mathdef::NormalizeAngleSigned(lean),

@@ -12,6 +12,9 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Box = cadcam::kr3dBoundingBox<double>;
 
+// Where a border lies this near to another surface, as a part of the radius, the blade goes on there.
+constexpr double kSeam = 0.1;
+
 class Patch {
  public:
   explicit Patch(const meshtools::krSurfacePatch& patch)
@@ -25,27 +28,42 @@ class Patch {
     return true;
   }
 
-  // Whether a border of the other patch comes nearer to this one than the distance.
-  bool IsBorderNear(const Patch& other, double distance) {
-    return std::ranges::any_of(
-        other.borders_, [&](const cadcam::krPointList& border) { return IsLineNear(border, distance); });
+  bool IsNear(const Point& place, double distance) {
+    for (int i = 0; i < 3; ++i) {
+      if (place[i] > box_.max[i] + distance || place[i] < box_.min[i] - distance) return false;
+    }
+    return GetDistance(place) < distance;
+  }
+
+  // Whether a border of the other patch meets this one, or comes nearer than the radius where it is no seam.
+  template <class Function>
+  bool IsBorderNear(const Patch& other, double radius, const Function& isSeam) {
+    return std::ranges::any_of(other.borders_, [&](const cadcam::krPointList& border) {
+      return IsLineNear(border, radius, isSeam);
+    });
   }
 
  private:
-  // As far as a point is farther away than the distance, nothing next to it can be near.
-  bool IsLineNear(const cadcam::krPointList& line, double distance) {
+  double GetDistance(const Point& place) {
     if (!calculator_) {
       calculator_ = std::make_unique<distTool::krDistToolMeshPoint>(
           std::map<int, const cadcam::krTMesh<double>*>{{0, &*mesh_}});
     }
+    return calculator_->GetDistance(place);
+  }
+
+  // As far as a point is farther away than the radius, nothing next to it can be near.
+  template <class Function>
+  bool IsLineNear(const cadcam::krPointList& line, double radius, const Function& isSeam) {
     double skip = 0;  // from the start of the segment
     for (size_t i = 1; i < line.size(); ++i) {
       const Point way = line[i] - line[i - 1];
       const double length = way.Length();
       while (skip < length) {
-        const double found = calculator_->GetDistance(line[i - 1] + way * (skip / length));
-        if (found < distance) return true;
-        skip += std::max(found - distance, 0.01 * distance);
+        const Point place = line[i - 1] + way * (skip / length);
+        const double found = GetDistance(place);
+        if (found < kSeam * radius || (found < radius && !isSeam(place))) return true;
+        skip += std::max(found - radius, kSeam * radius);
       }
       skip -= length;
     }
@@ -84,12 +102,19 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshto
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
   }
   std::vector<Patch> boundaries(patches.begin(), patches.end());
+  // A fillet's upper border, say, may come near to the next blade's fillet.
+  const auto comesNear = [&](const Patch& own, Patch& other) {
+    return other.IsBorderNear(own, radius, [&](const Point& place) {
+      return std::ranges::any_of(
+          boundaries, [&](Patch& patch) { return &patch != &own && patch.IsNear(place, kSeam * radius); });
+    });
+  };
   Sets sets(patches.size());
   for (size_t i = 0; i < patches.size(); ++i) {
     for (size_t j = i + 1; j < patches.size(); ++j) {
       Patch &a = boundaries[i], &b = boundaries[j];
       if (!a.IsBoxNear(b, radius) || sets.Find(i) == sets.Find(j)) continue;
-      if (a.IsBorderNear(b, radius) || b.IsBorderNear(a, radius)) sets.Join(i, j);
+      if (comesNear(a, b) || comesNear(b, a)) sets.Join(i, j);
     }
   }
   std::vector<meshtools::krMeshes> blades;

@@ -5,8 +5,8 @@
 
 namespace RotConfSpace {
 
-// Surfaces belong to one blade if the border of one comes nearer to the other than the radius, directly or
-// through others. Blades stand in the order of their first surfaces.
+// Surfaces belong to one blade if the border of one meets the other, or comes nearer to it than the radius
+// where it meets none, directly or through others. Blades stand in the order of their first surfaces.
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshtools::krSurfacePatch>& patches,
                                                         double radius);
 

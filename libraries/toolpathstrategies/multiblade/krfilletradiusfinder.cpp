@@ -57,8 +57,7 @@ std::optional<double> krFilletRadiusFinder::FindFoot(double t, double growth, do
 }
 
 double krFilletRadiusFinder::FindRadiusAtPosition(const krToolPosition& position) const {
-  constexpr double kAccuracy = 1e-6;
-  const double t = position.GetT(), radius = checker_->GetRadius();
+  const double t = position.GetT(), radius = checker_->GetRadius(), accuracy = 1e-6 * radius;
   const bool isBladeAbove = position.flank != krFlank::Right;
   double angle = position.GetAngleAroundPart();
   const auto fits = [&](double growth) {
@@ -72,7 +71,7 @@ double krFilletRadiusFinder::FindRadiusAtPosition(const krToolPosition& position
     high *= 2;
     if (!(high < largest)) return 0;
   }
-  while (high - low > kAccuracy) {
+  while (high - low > accuracy) {
     const double middle = (low + high) / 2;
     (fits(middle) ? high : low) = middle;
   }

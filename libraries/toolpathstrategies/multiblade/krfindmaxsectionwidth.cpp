@@ -35,18 +35,19 @@ void krFindMaxSectionWidth::ProcessPositionPair(krToolPosition& lower, krToolPos
   if (isNewCut) CloseSection();
   constexpr double kTurn = 2 * mathdef::kPi;
   const double from = lower.GetAngleAroundPart(), t = lower.GetT();
-  const double width = krToolPositionCreator::GetWidth(lower, upper);
-  if (width < 0) return;  // the walls cross here
+  const double turn = krToolPositionCreator::GetWidth(lower, upper);
+  if (turn < 0) return;  // the walls cross here
   const bool isPeriodic = options_.definition->IsUPeriodic();
-  const double to = from + width;
+  const double to = from + turn;
   double middle = (from + to) / 2;
   if (isPeriodic && !sections_.empty())
     middle = mathdef::WrapToNearest(sections_.back().middle, middle, kTurn);
-  sections_.push_back({t, lower.GetR(), middle, options_.definition->GetUDistance(from, to, t),
+  sections_.push_back({t, lower.GetR(), middle, turn, options_.definition->GetUDistance(from, to, t),
                        !lower.IsExtended() && !upper.IsExtended()});
 }
 
-// Widths are measured around the part; across a channel that runs aslant they are smaller.
+// Widths are measured around the part; across a channel that runs aslant they are smaller. Cuts lie farthest
+// apart where they run least aslant, which is at one of the walls or between them.
 void krFindMaxSectionWidth::CloseSection() {
   constexpr double kBand = mathdef::kDegToRad / 2;
   if (sections_.empty()) return;
@@ -64,9 +65,11 @@ void krFindMaxSectionWidth::CloseSection() {
   for (size_t i = 0; i < sections_.size(); ++i) {
     const Section& section = sections_[i];
     if (!section.isExact || section.t < from || section.t > to) continue;
-    const krBandSample& before = middles[i > 0 ? i - 1 : i];
-    const krBandSample& behind = middles[i + 1 < middles.size() ? i + 1 : i];
-    const double slant = std::atan2((behind.value - before.value) * section.radius, behind.x - before.x);
+    const size_t before = i > 0 ? i - 1 : i, behind = i + 1 < sections_.size() ? i + 1 : i;
+    const double middleTurn = std::abs(middles[behind].value - middles[before].value);
+    const double wallTurn = std::abs(sections_[behind].turn - sections_[before].turn) / 2;
+    const double slant = std::atan2(std::max(0.0, middleTurn - wallTurn) * section.radius,
+                                    middles[behind].x - middles[before].x);
     maxWidth_ = std::max(maxWidth_, std::cos(slant) * section.width);
   }
   sections_.clear();

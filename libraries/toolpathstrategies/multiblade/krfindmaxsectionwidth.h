@@ -29,7 +29,9 @@ class krFindMaxSectionWidth : public krForEachDirRoughingAreaPair {
 
  private:
   struct Section {
-    double t, radius, middle, width;
+    double t, radius;
+    double middle, turn;  // where the channel lies, and how wide it is: in radians around the part
+    double width;
     bool isExact;  // both walls are where the blades put them
   };
   void ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool isNewCut) override;

@@ -125,7 +125,11 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   }
   if (hasFillets || options.splitBlades || options.adaptive) {
     const Meshes& bare = fillets_.bladesWithoutFillets;
-    SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+    separatedBlades_ = SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+  }
+  if (options.joinFillets) {
+    bladesWithFillets_ = SplitBlades(bladesAndFillets, input.toolRadius);
+    if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
   }
   if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
   if (options.adaptive) {
@@ -229,7 +233,8 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
 }
 
-void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
+std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,
+                                                                       double radius) const {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
   // Deep in the hub blades may come near to each other: what lies there joins nothing.
   const auto isWanted = [&](const Point& point) {
@@ -243,8 +248,9 @@ void krImpellerAnalysis::SplitBlades(const Meshes& blades, double radius) {
     return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  separatedBlades_ = GroupPatchesIntoBlades(patches, radius);
-  meshtools::SortMeshGroupsAroundAxis(*space_, separatedBlades_);
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius);
+  meshtools::SortMeshGroupsAroundAxis(*space_, separated);
+  return separated;
 }
 
 void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {

@@ -15,6 +15,7 @@ namespace RotConfSpace {
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
   bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
+  bool joinFillets = false;  // sort them once more, given fillets included
   bool adaptive = false;     // find the edges of the blades
   // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
   // hub.
@@ -79,6 +80,8 @@ class krImpellerAnalysis {
 
   // The surfaces of each blade, in their order about the axis. Only where blades are split.
   const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
+  // The same with their fillets. Without them if one fillet belongs to several blades.
+  const std::vector<Meshes>& GetBladesWithFillets() const { return bladesWithFillets_; }
   // Both only where fillets are told from the blades.
   const Meshes& GetFillets() const { return fillets_.fillets; }
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
@@ -95,7 +98,7 @@ class krImpellerAnalysis {
                          const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
-  void SplitBlades(const Meshes& blades, double radius);
+  std::vector<Meshes> SplitBlades(const Meshes& blades, double radius) const;
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
@@ -110,7 +113,7 @@ class krImpellerAnalysis {
   std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
   krFilletDetector::Result fillets_;
-  std::vector<Meshes> separatedBlades_;
+  std::vector<Meshes> separatedBlades_, bladesWithFillets_;
   Meshes bladeExtensionsToHub_;
   std::vector<krMeridianEdge> bladeEdges_;
 };

@@ -63,10 +63,10 @@ void krImpellerMultiLayerCreator::CollectFinishingTiltData(const krImpellerLayer
   const std::vector<BothSides<krTiltPosition>> firstPositions = allPositions;
   for (const auto& blade : second ? second->GetBlades() : krBlades()) {
     const auto& rail = blade->GetTiltRail();
-    if (!rail || firstPositions.empty()) continue;
-    const size_t i = FindNearestBlade(firstPositions, rail->railPositions);
-    allPositions[i] = Join(allPositions[i], rail->railPositions);
-    allLines[i] = Join(allLines[i], rail->tiltLines);
+    const auto i = rail ? FindNearestBlade(firstPositions, rail->railPositions) : std::nullopt;
+    if (!i) continue;
+    allPositions[*i] = Join(allPositions[*i], rail->railPositions);
+    allLines[*i] = Join(allLines[*i], rail->tiltLines);
   }
   positions.SetBladesBothSidePositions(allPositions);
   lines.SetBladesBothSideLines(allLines);

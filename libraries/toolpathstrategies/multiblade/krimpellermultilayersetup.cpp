@@ -69,9 +69,15 @@ void krImpellerMultiLayerCreator::CheckParams() const {
   } else {
     RequirePositive(impellerParams_.GetMachLayerDefParams().GetDistBetwLayers(), L"The layer distance");
   }
-  if (Helper::NeedRoughAreas(params_) &&
-      cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
-    RequirePositive(cuts.GetStepover(), L"The stepover");
+  if (Helper::NeedRoughAreas(params_)) {
+    const bool isAdaptive = Helper::IsAdaptive(params_);
+    if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
+      RequirePositive(cuts.GetStepover(), L"The stepover");
+    if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
+      RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
+  }
+  if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
+    RequirePositive(params_.GetDistance(), L"The distance of points");
 }
 
 krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
@@ -79,6 +85,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   krImpellerAnalysisOptions options;
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
+  options.joinFillets = Helper::IsSwarfTilt(params_);
   options.adaptive = Helper::IsAdaptive(params_);
   options.withFillets = hasFlatTip && hasFillets;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
@@ -112,6 +119,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   }
   geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
   geo_->separateBlades = analysis.GetSeparatedBlades();
+  geo_->bladesWithFillets = analysis.GetBladesWithFillets();
   geo_->SetFloorContour(analysis.GetHubContour());
   geo_->SetShroudContour(analysis.GetShroudContour());
   geo_->topContour = analysis.GetTopContour();

@@ -6,6 +6,7 @@
 #include "meshtools/krcontour.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
 #include "meshtools/krvirtualcontour.h"
+#include "platform/os/messagebox.h"
 #include "platform/tpengine/cuts/collisioncontrol.h"
 #include "platform/tpengine/impeller/krimpellerswarfing.h"
 #include "platform/tpengine/params/kr5axparams.h"
@@ -50,14 +51,25 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) SwarfBlade(i);
+  const size_t count = geo_->bladesWithFillets.size();
+  size_t uncut = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const size_t before = swarfPaths_.size();
+    SwarfBlade(i);
+    if (swarfPaths_.size() == before) ++uncut;
+  }
+  if (uncut == 0 || !Helper::IsOutputSwarfPass(params_)) return;
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"The tool has no room to cut " + std::to_wstring(uncut) + L" of " +
+                         std::to_wstring(count) + L" blades.",
+                     {}, kWarning);
 }
 
 void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
-      geo_->separateBlades[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
+      geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
       *geo_->trailContour, {.spike = 0.001 * size, .join = 0.005 * size});
   const std::string name = "SwarfCurves/" + std::to_string(blade);
   visualizer_->ShowPolyline(rails.upper, name + "/upper", krMultibladeDebugVisualizer::ProcessedGeometry,

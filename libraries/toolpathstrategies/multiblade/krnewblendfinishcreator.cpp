@@ -126,6 +126,8 @@ krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, cons
     throw misc::krException(0, L"New blend finish only supports reference tool.");
   if (blend.GetSequencingMode() != Params::SequencingMode::SeqSteepFirst && !IsSteepLast(params))
     throw misc::krException(0, L"New blend finish only supports steep first or steep last sequencing.");
+  if (!(blend.GetStepover() > 0 && std::isfinite(blend.GetStepover())))
+    throw misc::krException(0, L"The stepover of a blend finish must be above 0");
 }
 
 // Counter-clockwise, from the trailing edge or from the point farthest from there.
@@ -136,7 +138,7 @@ PolyLine krNewBlendFinishCreator::CreateBoundaryCurve(PolyLine curve, const krLo
     StartClosedPolylineAtLowestT(*input_.space, *input_.hubContour, curve);
   };
   startAtTrailingEdge();
-  StartAt(curve.GetPoints()[curve.GetPoints().size() / 4], curve);  // on a flank
+  Utils::SetBeginAtParameter(Utils::GetParameterAtLength(curve, curve.GetLength() / 4), curve);  // on a flank
   curve = RemoveFolds(curve);
   startAtTrailingEdge();
   if (Helper::IsStartFromTrailingEdge(params_)) return curve;

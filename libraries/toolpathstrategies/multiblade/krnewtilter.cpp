@@ -150,7 +150,9 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_)) return false;
+      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_, isClosed)) {
+        return false;
+      }
     }
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||

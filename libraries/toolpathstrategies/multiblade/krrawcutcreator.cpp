@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krrawcutcreator.h"
 
 #include "mathdef/krangles.h"
+#include "platform/os/messagebox.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerparamshelper.h"
@@ -40,6 +41,15 @@ void AddPass(pass& layerPass, TPCuts& cuts) {
   layerPass = {};
 }
 
+void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      endsBeforeIncompleteLayer
+          ? L"The toolpath is empty: the first layer is incomplete, and the job avoids such layers."
+          : L"The toolpath is empty: the tool has no room where the job wants cuts.",
+      {}, kWarning);
+}
+
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
@@ -71,7 +81,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
-  for (size_t i = 0; i < layers.size(); ++i) {
+  size_t i = 0;
+  for (; i < layers.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / static_cast<double>(layers.size()));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
@@ -84,7 +95,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     AddBlades(*layer, static_cast<int>(i), layerPass, cuts);
     AddPass(layerPass, cuts);
   }
-  if (!cuts.GetPassList().empty()) {
+  if (cuts.GetPassList().empty()) {
+    if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) WarnOfEmptyToolPath(i < layers.size());
+  } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
   }

@@ -152,6 +152,8 @@ void Planner::SetRanges() {
     blade_.maxOffset = hub_.maxOffset;
   }
   stepover_ = IsSpreadOverRange() ? input_.toolRadius : params_.GetStepover();
+  if (!(stepover_ > 0 && std::isfinite(stepover_)))
+    throw misc::krException(0, L"The stepover of a blend finish must be above 0");
   for (Side* side : {&blade_, &hub_}) {
     if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
     if (side->range == Range::RdmMaxOffset) side->limit = side->maxOffset;
@@ -188,7 +190,7 @@ void Planner::FillBladeTable() {
     }
     blade_.table.Add(offset, GetBladeCut(curves));
     const double length = blade_.table.GetLength();
-    if (length > blade_.length || offset > blade_.limit) break;
+    if (!(length <= blade_.length && offset <= blade_.limit)) break;
     if (blade_.range != Range::RdmReferenceTool) continue;
     if (const auto gap = GetGapBeyond(curves.bladeContacts, lineOnBlade_, lineOnHub_, input_.cutTolerance))
       blade_.length = length - *gap + blade_.overlap;
@@ -208,7 +210,7 @@ void Planner::FillHubTable() {
     }
     hub_.table.Add(offset, GetHubCut(curves));
     const double length = hub_.table.GetLength();
-    if (length > hub_.length || offset > hub_.limit) break;
+    if (!(length <= hub_.length && offset <= hub_.limit)) break;
     if (hub_.range != Range::RdmReferenceTool) continue;
     if (const auto gap = GetGapBeyond(curves.hubContacts, lineOnHub_, lineOnBlade_, input_.cutTolerance))
       hub_.length = length - *gap + hub_.overlap;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
+#include <memory>
+#include <optional>
+#include <vector>
 
 #include "mathdef/krangles.h"
 #include "mathdef/krlinearspline.h"
@@ -14,48 +16,73 @@ namespace {
 // Within this part of the wheel's size.
 constexpr double kSharpTurn = 8 * mathdef::kDegToRad, kReach = 0.01;
 
-// The first one from here on: its end, and the last position before it. Without, both are the cut's end.
-struct Turn {
-  krCut::iterator from, to;
+// The positions of a cut. Those of a closed one come again behind its end, which is its start.
+class Walk {
+ public:
+  Walk(krCut& cut, bool isClosed) : positions_(cut.begin(), cut.end()), isClosed_(isClosed) {
+    if (!isClosed || cut.empty()) return;
+    length_ = cut.GetLength();
+    positions_.pop_back();
+  }
+  size_t GetCount() const { return positions_.size(); }
+  size_t GetEnd() const { return isClosed_ ? 2 * GetCount() : GetCount(); }
+  const std::shared_ptr<krToolPosition>& operator[](size_t i) const { return positions_[i % GetCount()]; }
+  double GetHeight(size_t i) const { return (*this)[i]->GetHeight() + (i < GetCount() ? 0 : length_); }
+
+ private:
+  std::vector<std::shared_ptr<krToolPosition>> positions_;
+  bool isClosed_;
+  double length_ = 0;
 };
-Turn FindSharpTurn(double size, krCut& cut, krCut::iterator start) {
+
+// The first one from here on: its end, and the last position before it.
+struct Turn {
+  size_t from, to;
+};
+std::optional<Turn> FindSharpTurn(double size, const Walk& walk, size_t start = 0) {
   const double reach = kReach * size;
-  for (auto from = start, to = start; to != cut.end(); ++to) {
-    const auto getWay = [&] { return (*to)->GetHeight() - (*from)->GetHeight(); };
-    while (getWay() > reach && std::next(from) != to) ++from;
+  for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
+    const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
+    while (getWay() > reach && from + 1 < to) ++from;
     // Over longer ways between two positions tools may turn further.
     const double angle = kSharpTurn * std::max(1.0, getWay() / reach);
-    if ((*from)->GetToolDir().Dot((*to)->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
-      return {from, to};
+    if (walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
+      return Turn{from, to};
   }
-  return {cut.end(), cut.end()};
+  return {};
 }
 
 }  // namespace
 
 bool HasSharpTurn(double size, krCut& cut) {
   cut.SetHeights();
-  return FindSharpTurn(size, cut, cut.begin()).to != cut.end();
+  return FindSharpTurn(size, Walk(cut, cut.IsClosed())).has_value();
 }
 
-bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos) {
+bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
+  const Walk walk(cut, isClosed);
+  const size_t count = walk.GetCount();
   bool isLoosened = false;
-  // Twice as many each time.
-  const auto loosen = [&](auto position, auto end) {
-    for (int more = 1; more > 0 && position != end; ++position) {
-      krPositionTiltInfo& info = infos[*position];
+  // Twice as many each time. Goes back with a step of count - 1.
+  const auto loosen = [&](size_t at, size_t step) {
+    const size_t end = isClosed ? at : step == 1 ? 0 : count - 1;
+    int more = 1;
+    do {
+      krPositionTiltInfo& info = infos[walk[at]];
       if (info.keepDirection) return;
-      if (!info.hasMap) continue;
-      more += info.takesAllFree ? 1 : -1;
-      isLoosened |= !info.takesAllFree;
-      info.takesAllFree = true;
-    }
+      if (info.hasMap) {
+        more += info.takesAllFree ? 1 : -1;
+        isLoosened |= !info.takesAllFree;
+        info.takesAllFree = true;
+      }
+      at = (at + step) % count;
+    } while (more > 0 && at != end);
   };
-  for (Turn turn = FindSharpTurn(size, cut, cut.begin()); turn.to != cut.end();
-       turn = FindSharpTurn(size, cut, turn.to)) {
-    loosen(std::make_reverse_iterator(std::next(turn.from)), cut.rend());
-    loosen(turn.to, cut.end());
+  for (auto turn = FindSharpTurn(size, walk); turn; turn = FindSharpTurn(size, walk, turn->to)) {
+    loosen(turn->from, count - 1);
+    loosen(turn->to % count, 1);
   }
+  if (isClosed) infos[cut.back()].takesAllFree = infos[cut.front()].takesAllFree;
   return isLoosened;
 }
 
@@ -65,10 +92,13 @@ void LevelSharpTurns(double size, krCut& cut) {
   for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
   constexpr int kSteps = 4;  // to both sides, over three times the reach
   const double step = 3 * kReach * size / kSteps, length = cut.GetLength();
+  const auto getInside = [&](double height) {
+    return cut.IsClosed() ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
+  };
   for (const auto& position : cut) {
     krToolPosition::Point sum;
     for (int i = -kSteps; i <= kSteps; ++i)
-      sum += directions.Evaluate(std::clamp(position->GetHeight() + i * step, 0.0, length));
+      sum += directions.Evaluate(getInside(position->GetHeight() + i * step));
     position->SetToolDir(sum.Normalized());
     krToolPositionCreator::UpdateToolDirReverse(*position);
   }

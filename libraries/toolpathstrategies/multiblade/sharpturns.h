@@ -1,4 +1,5 @@
-// Machines stand still and leave a mark where tools turn far on a short way.
+// Machines stand still and leave a mark where tools turn far on a short way. Closed cuts are looked at round
+// their end, too: where they begin is chosen later.
 #pragma once
 
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
@@ -10,7 +11,7 @@ bool HasSharpTurn(double size, krCut& cut);
 
 // Beside each sharp turn, lets further samples of the tilt path take all that is free. Returns whether there
 // are any: the path is to be sought again then.
-bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos);
+bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed);
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
 void LevelSharpTurns(double size, krCut& cut);

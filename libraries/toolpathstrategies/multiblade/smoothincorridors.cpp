@@ -3,17 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/krparameterintervals.h"
 #include "mathdef/fitsplinetointervals.h"
 #include "mathdef/krangles.h"
 
 namespace RotConfSpace {
 namespace {
 
+using cadcam::krContourArcFitterInternal::AddInterval;
 using mathdef::kPi;
 using Interval = mathdef::krValueInterval;
 using Points = std::vector<cadcam::krTPoint2d<double>>;
 
-constexpr double kWidening = 0.03, kSlack = 1e-12, kTurn = 2 * kPi;
+constexpr double kWidening = 0.03, kSlack = 1e-12, kRounding = 1e-9, kTurn = 2 * kPi;
+// The path keeps this far off the edges of free intervals, where they are wide enough.
+constexpr double kMargin = 0.01;
 
 // The lower side of the hull of ascending points, at one of their places.
 double GetLowerHull(Points::const_iterator first, Points::const_iterator last, double x) {
@@ -42,19 +46,35 @@ std::vector<Interval> ComputeHullBand(const std::vector<krTiltStop>& stops, cons
       points[1].emplace_back(stops[i].height + round * length, -values[i]);
     }
   }
+  // Evenly spaced stops often lie just as far apart.
+  const double before = window * (1 + kRounding), behind = window * (1 - kRounding);
   std::vector<Interval> band;
   for (size_t i = 0; i < stops.size(); ++i) {
     const double at = stops[i].height;
     const auto get = [&](const Points& all) {
       const auto isBefore = [](const auto& p, double x) { return p.x < x; };
-      const auto first = std::lower_bound(all.begin(), all.end(), at - window, isBefore);
+      const auto first = std::lower_bound(all.begin(), all.end(), at - before, isBefore);
       const auto last =
-          std::lower_bound(first, all.end(), std::max(at + window, std::nextafter(at, 1e308)), isBefore);
+          std::lower_bound(first, all.end(), std::max(at + behind, std::nextafter(at, 1e308)), isBefore);
       return GetLowerHull(first, last, at);
     };
     band.push_back({std::min(values[i], get(points[0])), std::max(values[i], -get(points[1]))});
   }
   return band;
+}
+
+// What is free at the position when only one of the angles changes. Paths often run just along the edge of a
+// map: both sides of it count, so that rounding doesn't decide.
+std::vector<double> GetFreeBounds(const collMap::krSweepPolySet& map, const krAnglePair& angles,
+                                  bool isAzimuth) {
+  std::vector<double> bounds;
+  for (const double side : {-kRounding, kRounding}) {
+    const std::vector<double> section =
+        isAzimuth ? GetCrossSectionAlongY(map, angles.y + side)
+                  : GetCrossSectionAt(map, mathdef::NormalizeAngleSigned(angles.x + side));
+    for (size_t i = 0; i + 1 < section.size(); i += 2) AddInterval(bounds, section[i], section[i + 1]);
+  }
+  return bounds;
 }
 
 // The free interval at the value, or the nearest one. Those of azimuths go on beyond pi.
@@ -72,10 +92,10 @@ Interval GetFreeInterval(const std::vector<double>& bounds, double value, bool i
     nearest = i;
   }
   Interval free{bounds[nearest], bounds[nearest + 1]};
-  if (!isAzimuth) return free;
-  if (free.low <= -kPi && bounds.back() >= kPi) free.low = bounds[bounds.size() - 2] - kTurn;
-  if (free.high >= kPi && bounds.front() <= -kPi) free.high = bounds[1] + kTurn;
-  return {free.low + value - wrapped, free.high + value - wrapped};
+  if (isAzimuth && free.low <= -kPi && bounds.back() >= kPi) free.low = bounds[bounds.size() - 2] - kTurn;
+  if (isAzimuth && free.high >= kPi && bounds.front() <= -kPi) free.high = bounds[1] + kTurn;
+  const double margin = std::min(kMargin, (free.high - free.low) / 4);
+  return {free.low + margin + value - wrapped, free.high - margin + value - wrapped};
 }
 
 // Smooths one of the angles while the other one stays. Returns whether it changed.
@@ -96,10 +116,8 @@ bool SmoothAngle(const std::vector<krTiltStop>& stops, double window, bool isClo
     Interval& corridor = corridors[i];
     corridor = {corridor.low - kWidening, corridor.high + kWidening};
     if (!stops[i].map) continue;
-    const Interval free = GetFreeInterval(
-        isAzimuth ? GetCrossSectionAlongY(*stops[i].map, path[i].y)
-                  : GetCrossSectionAt(*stops[i].map, mathdef::NormalizeAngleSigned(path[i].x)),
-        path[i].*angle, isAzimuth);
+    const Interval free =
+        GetFreeInterval(GetFreeBounds(*stops[i].map, path[i], isAzimuth), path[i].*angle, isAzimuth);
     corridor.low = std::max(corridor.low, free.low - windings[i]);
     corridor.high = std::min(corridor.high, free.high - windings[i]);
     if (corridor.low > corridor.high) corridor = {values[i], values[i]};

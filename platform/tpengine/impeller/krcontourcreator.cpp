@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "meshtools/krcontourutilities.h"
 #include "platform/tpengine/impeller/krcontourlayerdefinition.h"
@@ -19,6 +20,21 @@ using Point = krContour::Point;
 
 using Contour = krContourCreator::Contour;
 
+// A place on a contour, which goes on straight beyond its ends: as a smooth curve does, and not as the last
+// chord, which lags behind.
+Point FindPoint(const krContour& contour, double t) {
+  constexpr double kCorner = 15 * mathdef::kDegToRad;
+  const auto& elements = contour.GetElements();
+  const size_t count = elements.size();
+  if (count < 3 || (t >= 0 && t <= contour.GetLength())) return contour.FindT(t).GetPoint();
+  const auto getPoint = [&](size_t i) { return elements[t < 0 ? i : count - 1 - i].GetPoint(); };
+  const Point last = getPoint(0) - getPoint(1), before = getPoint(1) - getPoint(2);
+  const Point turn = last.Normalized() - before.Normalized();
+  if (turn.Length() > kCorner) return contour.FindT(t).GetPoint();
+  const Point way = last.Normalized() + turn * (last.Length() / (last.Length() + before.Length()));
+  return getPoint(0) + way.Normalized() * (t < 0 ? -t : t - contour.GetLength());
+}
+
 // The part of a contour beside the blades. It ends at the axis; beyond it nothing is left.
 Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
                     const krContourCreator::Reach& reach) {
@@ -30,8 +46,8 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   }
   // Edges may lean out above a layer that bends on its way to them.
   const auto getLack = [&](double t, int outwards) {
-    const Point end = contour.FindT(t).GetPoint();
-    const Point along = (end - contour.FindT(t - outwards * 0.1 * reach.always).GetPoint()).Normalized();
+    const Point end = FindPoint(contour, t);
+    const Point along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
     const Point up = Point(along.y, -along.x) * outwards;
     double lack = 0;
     for (const Point& point : blades) {
@@ -45,11 +61,11 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   highest += getLack(highest, 1);
   lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
   highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
-  std::vector<Point> points = {contour.FindT(lowest).GetPoint()};
+  std::vector<Point> points = {FindPoint(contour, lowest)};
   for (const krContourElement& element : contour.GetElements()) {
     if (element.t > lowest && element.t < highest) points.push_back(element.GetPoint());
   }
-  points.push_back(contour.FindT(highest).GetPoint());
+  points.push_back(FindPoint(contour, highest));
 
   std::vector<Point> outside;
   for (size_t i = 0; i < points.size(); ++i) {

@@ -80,13 +80,16 @@ class Leg {
   double length_ = 0;
 };
 
-// On the floor and up the wall. In between the ball touches both, or the middle of a fillet.
+// On the floor and up the wall. In between the ball touches both, or the middle of a fillet: there rounding
+// tells which contact is found, so the first way ends with the one before.
 std::pair<Leg, Leg> SplitInCorner(const Path& path) {
   const Point onFloor = path.front().direction, onWall = path.back().direction;
   const auto corner = std::find_if(path.begin() + 1, path.end() - 1, [&](const PathPoint& point) {
     return cadcam::Distance(point.direction, onWall) < cadcam::Distance(point.direction, onFloor);
   });
-  return {Leg(Path(path.begin(), corner)), Leg(Path(corner, path.end()))};
+  Path floorPath(path.begin(), corner + 1);
+  floorPath.back().direction = (corner - 1)->direction;
+  return {Leg(std::move(floorPath)), Leg(Path(corner, path.end()))};
 }
 
 // Ways side by side would cross where the floor's curve bends a little to and fro: its directions are evened

@@ -62,14 +62,18 @@ std::vector<Rails> PairRails(const Points& lower, const Points& upper, double st
   return pairs;
 }
 
+// Of the surface that the rail goes round, as a vector across it.
+Point GetArea(const Points& rail) {
+  Point area;
+  for (size_t i = 1; i < rail.size(); ++i) area += (rail[i - 1] - rail.front()).Cross(rail[i] - rail.front());
+  return area;
+}
+
 // Rails that go round the blade may do so either way.
 bool RunOppositeWays(const Points& lower, const Points& upper) {
-  const auto get = [](const Points& rail, double share) {
-    const Curve curve = MeasureCurve(rail.begin(), rail.end());
-    return curve.Evaluate(share * curve.GetElements().back().parameter);
-  };
-  const Point a = get(lower, 0.25), b = get(lower, 0.75), c = get(upper, 0.25), d = get(upper, 0.75);
-  return cadcam::Distance(a, c) + cadcam::Distance(b, d) > cadcam::Distance(a, d) + cadcam::Distance(b, c);
+  const Point way = lower.back() - lower.front();
+  if (FindFarthest(lower) + 1 == lower.end()) return way.Dot(upper.back() - upper.front()) < 0;
+  return GetArea(lower).Dot(GetArea(upper)) < 0;
 }
 
 // Unit vectors away from the blade, whichever way its surfaces face: outwards is where a rail that goes round

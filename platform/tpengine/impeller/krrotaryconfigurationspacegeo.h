@@ -60,7 +60,7 @@ class krRotaryConfigurationSpaceGeo {
   const CurveDistance& GetSmartTrimCurves() const { return smartTrimCurves_; }
   void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
 
-  std::vector<Meshes> separateBlades;  // in rising angle
+  std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;
   CollMesh filletMesh, hubMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.

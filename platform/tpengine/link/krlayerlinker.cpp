@@ -113,9 +113,11 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
-  const double gap =
-      Distance(ConvertToJob(from.points.back()).position, ConvertToJob(to.points.front()).position);
-  if (gap <= 1e-12) return {};
+  const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
+  const double gap = Distance(end.position, start.position);
+  // Within a cut the tool turns no farther at once.
+  const double mostTurn = params_.GetMaxAngleChange() * mathdef::kDegToRad;
+  if (gap <= 1e-12 && end.toolAxis.Dot(start.toolAxis) >= std::cos(mostTurn) - 1e-12) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
@@ -434,15 +436,30 @@ double krLayerLinker::GetRoom(const CContour& way, double wanted) {
   return 0;
 }
 
+// From one ascent to the other. Where a large holder touches the part at clearance height, the tool goes
+// farther out.
+krLayerLinker::Contour krLayerLinker::BuildWayAcross(const Ascent& up, const Ascent& down) {
+  Contour lowest;
+  for (double farther = 0; farther < 32 * toolDiameter_; farther = 2 * farther + toolDiameter_) {
+    std::vector<CIntersectionPoint> places = up.places;
+    const CIntersectionPoint from = Lift(up.places.back(), farther), to = Lift(down.places.back(), farther);
+    if (farther > 0) places.push_back(from);
+    const std::vector<CIntersectionPoint> around = GetWay(from, to);
+    places.insert(places.end(), around.begin(), around.end());
+    if (farther > 0) places.push_back(to);
+    places.insert(places.end(), down.places.rbegin(), down.places.rend());
+    const Contour way = BuildWay(places);
+    if (!collisions_.IsCollide(*way)) return way;
+    if (!lowest.IsSet()) lowest = way;
+  }
+  return ReportCollisions(lowest);
+}
+
 krLayerLinker::Contours krLayerLinker::BuildRetractLink(const CContour& from, const CContour& to,
                                                         const krLeadController& lead) {
   const Ascent up = BuildRetract(from),
                down = BuildApproach(to, MoveNear(to.points.front(), from.points.back()), lead);
-  std::vector<CIntersectionPoint> places = up.places;
-  const std::vector<CIntersectionPoint> around = GetWay(places.back(), down.places.back());
-  places.insert(places.end(), around.begin(), around.end());
-  places.insert(places.end(), down.places.rbegin(), down.places.rend());
-  const Contour connection = BuildWay(places);
+  const Contour connection = BuildWayAcross(up, down);
   connection->SetAttribute<32>(true);  // hosts find the ways to an approach by it
   Contours links = up.parts;
   links.push_back(connection);

@@ -110,6 +110,7 @@ class krLayerLinker {
   Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);
   double GetRoom(const CContour& way, double wanted);
+  Contour BuildWayAcross(const Ascent& up, const Ascent& down);
   // Down to an ascent's parts, from home or from clearance height.
   std::vector<CIntersectionPoint> GetWayDown(const Ascent& ascent, bool startsAtHome) const;
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;

@@ -27,7 +27,8 @@ void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double dis
 bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) {
   const std::vector<CIntersectionPoint>& points = contour.points;
   for (size_t i = 1; i < points.size(); ++i) {
-    if (points[i].position == points[i - 1].position) continue;
+    if (points[i].position == points[i - 1].position && points[i].toolAxis == points[i - 1].toolAxis)
+      continue;
     const cc::krDynamicPos move(GetPosition(points[i - 1]), GetPosition(points[i]));
     for (Body& body : bodies_) {
       const auto offsets = cc::krCollOpToolParams::FromOffset(body.distance + clearance);

@@ -79,6 +79,7 @@ TEST(kr3dPolyLineUtils, AddressesPointsByParameter) {
   for (const auto& c : cases) {
     EXPECT_EQ(kr3dPolyLineUtils::GetPointAtParameter(line, c.t), c.point) << c.t;
     EXPECT_EQ(kr3dPolyLineUtils::GetLengthAtParameter(line, c.t), c.length) << c.t;
+    EXPECT_EQ(kr3dPolyLineUtils::GetParameterAtLength(line, c.length), std::clamp(c.t, 0.0, 2.0)) << c.t;
   }
   EXPECT_EQ(kr3dPolyLineUtils::GetClosestParameter(line, {1, -3, 7}), 0.25);
   EXPECT_EQ(kr3dPolyLineUtils::GetClosestParameter(line, {9, 9, 9}), 2);

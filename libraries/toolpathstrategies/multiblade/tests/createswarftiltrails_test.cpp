@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "platform/tpengine/impeller/krtiltlinesdata.h"
 #include "platform/tpengine/job/kronthefly5axdata.h"
 
@@ -55,25 +53,26 @@ TEST(DoCreateSwarfTiltRails, BladesGetTheColumnsMadeAlongThem) {
 
   for (int i = 0; i < 7; ++i) {
     lines.push_back(MakeLines(i));
-    positions.push_back(MakePositions(i));
+    // A column without positions lies nowhere, not on the axis.
+    positions.push_back(i == 0 ? krBladeBothSidesTiltInfo<krTiltPosition>() : MakePositions(i));
   }
   host.SetFinishingTiltLines(krImpellerFinishingTiltLines(lines, false));
   host.SetFinishingTiltPositions(krImpellerFinishingTiltPositions(positions));
-  const std::vector<double> places = {4.3, 5.9, 0.2, 2};
-  krBlades blades = MakeBlades(places);
+  krBlades blades = MakeBlades({4.3, 5.9, 0.4, 2});
   blades.push_back(std::make_shared<krBlade>());
   blades.back()->push_back(std::make_shared<krSlice>());
   DoCreateSwarfTiltRails(host, {}, blades);
   EXPECT_TRUE(blades.back()->empty());
-  auto place = places.begin();
   blades.pop_back();
+  std::vector<double> columns;
   for (const auto& blade : blades) {
-    EXPECT_EQ(GetColumn(*blade), std::round(*place++));
+    columns.push_back(GetColumn(*blade));
     const auto& rails = blade->GetTiltRail()->allRails->rails;
     ASSERT_EQ(rails.size(), 2u);
     EXPECT_EQ(rails.at(0.25).GetValues().at(0.5), Point(0, 0, 1));
     EXPECT_EQ(rails.at(0.5).GetValues().at(1), Point(0, 0, 1));
   }
+  EXPECT_EQ(columns, (std::vector<double>{4, 6, 1, 2}));
 }
 
 TEST(DoCreateSwarfTiltRails, ChannelsHaveOneSideOfTheOutermostBlades) {

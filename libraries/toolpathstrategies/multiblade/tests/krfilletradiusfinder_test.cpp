@@ -16,8 +16,8 @@ using Point = krToolPosition::Point;
 constexpr double kHub = 100;
 
 // The flank of a blade at y = 0 on a cylinder about z, and its fillet; the channel lies at y > 0, or at y <
-// 0.
-misc::krAutoPointer<cc::CollOptMesh> MakeFlank(double fillet, double side) {
+// 0. All is made smaller by the unit.
+misc::krAutoPointer<cc::CollOptMesh> MakeFlank(double fillet, double side, double unit) {
   constexpr int kSteps = 60;
   const double x = std::sqrt((kHub + fillet) * (kHub + fillet) - fillet * fillet);
   const double from = mathdef::kPi + std::atan2(fillet, x), to = 1.5 * mathdef::kPi;
@@ -27,8 +27,9 @@ misc::krAutoPointer<cc::CollOptMesh> MakeFlank(double fillet, double side) {
     profile.push_back({x + fillet * std::cos(a), side * fillet * (1 + std::sin(a)), 0});
   }
   profile.push_back({x + 80, 0, 0});
+  for (Point& point : profile) point = point / unit;
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  const Point up(0, 0, 100);
+  const Point up(0, 0, 100 / unit);
   for (size_t i = 1; i < profile.size(); ++i) {
     triangles.AddTriangle(profile[i - 1], profile[i], profile[i] + up);
     triangles.AddTriangle(profile[i - 1], profile[i] + up, profile[i - 1] + up);
@@ -38,26 +39,29 @@ misc::krAutoPointer<cc::CollOptMesh> MakeFlank(double fillet, double side) {
   return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{mesh});
 }
 
-TEST(krFilletRadiusFinder, FindsFilletsOfAnySize) {
+double FindRadius(double fillet, double side, double setBack, double unit) {
   const auto space =
       misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1), Point(1, 0, 0));
-  const auto contour =
-      misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints({{kHub, 0}, {kHub, 100}}));
+  const auto contour = misc::MakeAutoPointer<krCachedContour>(
+      krContour::FromPoints({{kHub / unit, 0}, {kHub / unit, 100 / unit}}));
+  const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3 / unit);
+  if (fillet > 0) checker->AddMesh(MakeFlank(fillet, side, unit), -setBack / unit);
+  krToolPosition position;
+  position.SetT(50 / unit);
+  position.SetAngleAroundPart(side * 0.2);
+  position.flank = side > 0 ? krFlank::Right : krFlank::Left;
+  return krFilletRadiusFinder(checker, contour, space, setBack / unit).FindRadiusAtPosition(position) * unit;
+}
+
+TEST(krFilletRadiusFinder, FindsFilletsOfAnySize) {
   for (const double fillet : {1.0, 2.5, 4.0, 12.0}) {
     for (const auto& [side, setBack] : {std::pair(1.0, 0.0), {-1.0, 0.0}, {1.0, 0.01}}) {
-      const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3.0);
-      checker->AddMesh(MakeFlank(fillet, side), -setBack);
-      krToolPosition position;
-      position.SetT(50);
-      position.SetAngleAroundPart(side * 0.2);
-      position.flank = side > 0 ? krFlank::Right : krFlank::Left;
-      const krFilletRadiusFinder finder(checker, contour, space, setBack);
-      EXPECT_NEAR(finder.FindRadiusAtPosition(position), fillet, 0.02 * fillet);
+      const double found = FindRadius(fillet, side, setBack, 1);
+      EXPECT_NEAR(found, fillet, 0.02 * fillet);
+      EXPECT_NEAR(found, FindRadius(fillet, side, setBack, 25.4), 1e-8);  // in inch
     }
   }
-  // Nothing to touch: the search ends.
-  const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, 3.0);
-  EXPECT_EQ(krFilletRadiusFinder(checker, contour, space).FindRadiusAtPosition(krToolPosition()), 0);
+  EXPECT_EQ(FindRadius(0, 1, 0, 1), 0);  // nothing to touch: the search ends
 }
 
 TEST(krFindLongestOnSurfaceSlices, TakesTheLongestOfEachSide) {

@@ -78,6 +78,26 @@ TEST(krFindMaxSectionWidth, CountsTheCutsAcrossTheChannelsWay) {
   EXPECT_THROW(krFindMaxSectionWidth{options}, misc::krException);
 }
 
+// One wall runs straight on, beside it the cuts of a channel that opens aren't aslant.
+TEST(krFindMaxSectionWidth, CountsTheCutsWhereTheyRunLeastAslant) {
+  const Channel channel;
+  std::vector<double> ts;
+  for (int i = 0; i <= 200; ++i) ts.push_back(10 + 0.4 * i);
+  for (const int leaningWall : {0, 1}) {
+    krRoughingArea area;
+    area.first = std::make_shared<krDirRoughingArea>();
+    for (const int wall : {0, 1}) {
+      const double opening = wall != leaningWall ? 0 : wall == 1 ? 0.05 : -0.05;
+      (*area.first)[wall] =
+          channel.MakeSlice([&](double t) { return 1 + wall * 0.1 + opening * (t - 10); }, {ts});
+    }
+    auto options = MakeOptions();
+    options.endMargin = 20;
+    krFindMaxSectionWidth(options).Do(area);
+    EXPECT_NEAR(*area.maxWidth, (0.1 + 0.05 * 60) * Channel::kHubRadius, 0.02 * *area.maxWidth);
+  }
+}
+
 TEST(krFindTwistAngleSplineFromInterpolatedCut, FollowsTheChannelsMiddle) {
   const Channel channel;
   const auto contour = misc::MakeAutoPointer<krCachedContour>(

@@ -203,19 +203,29 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
   }
 }
 
+// Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
+// radius.
 TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
-  input.blades.clear();
-  for (int i = 0; i < 4; ++i) {
-    input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
-      const double s = 0.02 + 0.93 * column / 39, foot = (i % 2 ? -1 : 1) * (std::numbers::pi / 4 - 1e-4);
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 19.0);
-      return wheel.GetPoint(p, std::numbers::pi * i / 2 + (row == 0 ? foot : 0));
-    }));
+  for (const auto& [count, hasOwnFeet] : {std::pair(4, false), std::pair(30, true)}) {
+    input.blades.clear();
+    for (int i = 0; i < count; ++i) {
+      const auto add = [&](uint32_t from, uint32_t to) {
+        input.blades.push_back(
+            meshtools::test::MakeGrid(to - from + 1, 40, false, [&](uint32_t row, uint32_t column) {
+              const double s = 0.02 + 0.93 * column / 39;
+              const double foot = (i % 2 ? -1 : 1) * (std::numbers::pi / count - 1e-4);
+              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              return wheel.GetPoint(p, 2 * std::numbers::pi * i / count + (from + row == 0 ? foot : 0));
+            }));
+      };
+      if (hasOwnFeet) add(0, 1);
+      add(hasOwnFeet, 19);
+    }
+    const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), count);
   }
-  const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 4u);
 }
 
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {

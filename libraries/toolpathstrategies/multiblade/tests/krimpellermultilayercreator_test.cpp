@@ -3,15 +3,20 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "misc/krexception.h"
 #include "misc/krupdatehandlermanager.h"
+#include "platform/os/messagebox.h"
 #include "platform/tpengine/job/kronthefly5axdata.h"
 #include "platform/tpengine/job/kronthefly5axdatahandler.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
+#include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
@@ -247,6 +252,55 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_EQ(count, whole.front().size());
 }
 
+TEST_F(ImpellerJob, WarnsOfBladesWithoutSwarfPasses) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[0], blades[1]});
+  // The tool shall keep off the second one.
+  geoSet.ImpellerGeos.CheckSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[1]});
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(1);
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  const size_t count = Create()->GetSwarfPaths().size();
+  os::SetMessageBoxHandler({});
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(warnings, std::vector<std::wstring>{L"The tool has no room to cut 1 of 2 blades."});
+}
+
+// At the trailing end the fillets reach the tips on one side: there is no flank left between.
+TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
+  const Wheel leaning = {.bladeCount = 2, .twist = 0.5, .fillet = 7, .lean = 0.15};
+  meshtools::krMeshes flanks, fillets;
+  for (int i = 0; i < leaning.bladeCount; ++i) {
+    flanks.push_back(leaning.MakeBlade(i, Wheel::Part::Flank));
+    fillets.push_back(leaning.MakeBlade(i, Wheel::Part::Fillet));
+  }
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(flanks);
+  geoSet.ImpellerGeos.FilletSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(fillets);
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto paths = Create()->GetSwarfPaths();
+  for (int i = 0; i < leaning.bladeCount; ++i) {
+    for (int place = 20; place < Wheel::kPlaces; place += 20) {
+      double gap = 1e9;
+      const Wheel::Point point = leaning.GetPlace(i, place, 0.9);
+      for (const auto& path : paths) {
+        for (const auto& tool : path)
+          gap = std::min(gap, (point - tool.point).Cross(tool.axis).Length() - kBallRadius);
+      }
+      EXPECT_LT(gap, kBallRadius / 2) << i << ' ' << place;
+    }
+  }
+}
+
 // What can't be used is told before anything is calculated.
 TEST_F(ImpellerJob, SaysWhatIsWrong) {
   const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
@@ -255,10 +309,20 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
   EXPECT_EQ(GetError(), L"An impeller job needs blade surfaces");
   geoSet.ImpellerGeos = surfaces;
 
-  krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
-  for (const double distance : {0.0, -1.0, std::nan("")}) {
-    layers.SetDistBetwLayers(distance);
-    EXPECT_EQ(GetError(), L"The layer distance of an impeller job must be above 0");
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetCutParams().SetNumberOfFinalCuts(1);
+  job.SetDistanceFlag(true);
+  const std::tuple<misc::krstring, std::function<void(double)>, double> lengths[] = {
+      {L"layer distance", [&](double v) { impeller.GetMachLayerDefParams().SetDistBetwLayers(v); }, 5},
+      {L"stepover of final cuts", [&](double v) { impeller.GetCutParams().SetFinalCutStepover(v); }, 1},
+      {L"distance of points", [&](double v) { job.SetDistance(v); }, 1},
+  };
+  for (const auto& [name, set, good] : lengths) {
+    for (const double bad : {0.0, -1.0, std::nan("")}) {
+      set(bad);
+      EXPECT_EQ(GetError(), L"The " + name + L" of an impeller job must be above 0");
+    }
+    set(good);
   }
 }
 

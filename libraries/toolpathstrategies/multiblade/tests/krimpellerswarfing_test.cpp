@@ -13,10 +13,10 @@ using RotConfSpace::krVirtualContour;
 using RotConfSpace::test::Wheel;
 using Point = Wheel::Point;
 
-std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed) {
+std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed, int first = 0) {
   std::vector<Point> rail;
   for (int place = 0; place <= Wheel::kPlaces; ++place)
-    rail.push_back(wheel.GetPlace(0, place % Wheel::kPlaces, height));
+    rail.push_back(wheel.GetPlace(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces, height));
   if (isReversed) std::reverse(rail.begin(), rail.end());
   return rail;
 }
@@ -29,6 +29,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     bool isUpperReversed;
     double lean = 0, radius = 3;
     double thickness = 2.4, from = 1.8, to = 85.5;
+    int upperStart = 0;
   } cases[] = {{1.1, 0, 0, 0, false},
                {0.5, 4, 0.3, 0, true},
                {-1, 0, 0, 5, false},
@@ -37,7 +38,9 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
                {-0.18, 0, 0, 0, false, -0.17, 6.4},
                // The blade's top corner cuts deepest.
                {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77},
-               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84}};
+               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84},
+               // The rails begin at either side of the edge.
+               {1.1, 0, 0, 0, false, 0, 3, 1, 1.8, 85.5, -Wheel::kRound}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const Wheel wheel{.thickness = c.thickness, .twist = c.twist, .from = c.from, .to = c.to, .lean = c.lean};
@@ -50,7 +53,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
     const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
-                                            MakeRail(wheel, 1, c.isUpperReversed))
+                                            MakeRail(wheel, 1, c.isUpperReversed, c.upperStart))
                              .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});

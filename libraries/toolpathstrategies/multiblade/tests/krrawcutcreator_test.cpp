@@ -4,6 +4,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/krupdatehandlermanager.h"
+#include "platform/os/messagebox.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
@@ -126,6 +127,25 @@ TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}, {2, 2, 2}}));
+}
+
+TEST_F(RawCuts, WarnsOfEmptyToolPaths) {
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  const auto layer = MakeLayer({{MakeCut({MakePosition({0, 0, 0}), MakePosition({5, 0, 0})})}});
+  EXPECT_EQ(Convert({layer, MakeLayer({})}), Sizes({{2}}));
+  EXPECT_TRUE(warnings.empty());
+  EXPECT_EQ(Convert({MakeLayer({}), layer}), Sizes());
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
+  os::SetMessageBoxHandler({});
+  ASSERT_EQ(warnings.size(), 2);
+  EXPECT_NE(warnings[0].find(L"first layer is incomplete"), std::wstring::npos);
+  EXPECT_NE(warnings[1].find(L"no room"), std::wstring::npos);
 }
 
 TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {

@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "misc/krexception.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 
 namespace {
@@ -157,6 +158,15 @@ TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
   params.SetReferenceToolRadius(7);
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_TRUE(GetOffsets().empty());
+}
+
+// Layers that are no way apart would never end.
+TEST_F(BlendFinish, NeedsAStepover) {
+  SetRange(Range::RdmCutCount, Spreading::SdmStepover);
+  for (const double stepover : {0.0, std::nan("")}) {
+    params.SetStepover(stepover);
+    EXPECT_THROW(GetOffsets(), misc::krException);
+  }
 }
 
 }  // namespace

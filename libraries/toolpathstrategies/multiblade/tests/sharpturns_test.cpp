@@ -49,4 +49,46 @@ TEST(LevelSharpTurns, SpreadsThem) {
   }
 }
 
+// A ring on which the tool leans over by 12 degrees, half of it on either side of the start.
+krCut MakeRing(bool isClosed) {
+  krCut cut;
+  constexpr int kCount = 600;
+  for (int i = 0; i <= kCount; ++i) {
+    const double place = 2 * mathdef::kPi * (i % kCount) / kCount;
+    const double way = 10 * mathdef::NormalizeAngleSigned(place);
+    // Turns sharply at the start, and slowly back on the other side.
+    const double turn =
+        std::clamp(way / 0.8, -0.5, 0.5) * std::min(1.0, (10 * mathdef::kPi - std::abs(way)) / 20);
+    const double angle = 12 * mathdef::kDegToRad * turn;
+    const Point out(std::cos(place), std::sin(place), 0), up(0, 0, 1);
+    auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter(out * 10);
+    position->SetHubDir(up);
+    position->SetCutDir(up.Cross(out));
+    position->SetTiltAround(up.Cross(out));
+    position->SetToolDir(up * std::cos(angle) + out * std::sin(angle));
+    cut.push_back(position);
+  }
+  cut.SetClosed(isClosed);
+  return cut;
+}
+
+TEST(SharpTurns, AreSeenRoundTheEndOfClosedCuts) {
+  constexpr double kSize = 100;
+  krCut open = MakeRing(false), closed = MakeRing(true);
+  EXPECT_FALSE(HasSharpTurn(kSize, open));
+  ASSERT_TRUE(HasSharpTurn(kSize, closed));
+
+  krPositionTiltInfos infos(false);
+  int i = 0;
+  for (const auto& position : closed) infos[position].hasMap = i++ % 50 == 0;
+  EXPECT_TRUE(LoosenSharpTurns(kSize, closed, infos, true));
+  for (const auto& [sample, isLoosened] : {std::pair{50, true}, {550, true}, {300, false}})
+    EXPECT_EQ(infos[*std::next(closed.begin(), sample)].takesAllFree, isLoosened) << sample;
+
+  LevelSharpTurns(kSize, closed);
+  EXPECT_FALSE(HasSharpTurn(kSize, closed));
+  EXPECT_NEAR(cadcam::Distance(closed.front()->GetToolDir(), closed.back()->GetToolDir()), 0, 1e-12);
+}
+
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numbers>
 
 namespace {
@@ -43,6 +44,33 @@ TEST(SmoothInCorridors, ClosedPathsEndAsTheyBegin) {
     EXPECT_LT(getBends(), before / 4);
     SmoothInCorridors(stops, 0, false, path);
     for (size_t i = 0; i < path.size(); ++i) EXPECT_TRUE(IsInside(*stops[i].map, {0, path[i].y}, true)) << i;
+  }
+}
+
+// Paths of anchors turn evenly, and at the edges of maps: many stops are equally far off, and what is free
+// beside the path depends on which side of the edge it lies.
+TEST(SmoothInCorridors, RoundingDoesNotDecide) {
+  collMap::krSweepPolySet stepped;
+  stepped.AddCrossSection(-1, {0.5, 0.9});
+  stepped.AddCrossSection(0.25, {0.7, 1.6});
+  stepped.AddCrossSection(2, {});
+  const auto smooth = [&](double unit, double noise) {
+    std::vector<krTiltStop> stops;
+    std::vector<krAnglePair> path;
+    for (int i = 0; i <= 60; ++i) {
+      stops.push_back({i * unit, i % 10 == 0 ? &stepped : nullptr});
+      path.emplace_back(std::clamp((i - 20) / 40.0, 0.25, 0.75) + (i % 3 - 1) * noise,
+                        0.9 - 0.2 * std::abs(i % 40 - 20) / 20.0 + (i % 5 - 2) * noise);
+    }
+    SmoothInCorridors(stops, 5 * unit, false, path);
+    return path;
+  };
+  const std::vector<krAnglePair> expected = smooth(1, 0);
+  for (const double unit : {1.0, 1 / 25.4}) {
+    for (const double noise : {-1e-14, 1e-14}) {
+      const std::vector<krAnglePair> path = smooth(unit, noise);
+      for (size_t i = 0; i < path.size(); ++i) EXPECT_LT((path[i] - expected[i]).Length(), 1e-6) << i;
+    }
   }
 }
 

@@ -72,8 +72,9 @@ struct Wheel {
 
   // From below the hub's surface round the fillet to the tip. A ball that touches hub and blade rolls out the
   // fillet.
+  static constexpr int kArc = 20;
   std::vector<Point> MakeColumn(int blade, int place) const {
-    constexpr int kArc = 20, kLayers = 20;
+    constexpr int kLayers = 20;
     std::vector<Point> column;
     double foot = -0.1;
     if (fillet > 0) {
@@ -98,13 +99,16 @@ struct Wheel {
     return column;
   }
 
+  enum class Part { All, Fillet, Flank };  // above the fillet
   // The tip is open.
-  meshtools::krMeshPointer MakeBlade(int blade) const {
+  meshtools::krMeshPointer MakeBlade(int blade, Part part = Part::All) const {
     cadcam::krTriangleCollector<double> triangles(1e-9);
     std::vector<Point> column = MakeColumn(blade, 0);
     for (int place = 1; place <= kPlaces; ++place) {
       const std::vector<Point> next = MakeColumn(blade, place % kPlaces);
-      for (size_t i = 1; i < column.size(); ++i) {
+      const size_t first = part == Part::Flank ? kArc + 1 : 0;
+      const size_t last = part == Part::Fillet ? kArc + 1 : column.size() - 1;
+      for (size_t i = first + 1; i <= last; ++i) {
         triangles.AddTriangle(column[i - 1], next[i - 1], next[i]);
         triangles.AddTriangle(column[i - 1], next[i], column[i]);
       }

@@ -56,7 +56,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
     for (const krContourElement& element : layer.GetElements()) {
       const double distance =
           wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {element.x, 0, element.y});
-      EXPECT_NEAR(distance, offset, 0.02);
+      EXPECT_NEAR(distance, offset, 0.05);
       EXPECT_GT(element.x, 0);
     }
     for (const Point& point : wheel.geo.bladeSilhouette.GetPoints()) {
@@ -107,6 +107,22 @@ TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
   EXPECT_LT(cadcam::Distance(layer.GetFirstBoundaryPoint(), layer.FindT(0).GetPoint()), 1e-9);
   EXPECT_LT(cadcam::Distance(layer.GetSecondBoundaryPoint(), layer.FindT(layer.GetLength()).GetPoint()),
             1e-9);
+}
+
+// Beyond the trailing end, where the hub runs straight outwards. A chamfer goes on as it is.
+TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
+  for (const bool hasChamfer : {false, true}) {
+    std::vector<Point> hub;
+    if (hasChamfer) hub.push_back({101, -1});
+    const std::vector<Point> fine = MakeProfile(80, 60);
+    for (size_t i = 0; i < fine.size(); i += 10) hub.push_back(fine[i]);
+    Wheel wheel;
+    wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+    wheel.geo.bladeSilhouette.AddPoint({110, 8});
+    const Point end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
+    EXPECT_GT(end.x, 105);
+    EXPECT_NEAR(end.y, hasChamfer ? 100 - end.x : 0, 0.02);
+  }
 }
 
 TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {

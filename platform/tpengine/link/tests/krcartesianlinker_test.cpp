@@ -5,6 +5,7 @@
 #include "cadcam/mesh/krmeshfactory.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
 #include "platform/tpengine/params/krfirstentry.h"
 #include "platform/tpengine/params/krgapsalongcut.h"
 #include "platform/tpengine/params/krlastexit.h"
@@ -179,6 +180,45 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
     }
     if (!c.isFree) continue;
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
+TEST(krCartesianLinker, PassesOverWhatReachesAboveTheClearance) {
+  const struct {
+    double top;  // of a ring on the way across
+    bool isFree;
+  } cases[] = {{kPlane - 5, true}, {kPlane + 30, true}, {1000, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.top);
+    Job job;
+    job.AddRing(20, 30, 10, c.top);
+    job.AddCut({-60, -5, 0}, {-60, 5, 0});
+    job.AddCut({60, -5, 0}, {60, 5, 0});
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+    EXPECT_EQ(!c.isFree, path[3]->points.front().isColliding);
+    EXPECT_EQ(!c.isFree, job.collisions.IsCollide(*path[3]));
+  }
+}
+
+TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
+  const struct {
+    double degrees;
+    std::vector<int> kinds;
+  } cases[] = {{2, {0, -1, -1, 5}},
+               {30, {0, -1, 2, -1, 5}},
+               {60, {0, -1, 5, 2, 0, -1, 5}}};  // the last would cut into the table
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.degrees);
+    Job job;
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+    job.AddCut({-30, -10, 3}, {-30, 0, 3});
+    job.AddCut({-30, 0, 3}, {-30, 10, 3});
+    const double angle = c.degrees * mathdef::kDegToRad;
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().front().GetSliceList().front().GetContList().back()->points)
+      point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
+    EXPECT_EQ(c.kinds, GetKinds(job.Link()));
   }
 }
 
