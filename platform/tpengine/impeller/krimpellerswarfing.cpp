@@ -131,24 +131,35 @@ bool krImpellerSwarfing::IsBelow(const Point& wayOut, const Point& side) const {
 }
 
 // Moves the lower places up to where the blade's side begins above a fillet.
-void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& places) const {
-  constexpr double kStep = 1.0 / 16, kExact = kStep / 64;
-  const auto getPlace = [&](const Rails& pair, double share) {
-    return pair.lower + (pair.upper - pair.lower) * share;
+void krImpellerSwarfing::LeaveFillets(const std::vector<Rails>& rails, std::vector<Rails>& places) const {
+  constexpr double kStep = 1.0 / 16, kExact = kStep / 16;
+  const auto getPlace = [&](size_t i, double share) {
+    return places[i].lower + (places[i].upper - places[i].lower) * share;
   };
-  const auto isInFillet = [&](const Rails& pair, double share) {
-    const Point place = getPlace(pair, share);
-    return IsBelow(GetWayOff(place, surfaces_.FindClosest(place)), (pair.upper - pair.lower).Normalized());
+  // Positive in a fillet. Round thin ends the places may lie on opposite sides of the blade, so it's the
+  // rails that tell how it leans.
+  const auto getSlope = [&](size_t i, double share) {
+    const Point place = getPlace(i, share), side = (rails[i].upper - rails[i].lower).Normalized();
+    return GetWayOff(place, surfaces_.FindClosest(place)).Dot(side) - std::sin(tool_.taperAngle + kSteepest);
   };
   std::vector<double> shares(places.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()), [&](int32_t i) {
-    double inside = 0.5 - kStep;
-    while (inside >= 0 && !isInFillet(places[i], inside)) inside -= kStep;
-    if (inside < 0) return;
-    for (double step = kStep / 2; step > kExact; step /= 2) {
-      if (isInFillet(places[i], inside + step)) inside += step;
+    double share = 0.5, slope = -1, slopeAbove = -1;
+    while (slope <= 0 && share > 0) {
+      share -= kStep;
+      slopeAbove = slope;
+      slope = getSlope(i, share);
     }
-    shares[i] = inside + kStep;  // the last degrees of a fillet are long
+    if (slope <= 0) return;
+    double step = kStep;
+    while (step > kExact) {
+      step /= 2;
+      const double between = getSlope(i, share + step);
+      if (between > 0) share += step;
+      (between > 0 ? slope : slopeAbove) = between;
+    }
+    share += step * slope / (slope - slopeAbove);
+    shares[i] = share + kStep;  // the last degrees of a fillet are long
   });
   // Neighbours follow gently.
   const auto follow = [&](size_t from, size_t to) {
@@ -158,7 +169,7 @@ void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& places) const {
   };
   for (size_t i = 1; i < places.size(); ++i) follow(i - 1, i);
   for (size_t i = places.size(); i-- > 1;) follow(i, i - 1);
-  for (size_t i = 0; i < places.size(); ++i) places[i].lower = getPlace(places[i], shares[i]);
+  for (size_t i = 0; i < places.size(); ++i) places[i].lower = getPlace(i, shares[i]);
 }
 
 // Down to the hub, or to what turns away from the blade's side above it. The tool comes from beside the lower
@@ -194,19 +205,18 @@ bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rai
 std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::MoveBeside(const Points& lower,
                                                                       Points upper) const {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
-  const std::vector<Rails> ways = FindWaysOut(rails);
+  const std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10), ways = FindWaysOut(rails);
+  std::vector<Rails> places = rails;
   for (size_t i = 0; i < rails.size(); ++i) {
-    const double height = cadcam::Distance(rails[i].lower, rails[i].upper);
-    rails[i].lower += ways[i].lower * GetRadius(0);
-    rails[i].upper += ways[i].upper * GetRadius(height);
+    places[i].lower += ways[i].lower * GetRadius(0);
+    places[i].upper += ways[i].upper * GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
   }
-  LeaveFillets(rails);
-  for (Rails& places : rails) {
-    const auto nearest = surfaces_.FindClosest(places.lower);
-    places.lower += GetWayOff(places.lower, nearest) * (GetRadius(0) - nearest.distance);
+  LeaveFillets(rails, places);
+  for (auto& [place, top] : places) {
+    const auto nearest = surfaces_.FindClosest(place);
+    place += GetWayOff(place, nearest) * (GetRadius(0) - nearest.distance);
   }
-  return rails;
+  return places;
 }
 
 Point krImpellerSwarfing::FindWayOut(const Point& place) const {
