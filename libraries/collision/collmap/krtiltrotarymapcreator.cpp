@@ -58,12 +58,9 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
   manager.SetTool(tool, parts, tool->GetUnits(), false);
 
   krToolEntry entry{{obstacles, [](const Point& p) { return Box(p, p); }, {.maxLeafSize = 16}},
-                    {},
                     {*manager.GetCollTool(params.offsets), radius, params.pivotHeight, params.tolerance / 4},
                     0.5 / std::sqrt((2 * radius - params.tolerance) * params.tolerance),
                     1.1 * radius};
-  const auto step = 1 + static_cast<size_t>(std::sqrt(static_cast<double>(obstacles.size())) / 8);
-  for (size_t i = 0; i < obstacles.size(); i += step) entry.sample.push_back(entry.obstacles.GetItems()[i]);
   entries_.push_back(std::move(entry));
   largestToolAngle_ =
       std::max(largestToolAngle_, (GetTaperAngle(*tool) + parts.clearance) * mathdef::kDegToRad);
@@ -73,24 +70,22 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
 void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, double angle) const {
   const Point center = rotator_.Rotate(pivot);
   for (const krToolEntry& entry : entries_) {
-    constexpr double kOutOfReach = 1e308;
     const double reach = entry.mapper.GetReach();
-    // Boxes whose obstacles could only block what is blocked already count as out of reach.
-    const auto getDistance = [&](const Box& box) {
-      const Point way = (box.min + box.max) * 0.5 - center;
-      const double radius = (box.max - box.min).Length() / 2;
-      const double nearest = std::max(0.0, way.Length() - radius);
-      return nearest <= reach && MayBlock(map, way, GetCone(way, radius, entry.mapper, angle)) ? nearest
-                                                                                               : kOutOfReach;
-    };
-    const auto subtract = [&](const Point& p) {
-      const Point way = p - center;
-      if (way.Length() <= reach) SubtractSample(map, way, entry.mapper, angle);
-    };
-    // Some obstacles from everywhere leave little more than the border of the map to the others.
-    for (const Point& p : entry.sample) subtract(p);
-    entry.obstacles.VisitNearest(
-        getDistance, [&] { return reach; }, subtract);
+    const auto getWay = [&](const Box& box) { return (box.min + box.max) * 0.5 - center; };
+    const auto getSize = [](const Box& box) { return (box.max - box.min).Length(); };
+    // Near obstacles stand for many far ones behind them. What only blocks what is blocked already is left
+    // out.
+    entry.obstacles.VisitLargest([&](const Box& box) { return getSize(box) / getWay(box).Length(); },
+                                 [&](const Box& box) {
+                                   const Point way = getWay(box);
+                                   const double radius = getSize(box) / 2;
+                                   return way.Length() - radius <= reach &&
+                                          MayBlock(map, way, GetCone(way, radius, entry.mapper, angle));
+                                 },
+                                 [&](const Point& p) {
+                                   const Point way = p - center;
+                                   if (way.Length() <= reach) SubtractSample(map, way, entry.mapper, angle);
+                                 });
   }
 }
 

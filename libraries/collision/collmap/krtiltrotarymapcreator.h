@@ -50,7 +50,6 @@ class KR_EXPORT krTiltRotaryMapCreator {
  private:
   struct krToolEntry {
     cadcam::krBinarySpatialTree<Point, cadcam::kr3dBoundingBox<double>> obstacles;
-    std::vector<Point> sample;  // some of them, from everywhere
     krToolDistToAngleMapper mapper;
     double density;     // samples per length
     double nearRadius;  // where triangles need more

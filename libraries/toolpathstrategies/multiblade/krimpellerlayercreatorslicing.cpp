@@ -102,6 +102,7 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
     params.vMin = *lowest;
     params.vMax = *highest;
   }
+  if (surroundings_.progress) surroundings_.progress->CheckAbort();
   krSlicer(params).CreateRotaryConfigurationSpace(space);
   if (NeedsRaysOnly()) return;
 
@@ -110,7 +111,8 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
                              impellerParams_.GetSplittersImpellerParams().GetSplitStrategy() ==
                                  krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
                              impellerParams_.GetRotationParams().GetMachineSegmentsMode() ==
-                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry);
+                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry,
+                             GetToolRadius());
   }
   if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
 }

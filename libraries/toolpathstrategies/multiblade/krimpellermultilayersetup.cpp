@@ -1,7 +1,9 @@
 // What the layers of an impeller job work on, made once before them.
 #include <cmath>
 
+#include "meshtools/orientmesh.h"
 #include "misc/krexception.h"
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
@@ -25,6 +27,15 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
   return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
 }
 
+// Surfaces fall apart into single triangles where neighbours face opposite sides.
+Meshes OrientMeshes(Meshes meshes) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    const meshtools::krOrientedMesh oriented = meshtools::OrientMesh(*meshes[i], {.byArea = true});
+    if (oriented.isChanged) meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+  });
+  return meshes;
+}
+
 krRotaryConfigurationSpaceGeo::CollMesh MakeCollisionMesh(const Meshes& meshes) {
   if (meshes.empty()) return {};
   return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
@@ -40,10 +51,10 @@ void RequirePositive(double value, const wchar_t* what) {
 void krImpellerMultiLayerCreator::Setup() {
   CheckParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
-  geo_->SetBladeSurfaces(GetMeshes(surfaces.BladeSurfaces));
-  geo_->fillets = GetMeshes(surfaces.FilletSurfaces);
-  geo_->SetFloorSurface(GetMeshes(surfaces.HubSurfaces));
-  geo_->SetShroudSurface(GetMeshes(surfaces.ShroudSurfaces));
+  geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
+  geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
+  geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   if (geo_->GetBladeSurfaces().empty()) throw misc::krException(0, L"An impeller job needs blade surfaces");
   SetAnalysis(Analyse());
   SetCollisionMeshes();
@@ -51,7 +62,7 @@ void krImpellerMultiLayerCreator::Setup() {
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
   info.SetFindRayExtremaOnly(true);
-  const Layer layer = CreateLayer(info);
+  const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   SetSampledPoints();

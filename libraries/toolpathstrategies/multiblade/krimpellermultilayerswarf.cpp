@@ -54,6 +54,7 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   const size_t count = geo_->bladesWithFillets.size();
   size_t uncut = 0;
   for (size_t i = 0; i < count; ++i) {
+    progress_.GetCreateProgress()->CheckAbort();
     const size_t before = swarfPaths_.size();
     SwarfBlade(i);
     if (swarfPaths_.size() == before) ++uncut;

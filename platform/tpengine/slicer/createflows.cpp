@@ -52,20 +52,36 @@ void LeaveOutWidest(std::list<krFlow>& flows) {
   if (nextWidth > 0 && width > 1.5 * nextWidth) flows.erase(widest);
 }
 
+// Up to the first long area, and from the last one on.
+void RemoveShortEnds(double shortest, std::map<double, krSelectedArea>& areas) {
+  const auto isShort = [=](const auto& entry) { return entry.second.GetArea().IsShort(shortest); };
+  const auto isLong = [&](const auto& entry) {
+    return !entry.second.GetArea().IsCompleteRay() && !isShort(entry);
+  };
+  const auto first = std::find_if(areas.begin(), areas.end(), isLong);
+  if (first == areas.end()) return;
+  const double start = first->first, end = std::find_if(areas.rbegin(), areas.rend(), isLong)->first;
+  std::erase_if(
+      areas, [&](const auto& entry) { return isShort(entry) && (entry.first < start || entry.first > end); });
+}
+
 }  // namespace
 
-void CreateInterpolationFlows(krRotaryConfigurationSpace& space, bool splitsAtFraction,
-                              bool leavesOutWidest) {
+void CreateInterpolationFlows(krRotaryConfigurationSpace& space, bool splitsAtFraction, bool leavesOutWidest,
+                              double toolRadius) {
+  const double shortest = 0.1 * toolRadius;
   const Passages passages = FindAreasOf(space);
   std::vector<const krArea*> areas;
   for (const krArea& area : *space.areas) areas.push_back(&area);
 
   std::list<krFlow> flows;
-  const auto routes = RouteChannels(areas, passages);
+  const auto routes = RouteChannels(areas, passages, toolRadius);
   const auto borders = SplitSharedAreas(areas, routes, splitsAtFraction);
+  std::vector<char> isPassed(areas.size());
   for (size_t r = 0; r < routes.size(); ++r) {
     krFlow& flow = flows.emplace_back(krFlow::Kind::Roughing);
     for (const krRouteStop& stop : routes[r]) {
+      isPassed[stop.area] = true;
       krSelectedArea selected(*areas[stop.area]);
       const auto& areaBorders = borders[stop.area];
       const int count = static_cast<int>(areaBorders.size()) + 1;
@@ -74,8 +90,14 @@ void CreateInterpolationFlows(krRotaryConfigurationSpace& space, bool splitsAtFr
                         stop.index + 1 < count ? areaBorders[stop.index] : krSelectedArea::Border());
       flow.GetSelectedAreas().emplace(selected.GetArea().GetStartT(), selected);
     }
+    RemoveShortEnds(shortest, flow.GetSelectedAreas());
   }
   if (leavesOutWidest) LeaveOutWidest(flows);
+  for (size_t a = 0; a < areas.size(); ++a) {
+    if (isPassed[a] || areas[a]->IsShort(shortest)) continue;
+    krFlow& flow = flows.emplace_back(krFlow::Kind::Roughing);
+    flow.GetSelectedAreas().emplace(areas[a]->GetStartT(), krSelectedArea(*areas[a]));
+  }
   space.flows->splice(space.flows->end(), flows);
 }
 

@@ -9,7 +9,11 @@ namespace RotConfSpace {
 // Where a blade ends between two channels, they share the area behind it and are parted at its tip: at the
 // same fraction of each ray, or else at the same u. With missing blades the widest channel can be left out:
 // only the others are bounded by blades that stand there.
-void CreateInterpolationFlows(krRotaryConfigurationSpace& space, bool splitsAtFraction, bool leavesOutWidest);
+//
+// Blades that stand side by side never end at quite the same place, and walls have small bays. So flows begin
+// and end with areas longer than a tenth of the tool's radius, and bays have a flow of their own.
+void CreateInterpolationFlows(krRotaryConfigurationSpace& space, bool splitsAtFraction, bool leavesOutWidest,
+                              double toolRadius = 0);
 
 // One flow for each stretch of wall. Following their links leads round each colliding area,
 // counter-clockwise.

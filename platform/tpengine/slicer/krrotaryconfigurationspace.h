@@ -112,6 +112,8 @@ struct krArea {
   bool IsCompleteRay() const { return !left; }
   double GetStartT() const { return firstRay->GetV(); }
   double GetEndT() const { return lastRay->GetV(); }
+  // Free rays never are.
+  bool IsShort(double shortest) const { return !IsCompleteRay() && GetEndT() - GetStartT() < shortest; }
   const krRay& GetLastRay() const { return *lastRay; }
 };
 

@@ -16,9 +16,11 @@ constexpr size_t kNone = ~size_t{0};
 // The areas as a network. How many ways pass an area or a passage is its load.
 class Network {
  public:
-  Network(const std::vector<const krArea*>& areas, const std::vector<krAreaPassage>& passages)
+  Network(const std::vector<const krArea*>& areas, const std::vector<krAreaPassage>& passages,
+          double toolRadius)
       : areas_(areas),
         passages_(passages),
+        toolRadius_(toolRadius),
         below_(areas.size()),
         above_(areas.size()),
         areaLoad_(areas.size()),
@@ -34,10 +36,10 @@ class Network {
     }
   }
 
-  // Loads every area at least once, with the fewest ways.
+  // Loads every area as often as it must be, with the fewest ways.
   void Load() {
     for (size_t a = 0; a < areas_.size(); ++a) {
-      if (areaLoad_[a] == 0) AddWayThrough(a);
+      if (areaLoad_[a] < GetLeastLoad(a)) AddWayThrough(a);
     }
     while (TakeAwayOneWay()) {
     }
@@ -65,6 +67,11 @@ class Network {
   }
 
  private:
+  int GetLeastLoad(size_t area) const {
+    const bool isBlindEnd = below_[area].empty() || above_[area].empty();
+    return areas_[area]->IsShort(isBlindEnd ? toolRadius_ : 0.1 * toolRadius_) ? 0 : 1;
+  }
+
   void SortFromLeft(std::vector<size_t>& passages, const krPosition* left) const {
     const auto distance = [&](size_t p) {
       return mathdef::PositiveModulo(passages_[p].u - (left ? left->u : 0), kTurn);
@@ -91,7 +98,7 @@ class Network {
     follow(area, above_, &krAreaPassage::upper);
   }
 
-  // Looks for a chain of exchanges from a top end to a bottom end that leaves every area one way at least.
+  // Looks for a chain of exchanges from a top end to a bottom end that leaves every area its least load.
   // Each area has two places, where ways come in and where they leave; a chain that goes down takes a way
   // off, one that goes up adds one.
   bool TakeAwayOneWay() {
@@ -116,7 +123,7 @@ class Network {
       const size_t place = open.front(), area = place / 2;
       open.pop_front();
       if (place == exit(area)) {
-        if (areaLoad_[area] > 1) reach(entry(area), place, kNone);
+        if (areaLoad_[area] > GetLeastLoad(area)) reach(entry(area), place, kNone);
         for (const size_t p : above_[area]) reach(entry(passages_[p].upper), place, p);
         continue;
       }
@@ -169,6 +176,7 @@ class Network {
 
   const std::vector<const krArea*>& areas_;
   const std::vector<krAreaPassage>& passages_;
+  double toolRadius_;
   std::vector<std::vector<size_t>> below_, above_;  // the passages of each area, from left to right
   std::vector<int> areaLoad_, passageLoad_;
 };
@@ -231,8 +239,8 @@ std::vector<std::vector<double>> FollowFromTip(const std::vector<std::vector<krF
 }  // namespace
 
 std::vector<krRoute> RouteChannels(const std::vector<const krArea*>& areas,
-                                   const std::vector<krAreaPassage>& passages) {
-  Network network(areas, passages);
+                                   const std::vector<krAreaPassage>& passages, double toolRadius) {
+  Network network(areas, passages, toolRadius);
   network.Load();
   return network.SplitIntoRoutes();
 }

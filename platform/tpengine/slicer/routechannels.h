@@ -14,10 +14,11 @@ struct krRouteStop {
 };
 using krRoute = std::vector<krRouteStop>;  // upwards
 
-// The fewest ways that pass every area. They go from areas that nothing leads into to areas that lead
-// nowhere, and never cross.
+// The fewest ways that pass every area, but for those that no channel needs: areas shorter than a tenth of
+// the tool's radius, and blind ends shorter than the radius. Ways go from areas that nothing leads into to
+// areas that lead nowhere, and never cross.
 std::vector<krRoute> RouteChannels(const std::vector<const krArea*>& areas,
-                                   const std::vector<krAreaPassage>& passages);
+                                   const std::vector<krAreaPassage>& passages, double toolRadius);
 
 // For each area the borders between the ways that share it, from left to right: places across the area, 0 to
 // 1, by t.

@@ -122,6 +122,43 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
   }
 }
 
+// As CAD systems may hand them over. Only sharp edges tell the floor from the back of this hub.
+TEST_F(ImpellerJob, TrianglesMayFaceEitherSide) {
+  std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
+  for (const Wheel::PlanePoint& p : {Wheel::PlanePoint(8, 60), {8, -8}, {100, -8}, Wheel::GetHub(0)})
+    profile.push_back(p);
+  constexpr uint32_t kAround = 180;
+  const auto hub = meshtools::test::MakeGrid(
+      static_cast<uint32_t>(profile.size()), kAround, true, [&](uint32_t i, uint32_t j) {
+        const double angle = 2 * std::numbers::pi * j / kAround;
+        return Wheel::Point(profile[i].x * std::cos(angle), profile[i].x * std::sin(angle), profile[i].y);
+      });
+  meshtools::krMeshes meshes = {hub};
+  meshes.insert(meshes.end(), blades.begin(), blades.end());
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  std::vector<Wheel::Point> centers[2];
+  for (const bool isMixed : {false, true}) {
+    for (const auto& mesh : meshes) {
+      mesh->ChangeTriangles([&](auto& triangles) {
+        for (size_t i = 0; isMixed && i < triangles.size(); i += 3) {
+          std::swap(triangles[i].vertices[0], triangles[i].vertices[1]);
+          triangles[i].normal = -triangles[i].normal;
+        }
+      });
+    }
+    geoSet.ImpellerGeos.HubSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{hub});
+    const auto layers = Create()->GetRcs();
+    for (const auto& blade : layers.front()->GetBlades()) {
+      for (const auto& position : *blade->front()->front())
+        centers[isMixed].push_back(position->GetSphereCenter());
+    }
+  }
+  ASSERT_EQ(centers[0].size(), centers[1].size());
+  for (size_t i = 0; i < centers[0].size(); ++i)
+    EXPECT_LT(Distance(centers[0][i], centers[1][i]), kTolerance) << i;
+}
+
 // From the corner up the blade and away from it, one step apart.
 TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
   using Blend = krImpellerBlendFinishParams;

@@ -170,6 +170,36 @@ TEST(CreateFlows, ChannelsBesideASplitterPartAtItsTip) {
   }
 }
 
+// Each blade begins a little later than the one before, and at v = 12 it gets thicker: in front of that
+// stands a short bay.
+TEST(CreateFlows, ChannelsStayWholeBesideUnevenBlades) {
+  constexpr double kToolRadius = 1;
+  krRotaryConfigurationSpace space = Slice([](double u, double v) {
+    for (int blade = 0; blade < 5; ++blade) {
+      const double beside = std::remainder(u - 2 * pi * blade / 5 - 0.1, 2 * pi);
+      const bool isThick = v > 12.5 || (v > 12 && beside > 0.1);
+      if (v > 5 + 0.01 * blade && v < 25 && beside > -0.05 && beside < (isThick ? 0.15 : 0.05)) return true;
+    }
+    return false;
+  });
+  CreateInterpolationFlows(space, false, false, kToolRadius);
+  int channels = 0, bays = 0;
+  for (const krFlow& flow : space.GetFlows()) {
+    double from = 1e308, to = -1e308;
+    for (const auto& [t, selected] : flow.GetSelectedAreas()) {
+      if (selected.GetArea().IsCompleteRay()) continue;
+      EXPECT_EQ(selected.GetSplitCount(), 1);
+      from = std::min(from, selected.GetArea().GetStartT());
+      to = std::max(to, selected.GetArea().GetEndT());
+    }
+    channels += from < 5.1 && to > 24.9;
+    bays += from > 11.9 && to < 12.6;
+  }
+  EXPECT_EQ(channels, 5);
+  EXPECT_EQ(bays, 5);
+  EXPECT_EQ(space.GetFlows().size(), 10);
+}
+
 TEST(CreateFlows, OnlyTheGapOfMissingBladesIsLeftOut) {
   const struct {
     int blades;
