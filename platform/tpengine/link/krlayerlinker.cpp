@@ -386,9 +386,42 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
   return link;
 }
 
+// Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
 krLayerLinker::Ascent krLayerLinker::BuildRetract(const CContour& from) {
-  return FindFreeAscent(from, from.points.back(),
-                        [&](const Rise& rise) { return Contours{BuildRetractPart(from, rise)}; });
+  const auto goUp = [&](const CContour& cut) {
+    return FindFreeAscent(cut, cut.points.back(),
+                          [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+  };
+  const Ascent straight = goUp(from);
+  if (!IsColliding(straight)) return straight;
+  CContour rest = from;
+  double way = 0, next = toolDiameter_;
+  while (rest.points.size() > 1) {
+    const Point left = ConvertToJob(rest.points.back()).position;
+    rest.points.pop_back();
+    way += Distance(left, ConvertToJob(rest.points.back()).position);
+    if (way < next && rest.points.size() > 1) continue;
+    next = 2 * way;
+    Ascent ascent = goUp(rest);
+    if (IsColliding(ascent)) continue;
+    ascent.parts.insert(ascent.parts.begin(), BuildWayBack(from, rest.points.size() - 1));
+    return ascent;
+  }
+  return straight;
+}
+
+// From the end of a cut to an earlier point.
+krLayerLinker::Contour krLayerLinker::BuildWayBack(const CContour& cut, size_t last) {
+  CContour way;
+  for (size_t i = cut.points.size(); i-- > last;)
+    way.AddTail(MakePoint(cut.points[i], params_.GetRetractFeedRate(), false));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, krTPLink::Retract);
+  return ReportCollisions(link);
+}
+
+bool krLayerLinker::IsColliding(const Ascent& ascent) {
+  return ascent.parts.front()->points.front().isColliding;
 }
 
 krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIntersectionPoint& start,
@@ -400,10 +433,9 @@ krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIn
 // outwards. If it has no room for that either, it leans to a side while it goes up.
 krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
                                                     const std::function<Contours(const Rise&)>& buildParts) {
-  const auto isColliding = [](const Contours& parts) { return parts.front()->points.front().isColliding; };
   const double height = GetClearanceHeight(place);
   const Ascent straight{buildParts({}), {Lift(place, height)}};
-  if (!isColliding(straight.parts)) return straight;
+  if (!IsColliding(straight)) return straight;
 
   const double lowest = std::max(
       toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
@@ -416,7 +448,7 @@ krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const C
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);
-      if (isColliding(parts)) break;  // higher ones do, too
+      if (parts.front()->points.front().isColliding) break;  // higher ones do, too
       const double room = GetRoom(*BuildWay(way), wanted);
       if (room <= mostRoom) continue;
       best = {parts, way};
