@@ -34,11 +34,6 @@ constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
 
-bool IsClosedPiece(const krCut& piece, bool areClosedCutsAllowed) {
-  return areClosedCutsAllowed && piece.size() > 2 &&
-         piece.front()->GetSphereCenter() == piece.back()->GetSphereCenter();
-}
-
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
 // The work on one cut and its pieces.
@@ -115,7 +110,7 @@ class CutTilting {
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
   bool TiltPiece(Pieces::iterator at, bool isLastResort) {
     krCut& piece = **at;
-    const bool isClosed = IsClosedPiece(piece, closedCutsAllowed_);
+    const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
     ChooseSamples(piece);
     ComputeSampleMaps(piece);

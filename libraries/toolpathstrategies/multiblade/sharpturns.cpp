@@ -20,7 +20,7 @@ constexpr double kSharpTurn = 8 * mathdef::kDegToRad, kReach = 0.01;
 class Walk {
  public:
   Walk(krCut& cut, bool isClosed) : positions_(cut.begin(), cut.end()), isClosed_(isClosed) {
-    if (!isClosed || cut.empty()) return;
+    if (!isClosed) return;
     length_ = cut.GetLength();
     positions_.pop_back();
   }
@@ -56,7 +56,7 @@ std::optional<Turn> FindSharpTurn(double size, const Walk& walk, size_t start = 
 
 bool HasSharpTurn(double size, krCut& cut) {
   cut.SetHeights();
-  return FindSharpTurn(size, Walk(cut, cut.IsClosed())).has_value();
+  return FindSharpTurn(size, Walk(cut, cut.EndsAtStart())).has_value();
 }
 
 bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
@@ -79,7 +79,7 @@ bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool 
     } while (more > 0 && at != end);
   };
   for (auto turn = FindSharpTurn(size, walk); turn; turn = FindSharpTurn(size, walk, turn->to)) {
-    loosen(turn->from, count - 1);
+    loosen(turn->from % count, count - 1);
     loosen(turn->to % count, 1);
   }
   if (isClosed) infos[cut.back()].takesAllFree = infos[cut.front()].takesAllFree;
@@ -92,8 +92,9 @@ void LevelSharpTurns(double size, krCut& cut) {
   for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
   constexpr int kSteps = 4;  // to both sides, over three times the reach
   const double step = 3 * kReach * size / kSteps, length = cut.GetLength();
+  const bool isClosed = cut.EndsAtStart();
   const auto getInside = [&](double height) {
-    return cut.IsClosed() ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
+    return isClosed ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
   };
   for (const auto& position : cut) {
     krToolPosition::Point sum;

@@ -25,6 +25,8 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   bool isStartComplete, isEndComplete;
   bool IsClosed() const { return isClosed_; }
   void SetClosed(bool isClosed) { isClosed_ = isClosed; }
+  // Whether the tool comes back to where it began, on a closed cut or not.
+  bool EndsAtStart() const { return size() > 2 && front()->GetSphereCenter() == back()->GetSphereCenter(); }
 
   std::shared_ptr<krCut> Clone() const;
   // A copy that runs the other way.

@@ -49,14 +49,13 @@ TEST(LevelSharpTurns, SpreadsThem) {
   }
 }
 
-// A ring on which the tool leans over by 12 degrees, half of it on either side of the start.
-krCut MakeRing(bool isClosed) {
+// A ring on which the tool leans over by 12 degrees, around so many positions behind the start.
+krCut MakeRing(int count, double start) {
   krCut cut;
-  constexpr int kCount = 600;
-  for (int i = 0; i <= kCount; ++i) {
-    const double place = 2 * mathdef::kPi * (i % kCount) / kCount;
-    const double way = 10 * mathdef::NormalizeAngleSigned(place);
-    // Turns sharply at the start, and slowly back on the other side.
+  for (int i = 0; i <= count; ++i) {
+    const double place = 2 * mathdef::kPi * (i % count) / count;
+    const double way = 10 * mathdef::NormalizeAngleSigned(place - 2 * mathdef::kPi * start / count);
+    // Slowly back on the other side.
     const double turn =
         std::clamp(way / 0.8, -0.5, 0.5) * std::min(1.0, (10 * mathdef::kPi - std::abs(way)) / 20);
     const double angle = 12 * mathdef::kDegToRad * turn;
@@ -69,26 +68,42 @@ krCut MakeRing(bool isClosed) {
     position->SetToolDir(up * std::cos(angle) + out * std::sin(angle));
     cut.push_back(position);
   }
-  cut.SetClosed(isClosed);
   return cut;
 }
 
 TEST(SharpTurns, AreSeenRoundTheEndOfClosedCuts) {
   constexpr double kSize = 100;
-  krCut open = MakeRing(false), closed = MakeRing(true);
-  EXPECT_FALSE(HasSharpTurn(kSize, open));
-  ASSERT_TRUE(HasSharpTurn(kSize, closed));
+  struct Case {
+    int count;
+    double start;
+    bool isSeenInOpenCut;
+  };
+  for (const Case& c :
+       {Case{600, 0, false}, {600, 1, false}, {600, 6, true}, {600, -6, true}, {60, 0.5, true}}) {
+    krCut closed = MakeRing(c.count, c.start), open = closed;
+    open.pop_back();
+    EXPECT_EQ(HasSharpTurn(kSize, open), c.isSeenInOpenCut);
+    ASSERT_TRUE(HasSharpTurn(kSize, closed));
 
-  krPositionTiltInfos infos(false);
-  int i = 0;
-  for (const auto& position : closed) infos[position].hasMap = i++ % 50 == 0;
-  EXPECT_TRUE(LoosenSharpTurns(kSize, closed, infos, true));
-  for (const auto& [sample, isLoosened] : {std::pair{50, true}, {550, true}, {300, false}})
-    EXPECT_EQ(infos[*std::next(closed.begin(), sample)].takesAllFree, isLoosened) << sample;
+    krPositionTiltInfos infos(false);
+    std::vector<krPositionTiltInfo*> samples;
+    int i = 0;
+    for (const auto& position : closed) {
+      if (i++ % (c.count / 12) != c.count / 24) continue;
+      samples.push_back(&infos[position]);
+      samples.back()->hasMap = true;
+    }
+    EXPECT_TRUE(LoosenSharpTurns(kSize, closed, infos, true));
+    EXPECT_TRUE(samples.front()->takesAllFree && samples.back()->takesAllFree);
+    EXPECT_FALSE(samples[6]->takesAllFree);
+    while (LoosenSharpTurns(kSize, closed, infos, true)) {
+    }
+    EXPECT_TRUE(samples[6]->takesAllFree);
 
-  LevelSharpTurns(kSize, closed);
-  EXPECT_FALSE(HasSharpTurn(kSize, closed));
-  EXPECT_NEAR(cadcam::Distance(closed.front()->GetToolDir(), closed.back()->GetToolDir()), 0, 1e-12);
+    LevelSharpTurns(kSize, closed);
+    EXPECT_FALSE(HasSharpTurn(kSize, closed));
+    EXPECT_NEAR(cadcam::Distance(closed.front()->GetToolDir(), closed.back()->GetToolDir()), 0, 1e-12);
+  }
 }
 
 }  // namespace
