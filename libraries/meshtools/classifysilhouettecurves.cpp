@@ -28,11 +28,11 @@ bool IsAligned(const Point& a, const Point& b, double degrees) {
 }
 
 // Pairs curves that lie on top of each other with their triangles on opposite sides: there one surface goes
-// on in another mesh.
+// on in another mesh. At sharp seams it bends.
 class SeamFinder {
  public:
-  SeamFinder(const krOpenMesh& mesh, const Curves& curves, double tolerance)
-      : mesh_(mesh), tolerance_(tolerance), ends_(curves) {
+  SeamFinder(const krOpenMesh& mesh, const Curves& curves, double tolerance, bool findsSharpSeams)
+      : mesh_(mesh), tolerance_(tolerance), findsSharpSeams_(findsSharpSeams), ends_(curves) {
     for (const krSilhouetteCurve& curve : curves) curves_.push_back(Measure(curve));
   }
 
@@ -103,8 +103,11 @@ class SeamFinder {
     const bool runsBack = startToEnd + endToStart <= starts + ends;
     const Side& besideFirst = runsBack ? b.lastSide : b.firstSide;
     const Side& besideLast = runsBack ? b.firstSide : b.lastSide;
-    const auto goesOn = [](const Side& side, const Side& other) {
-      return IsAligned(side.normal, other.normal, 10) && side.inward.Dot(other.inward) < 0;
+    const auto goesOn = [&](const Side& side, const Side& other) {
+      const double dot = side.inward.Dot(other.inward);
+      if (!findsSharpSeams_) return IsAligned(side.normal, other.normal, 10) && dot < 0;
+      // The sides of a thin blade end beside each other, too.
+      return dot < 0.7 * std::sqrt(side.inward.SquaredLength() * other.inward.SquaredLength());
     };
     if (!goesOn(a.firstSide, besideFirst) || !goesOn(a.lastSide, besideLast)) return 1e308;
     return std::min(starts + ends, startToEnd + endToStart) + middles;
@@ -112,12 +115,13 @@ class SeamFinder {
 
   const krOpenMesh& mesh_;
   double tolerance_;
+  bool findsSharpSeams_;
   CurveEnds ends_;
   std::vector<Curve> curves_;
 };
 
-void RemoveSeamPairs(const krOpenMesh& mesh, Curves& curves, double tolerance) {
-  const SeamFinder finder(mesh, curves, tolerance);
+void RemoveSeamPairs(const krOpenMesh& mesh, Curves& curves, double tolerance, bool findsSharpSeams) {
+  const SeamFinder finder(mesh, curves, tolerance, findsSharpSeams);
   std::vector<size_t> partners(curves.size());
   for (size_t i = 0; i < curves.size(); ++i) partners[i] = finder.FindPartner(i);
   Curves kept;
@@ -213,17 +217,17 @@ Curves krImpellerSilhouetteAnalyzer::ExtractBoundaryLoops(const krOpenMesh& mesh
 
 auto krImpellerSilhouetteAnalyzer::ClassifySilhouetteCurves(const krOpenMesh& mesh, const Space& space,
                                                             const krContour& first, const krContour& second,
-                                                            double tolerance, double maxAngle)
-    -> ClassifiedCurves {
+                                                            double tolerance, double maxAngle,
+                                                            bool leavesOutSharpSeams) -> ClassifiedCurves {
   Curves curves;
   for (const krSilhouetteCurve& loop : ExtractBoundaryLoops(mesh)) {
     std::ranges::move(SplitClosedCurveAtCorners(loop), std::back_inserter(curves));
   }
   // Closely fitting seams first, lest a rough tolerance cuts them into unlike pieces.
   for (const double width : {0.1 * tolerance, tolerance}) {
-    RemoveSeamPairs(mesh, curves, width);
+    RemoveSeamPairs(mesh, curves, width, leavesOutSharpSeams);
     SplitAtEndPoints(curves, width);
-    RemoveSeamPairs(mesh, curves, width);
+    RemoveSeamPairs(mesh, curves, width, leavesOutSharpSeams);
   }
 
   ClassifiedCurves result;

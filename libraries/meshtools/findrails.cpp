@@ -82,14 +82,19 @@ meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::
 
 Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space& space,
                                     const krContour& first, const krContour& second,
-                                    const krRailTolerances& tolerances) {
-  ClassifiedCurves curves =
-      ClassifySilhouetteCurves(mesh, space, first, second, tolerances.join, 30 * mathdef::kDegToRad);
+                                    const krRailTolerances& tolerances, bool leavesOutSharpSeams) {
+  ClassifiedCurves curves = ClassifySilhouetteCurves(mesh, space, first, second, tolerances.join,
+                                                     30 * mathdef::kDegToRad, leavesOutSharpSeams);
   for (Curves* list : {&curves.first, &curves.second}) {
     while (JoinNearestEnds(*list, curves.others, tolerances.join, tolerances.gapFactor)) continue;
   }
-  return {FindRail(curves.first, space, first, tolerances),
-          FindRail(curves.second, space, second, tolerances)};
+  Rails rails = {FindRail(curves.first, space, first, tolerances),
+                 FindRail(curves.second, space, second, tolerances)};
+  const double least = rails.second.GetLength() / 4;
+  for (size_t i = 1; i < curves.second.size(); ++i) {
+    if (curves.second[i].IsClosed() && curves.second[i].GetLength() > least) ++rails.others;
+  }
+  return rails;
 }
 
 Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
@@ -100,9 +105,13 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
   result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
   cadcam::krOpenMesh mesh;
   for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
-  const Rails rails = FindRails(mesh, space, floor, top, tolerances);
+  // Edges and fillets may be surfaces of their own. So may the root: then the lower rail is a sharp seam.
+  Rails rails = FindRails(mesh, space, floor, top, tolerances, true);
+  if (rails.first.points.empty() || rails.second.points.empty())
+    rails = FindRails(mesh, space, floor, top, tolerances);
   result.lower = GetWithoutRepeatedPoints(rails.first.points);
   result.upper = GetWithoutRepeatedPoints(rails.second.points);
+  result.otherBlades = rails.others;
   return result;
 }
 

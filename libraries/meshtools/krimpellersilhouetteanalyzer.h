@@ -28,11 +28,12 @@ struct krImpellerSilhouetteAnalyzer {
     Curves others;         // but for those from a curve of the first contour to one of the second
   };
   // Cuts the borders at their corners and where others end at them. Seams between patches of one surface are
-  // left out. A curve belongs to the contour that it keeps closer to, if it runs at less than the angle, in
-  // radians, to it.
+  // left out, and if asked those where surfaces meet at an angle. A curve belongs to the contour that it
+  // keeps closer to, if it runs at less than the angle, in radians, to it.
   static ClassifiedCurves ClassifySilhouetteCurves(const cadcam::krOpenMesh& mesh, const Space& space,
                                                    const krContour& first, const krContour& second,
-                                                   double tolerance, double maxAngle);
+                                                   double tolerance, double maxAngle,
+                                                   bool leavesOutSharpSeams = false);
 
   // Joins the two nearest open ends, or closes a curve. Where they are no nearer than the tolerance, others
   // must lead from one to the other with no wider gaps; those are used up. False if nothing could be joined.
@@ -43,15 +44,18 @@ struct krImpellerSilhouetteAnalyzer {
   // The longest curve along each contour; empty where there is none. Closed ones start at the lowest t.
   struct Rails {
     krSilhouetteCurve first, second;
+    size_t others = 0;  // closed curves along the second contour, more than a quarter as long
   };
   static Rails FindRails(const cadcam::krOpenMesh& mesh, const Space& space, const krContour& first,
-                         const krContour& second, const krRailTolerances& tolerances);
+                         const krContour& second, const krRailTolerances& tolerances,
+                         bool leavesOutSharpSeams = false);
 
   // The rails along which the side of a tool cuts a blade. Surfaces that close the blade at its top or its
   // trailing edge are left out; the others are what the tool cuts.
   struct SwarfRails {
     cadcam::kr3dPolyLine<double> lower, upper;
     meshtools::krMeshes surfaces;
+    size_t otherBlades = 0;  // that have a top of their own: blades may run into each other
   };
   static SwarfRails FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
                                    const krContour& floor, const krContour& top, const krContour& trail,

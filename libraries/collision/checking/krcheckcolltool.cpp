@@ -46,12 +46,10 @@ class Moving {
                     (motion_.way.Length() + motion_.GetDrehwinkel() * std::abs(Ball::GetHeight(primitive_)));
   }
 
-  // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && MayTouch(BoxReach(box)); }
-
-  template <class Reach>
-  bool MayTouch(const Reach& reach) const {
-    return MayTouch(reach, from_, to_, middle_);
+  // False only where nothing within the box or of the triangle can be touched.
+  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && CrossesNearestPlane(BoxReach(box)); }
+  bool MayTouch(const collTri& triangle) const {
+    return CrossesNearestPlane(TriangleReach(triangle)) && CrossesPlaneOf(triangle);
   }
 
   // Calls visit(from, to) for each stretch in which the piece touches the triangle, in ascending order.
@@ -69,12 +67,29 @@ class Moving {
   }
 
  private:
-  // In the time that the piece needs to cross its distance from the reach, it can't touch.
   template <class Reach>
-  bool MayTouch(const Reach& reach, double from, double to, const Tippunkt& tip) const {
-    const TouchingPlane plane(primitive_, tip, reach.middle);
-    const double distance = plane.distance - reach(plane.normal);
-    if (distance <= 0) return true;
+  bool CrossesNearestPlane(const Reach& reach) const {
+    return MayCross(
+        [&](const Tippunkt& tip) {
+          TouchingPlane plane(primitive_, tip, reach.middle);
+          plane.distance -= reach(plane.normal);
+          return plane;
+        },
+        from_, to_, middle_);
+  }
+  // Of the many long triangles beside which a tool cuts, most are told by their own planes only.
+  bool CrossesPlaneOf(const collTri& triangle) const {
+    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0).Normalized();
+    return MayCross([&](const Tippunkt& tip) { return TouchingPlane(primitive_, tip, triangle.p0, normal); },
+                    from_, to_, middle_);
+  }
+
+  // In the time that the piece needs to cross its distance from a plane, it can't touch what lies behind.
+  template <class GetPlane>
+  bool MayCross(const GetPlane& getPlane, double from, double to, const Tippunkt& tip) const {
+    const TouchingPlane plane = getPlane(tip);
+    const double distance = plane.distance;
+    if (!(distance > 0)) return true;
     const double half = (to - from) / 2, along = plane.normal.Dot(motion_.way);
     double ahead = along * half, behind = -along * half;
     if (motion_.GetDrehwinkel() > 0) {
@@ -91,7 +106,7 @@ class Moving {
     if (to - from < kShortestRange) return true;
     const double middle = from + half;
     const auto mayTouch = [&](double start, double end) {
-      return MayTouch(reach, start, end, motion_.TippunktBei((start + end) / 2));
+      return MayCross(getPlane, start, end, motion_.TippunktBei((start + end) / 2));
     };
     return (ahead > distance && mayTouch(middle + half * distance / ahead, to)) ||
            (behind > distance && mayTouch(from, middle - half * distance / behind));
@@ -166,7 +181,7 @@ bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDyn
     const Moving piece(primitive, motion, 0, 1);
     return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                                 [&](uint32_t number, const collTri& part) {
-                                  if (!piece.MayTouch(TriangleReach(part))) return false;
+                                  if (!piece.MayTouch(part)) return false;
                                   bool isTouching = false;
                                   piece.VisitContacts(mesh.GetTriangles()[number],
                                                       [&](double, double) { isTouching = true; });
@@ -232,7 +247,7 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
     Moving piece(primitive, motion, 0, free);
     mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
-                           if (!piece.MayTouch(TriangleReach(part))) return false;
+                           if (!piece.MayTouch(part)) return false;
                            const double before = free;
                            piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {
                              if (to - from > kShortest) free = std::min(free, from);
@@ -278,7 +293,7 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
     findOpen();
     mesh.GetTree().Visit([&](const Box& box) { return mayTouch(box); },
                          [&](uint32_t number, const collTri& part) {
-                           if (!mayTouch(TriangleReach(part))) return false;
+                           if (!mayTouch(part)) return false;
                            const std::vector<double> before = colliding;
                            for (const Moving& piece : open) {
                              piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {

@@ -41,21 +41,29 @@ inline prof::Dreieck MakeSimplex(const collTri& triangle) {
   return {triangle.p0, triangle.p1, triangle.p2};
 }
 
-// The plane that touches a piece of the tool where it is nearest to a point.
+// The largest dot product of the direction with the way from the tip to a point of the piece.
+inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
+  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
+}
+
+// A plane beside a piece of the tool, and how far away it is.
 struct TouchingPlane {
+  // Through the point, across the way to it from where the piece is nearest.
   TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point) {
     const prof::Kontakt contact = primitive.GetElement().AbstandPunkt(prof::punktInWerkzeug(tip, point));
     distance = contact.abstand;
     normal = prof::richtungInWelt(tip, contact.normale);
   }
+  // Through the point, with either direction of this normal.
+  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point,
+                const Vektor& across) {
+    const Vektor middle = tip.ursprung + tip.z * ((primitive.GetBottom() + primitive.GetTop()) / 2);
+    normal = across.Dot(point - middle) < 0 ? -across : across;
+    distance = normal.Dot(point - tip.ursprung) - GetReach(primitive, tip, normal) - kLeft;
+  }
   double distance;
   Vektor normal;
 };
-
-// The largest dot product of the direction with the way from the tip to a point of the piece.
-inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& direction) {
-  return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
-}
 
 // Encloses a piece of a tool: the quickest test of all. Around a part of a ball it is the whole one.
 struct Ball {

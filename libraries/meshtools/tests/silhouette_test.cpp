@@ -33,6 +33,7 @@ double GetThickness(double s) {
 // One side of a blade, or a part of it: along the hub from 0 to 1 and up from 0 to 1.
 struct Patch {
   double side, from, to, low = 0, high = 1;
+  double foot = 1;  // how much thicker the blade is at the lower end
 };
 
 // Ends are round. The columns of both flanks differ, so that their borders don't share
@@ -44,9 +45,9 @@ krMeshes MakePatches(const Wheel& wheel, const std::vector<Patch>& patches) {
     meshes.push_back(MakeGrid(12, columns, false, [&](uint32_t i, uint32_t j) {
       const uint32_t column = patch.side > 0 ? j : columns - 1 - j;
       const double s = patch.from + (patch.to - patch.from) * column / (columns - 1);
-      const double height = patch.low + (patch.high - patch.low) * i / 11;
+      const double height = std::lerp(patch.low, patch.high, i / 11.0);
       const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
-      return wheel.GetPoint(p, s + patch.side * GetThickness(s) / p.x);
+      return wheel.GetPoint(p, s + patch.side * GetThickness(s) * std::lerp(patch.foot, 1, i / 11.0) / p.x);
     }));
   }
   return meshes;
@@ -110,6 +111,43 @@ TEST(krImpellerSilhouetteAnalyzer, FindsWhereBladesMeetHubAndTop) {
       }
       EXPECT_NEAR(length, flanks, 0.01 * flanks);
     }
+  }
+}
+
+TEST(krImpellerSilhouetteAnalyzer, CountsBladesThatRunIntoEachOther) {
+  Wheel wheel;
+  const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
+  krMeshes blades;
+  for (size_t count = 0; count < 3; ++count) {
+    wheel.place = [&](const Point& p) {
+      const double c = std::cos(count), s = std::sin(count);
+      return Point(p.x * c - p.y * s, p.x * s + p.y * c, p.z);
+    };
+    for (const auto& flank : MakePatches(wheel, {{1, 0.1, 0.9}, {-1, 0.1, 0.9}})) blades.push_back(flank);
+    const auto rails = Analyzer::FindSwarfRails(blades, kSpace, *hub, *top,
+                                                *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
+    EXPECT_EQ(rails.otherBlades, count);
+  }
+}
+
+TEST(krImpellerSilhouetteAnalyzer, LeavesOutSharpSeamsIfAsked) {
+  const Wheel wheel;
+  const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
+  cadcam::krOpenMesh mesh;
+  for (const auto& patch : MakePatches(wheel, {{1, 0.1, 0.9, 0.1, 1},
+                                               {-1, 0.1, 0.9, 0.1, 1},
+                                               {1, 0.1, 0.9, 0, 0.1, 2},
+                                               {-1, 0.1, 0.9, 0, 0.1, 2}}))
+    meshtools::CreateOpenMesh(mesh, *patch);
+  for (const bool isAsked : {false, true}) {
+    const auto curves =
+        Analyzer::ClassifySilhouetteCurves(mesh, kSpace, *hub, *top, kTolerances.join, 0.5, isAsked);
+    double highest = 0;
+    for (const auto& curve : curves.first) {
+      for (const Point& p : curve.points) highest = std::max(highest, GetHeight(*hub, p));
+    }
+    EXPECT_EQ(highest < 0.01, isAsked) << highest;
+    EXPECT_EQ(curves.second.size(), 2);
   }
 }
 

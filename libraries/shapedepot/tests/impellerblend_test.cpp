@@ -71,12 +71,24 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
 }
 
 // Beside such fillets the ball runs round the whole wheel, in them round each blade.
-TEST(ImpellerBlend, StaysOnTheHubWhereFilletsOfNeighboursMeet) {
+TEST(ImpellerBlend, FinishesTheHubWhereFilletsOfNeighboursMeet) {
   BlendJob job({"", L"", {.bladeCount = 13, .fillet = 5}});
   krShapeDepot::krCollisionsReport report;
-  const auto [onCuts, onLinks] = MeasureGouges(job, job.CalcToolPath(report));
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  const auto [onCuts, onLinks] = MeasureGouges(job, path);
   EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  // They meet at the leading edges only. Elsewhere the ball leaves them and goes on over the hub.
+  const Distance distance(job);
+  const distTool::krDistToolMeshPoint toBlades({{0, distance.blades.front().Get()}});
+  double widest = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    const Point center = position.tip + position.axis * kBallRadius;
+    if (!position.isLink && center.z < 10 && toBlades.GetDistance(center) < 10 &&
+        Wheel::GetWayFromHub(center).first < kBallRadius + 0.1)
+      widest = std::max(widest, toBlades.GetDistance(center));
+  }
+  EXPECT_GT(widest, kBallRadius + 0.5);
 }
 
 // Of what the reference tool left, no more stays than between cuts a stepover apart on a plane.

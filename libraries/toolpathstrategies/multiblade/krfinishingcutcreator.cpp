@@ -93,7 +93,8 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
 
     cut->push_back(cut->front()->Clone());
     cut->SetClosed(true);
-    if (options_.needsOutlines && !(GetDoubleArea(*cut) > 0)) continue;
+    // Blades that meet have an outline on either side, round the part.
+    if (options_.needsOutlines && !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0)) continue;
     RemoveClosePositions(1e-6, *cut);
     auto slice = std::make_shared<krSlice>();
     slice->SetType(krSliceType::AllAroundCounterClockwise);

@@ -234,7 +234,7 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
 }
 
 std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,
-                                                                       double radius) const {
+                                                                        double radius) const {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
   // Deep in the hub blades may come near to each other: what lies there joins nothing.
   const auto isWanted = [&](const Point& point) {
@@ -248,7 +248,11 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius);
+  // Between open tips nothing is missing.
+  const auto isTip = [&](const Point& point) {
+    return std::abs(silhouette_.topContour->GetSignedDistance(*space_, point)) < radius;
+  };
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;
 }

@@ -59,6 +59,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void SetUpPreFinish();
   void SetUpPositions();
   misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
+  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;

@@ -1,4 +1,5 @@
 // The layers that finish the corner between blades and hub.
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -18,14 +19,6 @@
 #include "toolpathstrategies/multiblade/planblendfinish.h"
 
 namespace RotConfSpace {
-
-namespace {
-
-bool IsCorner(const krBlendCut& cut) {
-  return !cut.filletShare && std::abs(cut.offset) <= 1e-12;
-}
-
-}  // namespace
 
 double krImpellerMultiLayerCreator::GetReferenceRadius() const {
   return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
@@ -75,6 +68,7 @@ void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
   measuredBlade_ = one;
   // Where surfaces of a blade were taken for blades of their own, the cut isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());
+  if (again.cut && longest.cut->RunsRoundPart()) return;
   if (!again.cut || std::abs(again.cut->GetLength() / longest.cut->GetLength() - 1) > 0.01)
     measuredBlade_ = {};
 }
@@ -134,6 +128,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const double besideOffset = -(std::sqrt(2.0) - 1) * input.toolRadius;
   const double middleOffset = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
   std::vector<krLongestCut> beside, inMiddle;
+  const auto runsRoundPart = [](const krLongestCut& longest) { return longest.cut->RunsRoundPart(); };
   const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
   // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
   const auto isBesideNext = [&](size_t i) {
@@ -147,17 +142,17 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       inMiddle = FindLongestCuts(*probe(middleOffset, false));
     }
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
-    const bool isMorphed = cut.filletShare && beside.size() == inMiddle.size();
-    krImpellerLayerInfo info = describe(
-        cut.filletShare && !isMorphed ? std::lerp(besideOffset, middleOffset, *cut.filletShare) : cut.offset);
+    const bool isMorphed =
+        cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
+    krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
-    info.isHelixCorner = isHelical && IsCorner(cut) && !info.isHelixStart && !info.isHelixEnd;
+    info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
     const Layer layer =
         isMorphed ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
     layer->place = 2 * cut.place;  // between them there may be transitions
-    cutsOnBlade = !cut.filletShare && (cut.offset > 0 || IsCorner(cut)) ? cutsOnBlade + 1 : 0;
+    cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
     if (isHelical && !info.isHelixStart) {
       // Up the blade a transition keeps to it, elsewhere to the hub.
       krImpellerLayerInfo between = describe(0);

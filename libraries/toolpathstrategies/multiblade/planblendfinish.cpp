@@ -80,7 +80,6 @@ class Planner {
             params.GetHubSpreadingDeterminationMode(), params.GetHubMaxOffset()};
     hasLargeFillet_ = input.filletRadius > input.toolRadius + 1e-12;
     fillet_ = hasLargeFillet_ ? input.filletRadius - input.toolRadius : 0;
-    if (input.isHelical && !hasLargeFillet_) nearer_ = 1.0 / 3;
     toFilletEnd_ = std::sqrt(fillet_ * input.filletRadius) * mathdef::kPi / 4;
   }
 
@@ -106,6 +105,8 @@ class Planner {
   std::optional<krBlendCut> GetCutInFillet(double distance) const;
   std::vector<krBlendCut> GetSequence() const;
 
+  // Where the ball hardly fits into the fillet it has to go there all round, as in a corner.
+  bool IsCorner() const { return 2 * toFilletEnd_ < stepover_; }
   // Each layer is made once: those of both sides begin with the same one.
   const Curves& GetCurves(double offset) {
     const auto [entry, isNew] = curves_.try_emplace(offset);
@@ -158,6 +159,7 @@ void Planner::SetRanges() {
     if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
     if (side->range == Range::RdmMaxOffset) side->limit = side->maxOffset;
   }
+  if (input_.isHelical && IsCorner()) nearer_ = 1.0 / 3;
 }
 
 // False when the reference tool fits into the fillet: it left nothing to cut.
@@ -246,7 +248,7 @@ void Planner::AddBladeCuts() {
   const double step = blade_.GetStep(stepover_, nearer_);
   double last = GetFirstOffset();
   if (last > blade_.limit) return;
-  cuts_.push_front({last});
+  cuts_.push_front({.offset = last, .isInCorner = IsCorner()});
   for (int i = 1; i <= blade_.count; ++i) {
     const double offset = blade_.table.GetParameterAtDistance((i - nearer_) * (step + input_.cutTolerance));
     if (offset > blade_.limit || !(offset > last)) break;
@@ -280,9 +282,13 @@ std::optional<krBlendCut> Planner::GetCutInFillet(double distance) const {
   const double r = input_.toolRadius;
   const double end = toFilletEnd_ + r;
   if (end <= distance) return {};
-  double left = end - distance;
-  if (left > r) left = std::sin((left - r) / toFilletEnd_ * mathdef::kPi / 4) * fillet_ + r;
-  return krBlendCut{0, left / (kHalfSquareRoot * fillet_ + r)};
+  double left = end - distance, offset = r - std::hypot(r - left, r);
+  if (left > r) {
+    const double angle = (left - r) / toFilletEnd_ * mathdef::kPi / 4;
+    left = std::sin(angle) * fillet_ + r;
+    offset = (1 - std::cos(angle)) * fillet_;
+  }
+  return krBlendCut{offset, left / (kHalfSquareRoot * fillet_ + r)};
 }
 
 std::vector<krBlendCut> Planner::GetSequence() const {

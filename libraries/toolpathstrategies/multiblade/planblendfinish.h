@@ -14,10 +14,12 @@ namespace RotConfSpace {
 struct krBlendCut {
   // Up the blade if positive, over the hub away from the blade if negative.
   double offset = 0;
-  // Near a fillet that is larger than the tool, in place of the offset: 1 where the ball touches the fillet's
-  // middle, 0 one ball radius beyond its end on the hub.
+  // Near a fillet that is larger than the tool, where the offset only tells how the cut lies beside a blade
+  // that stands upright: 1 where the ball touches the fillet's middle, 0 one ball radius beyond its end on
+  // the hub.
   std::optional<double> filletShare = {};
-  int place = 0;  // counts from the top of the blade down and on over the hub
+  bool isInCorner = false;  // touches blade and hub, or a fillet narrower than a step
+  int place = 0;            // counts from the top of the blade down and on over the hub
 };
 
 struct krBlendFinishInput {

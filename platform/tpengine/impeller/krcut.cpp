@@ -95,6 +95,15 @@ bool krCut::CrossesT(double t) const {
   return GetExtremeTs(lowest, highest) && lowest < t && t < highest;
 }
 
+bool krCut::RunsRoundPart() const {
+  if (!isClosed_ || empty()) return false;
+  const double start = front()->GetAngleAroundPart();
+  double angle = start;
+  for (const auto& position : *this)
+    angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), 2 * mathdef::kPi);
+  return std::abs(angle - start) > mathdef::kPi;
+}
+
 double krCut::GetT(double height) const {
   const auto position = GetPointByHeight(height);
   return position ? position->GetT() : 0;

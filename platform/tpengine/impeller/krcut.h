@@ -48,6 +48,8 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   bool GetExtremeTs(double& lowest, double& highest) const;
   // Whether it has positions on both sides of t.
   bool CrossesT(double t) const;
+  // Whether it comes back after a whole turn about the axis.
+  bool RunsRoundPart() const;
   // Heights beyond the ends give the ends.
   double GetT(double height) const;
 

@@ -115,9 +115,7 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
   const double gap = Distance(end.position, start.position);
-  // Within a cut the tool turns no farther at once.
-  const double mostTurn = params_.GetMaxAngleChange() * mathdef::kDegToRad;
-  if (gap <= 1e-12 && end.toolAxis.Dot(start.toolAxis) >= std::cos(mostTurn) - 1e-12) return {};
+  if (gap <= 1e-12 && GetTurnCount(end, start) == 1) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
@@ -257,10 +255,27 @@ krLayerLinker::Contour krLayerLinker::ReportCollisions(const Contour& contour) {
   return contour;
 }
 
+// Into as many moves a turn is split: how machines turn the tool on a long one can't be foreseen.
+int krLayerLinker::GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const {
+  const double angle = mathdef::SafeAcos(from.toolAxis.Dot(to.toolAxis), 1e-10) * mathdef::kRadToDeg;
+  const double most = params_.GetMaxAngleChange();
+  return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
+}
+
 krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to) const {
+  const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
   CContour link;
-  link.AddTail(from.points.back());
-  link.AddTail(MoveNear(to.points.front(), from.points.back()));
+  link.AddTail(start);
+  const int count = GetTurnCount(start, end);
+  for (int i = 1; i < count; ++i) {
+    const double share = static_cast<double>(i) / count;
+    CIntersectionPoint point = end;
+    point.position = start.position + (end.position - start.position) * share;
+    point.toolAxis = point.normal =
+        CIntersectionPoint::Vector(mathdef::TurnTowards(Point(start.toolAxis), Point(end.toolAxis), share));
+    link.AddTail(point);
+  }
+  link.AddTail(end);
   return ConvertToJob(link);
 }
 
@@ -386,9 +401,42 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
   return link;
 }
 
+// Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
 krLayerLinker::Ascent krLayerLinker::BuildRetract(const CContour& from) {
-  return FindFreeAscent(from, from.points.back(),
-                        [&](const Rise& rise) { return Contours{BuildRetractPart(from, rise)}; });
+  const auto goUp = [&](const CContour& cut) {
+    return FindFreeAscent(cut, cut.points.back(),
+                          [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+  };
+  const Ascent straight = goUp(from);
+  if (!IsColliding(straight)) return straight;
+  CContour rest = from;
+  double way = 0, next = toolDiameter_;
+  while (rest.points.size() > 1) {
+    const Point left = ConvertToJob(rest.points.back()).position;
+    rest.points.pop_back();
+    way += Distance(left, ConvertToJob(rest.points.back()).position);
+    if (way < next && rest.points.size() > 1) continue;
+    next = 2 * way;
+    Ascent ascent = goUp(rest);
+    if (IsColliding(ascent)) continue;
+    ascent.parts.insert(ascent.parts.begin(), BuildWayBack(from, rest.points.size() - 1));
+    return ascent;
+  }
+  return straight;
+}
+
+// From the end of a cut to an earlier point.
+krLayerLinker::Contour krLayerLinker::BuildWayBack(const CContour& cut, size_t last) {
+  CContour way;
+  for (size_t i = cut.points.size(); i-- > last;)
+    way.AddTail(MakePoint(cut.points[i], params_.GetRetractFeedRate(), false));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, krTPLink::Retract);
+  return ReportCollisions(link);
+}
+
+bool krLayerLinker::IsColliding(const Ascent& ascent) {
+  return ascent.parts.front()->points.front().isColliding;
 }
 
 krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIntersectionPoint& start,
@@ -400,10 +448,9 @@ krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIn
 // outwards. If it has no room for that either, it leans to a side while it goes up.
 krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
                                                     const std::function<Contours(const Rise&)>& buildParts) {
-  const auto isColliding = [](const Contours& parts) { return parts.front()->points.front().isColliding; };
   const double height = GetClearanceHeight(place);
   const Ascent straight{buildParts({}), {Lift(place, height)}};
-  if (!isColliding(straight.parts)) return straight;
+  if (!IsColliding(straight)) return straight;
 
   const double lowest = std::max(
       toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
@@ -416,7 +463,7 @@ krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const C
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);
-      if (isColliding(parts)) break;  // higher ones do, too
+      if (parts.front()->points.front().isColliding) break;  // higher ones do, too
       const double room = GetRoom(*BuildWay(way), wanted);
       if (room <= mostRoom) continue;
       best = {parts, way};

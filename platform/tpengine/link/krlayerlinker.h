@@ -99,12 +99,15 @@ class krLayerLinker {
   Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
   Contours BuildFirstEntry(const CContour& to);
   Contours BuildLastExit(const CContour& from);
+  int GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   Contour BuildDirectLink(const CContour& from, const CContour& to) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
   CIntersectionPoint GoUp(const CIntersectionPoint& place, double height, const Rise& rise) const;
   Contours BuildApproachPart(const CContour& to, const krLeadController& lead, const Rise& rise);
   Contour BuildRetractPart(const CContour& from, const Rise& rise);
+  static bool IsColliding(const Ascent& ascent);
   Ascent BuildRetract(const CContour& from);
+  Contour BuildWayBack(const CContour& cut, size_t last);
   // To the cut's start or a copy of it.
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,

@@ -138,11 +138,16 @@ TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
   // The ball's centre over the middle of the fillet's circle, and its way along the surface from there.
   double way = 0;
   for (const krBlendCut& cut : PlanBlendFinish(params, input)) {
-    if (cut.offset > 0) continue;
+    if (cut.offset > 0 && !cut.filletShare) continue;
     way += params.GetStepover();
     double x;  // beyond the fillet's end
     if (cut.filletShare) {
       x = input.toolRadius - *cut.filletShare * (std::sqrt(0.5) * fillet + input.toolRadius);
+      // A cut made at the offset lies there, too.
+      EXPECT_NEAR(cut.offset,
+                  x < 0 ? fillet - std::sqrt(fillet * fillet - x * x)
+                        : input.toolRadius - std::hypot(x, input.toolRadius),
+                  1e-9);
     } else {
       x = std::sqrt(std::pow(input.toolRadius - cut.offset, 2) - std::pow(input.toolRadius, 2));
     }

@@ -183,6 +183,23 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   }
 }
 
+// It ends under a ceiling right above the tool.
+TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
+  Job job;
+  job.AddRing(0, 30, 95, 100);
+  job.AddCut({-78, 0, 0}, {-60, 0, 0});
+  const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+  for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
+  job.AddCut({-78, 40, 0}, {-78, 50, 0});
+  const auto path = job.Link();
+  ASSERT_EQ((std::vector<int>{0, -1, 5, 5, 2, 0, -1, 5}), GetKinds(path));
+  EXPECT_LT(-78, path[2]->points.back().position.x);
+  for (const auto& contour : path) {
+    EXPECT_FALSE(contour->points.front().isColliding);
+    EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
 TEST(krCartesianLinker, PassesOverWhatReachesAboveTheClearance) {
   const struct {
     double top;  // of a ring on the way across
@@ -218,7 +235,11 @@ TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
     for (CIntersectionPoint& point :
          job.cuts.GetPassList().front().GetSliceList().front().GetContList().back()->points)
       point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
-    EXPECT_EQ(c.kinds, GetKinds(job.Link()));
+    const auto path = job.Link();
+    ASSERT_EQ(c.kinds, GetKinds(path));
+    if (c.degrees == 30) {
+      EXPECT_EQ(11, path[2]->points.size());  // 3 degrees a move
+    }
   }
 }
 
