@@ -113,7 +113,9 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
   double longest = 0;
-  for (int layer = 0; layer < progression_.layerCount; ++layer) {
+  // Where tools only lean along the blades, the way on the lowest layer tells how.
+  const int last = progression_.layerCount - 1;
+  for (int layer = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last); layer <= last; ++layer) {
     auto guide = hub->Offset(progression_.GetHubOffset(layer));
     if (geo_->GetShroudContour()) {
       const auto shroud =
