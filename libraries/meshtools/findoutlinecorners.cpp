@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "mathdef/krangles.h"
+
 namespace RotConfSpace {
 namespace {
 
@@ -63,6 +65,10 @@ class CornerSearch {
       const double cosine =
           (point - samples_.points[*back]).Normalized().Dot((samples_.points[*front] - point).Normalized());
       if (cosine < cosineLimit) {
+        if (isInCorner_ && best_ != kNone && BeginsAnother(cosine)) {
+          corners.insert(best_);
+          isInCorner_ = false;
+        }
         Continue(i, cosine, corners.empty());
       } else {
         if (isInCorner_ && best_ != kNone) corners.insert(best_);
@@ -79,8 +85,14 @@ class CornerSearch {
   }
 
  private:
+  // Two corners near to each other look like one that turns much less in its middle.
+  bool BeginsAnother(double cosine) const {
+    return mathdef::SafeAcos(flattestCosine_) < 0.5 * mathdef::SafeAcos(std::max(cosine, bestCosine_));
+  }
+
   void Continue(size_t i, double cosine, bool isFirst) {
     const size_t number = samples_.numbers[i];
+    flattestCosine_ = isInCorner_ ? std::max(flattestCosine_, cosine) : cosine;
     if (!isInCorner_) {
       isInCorner_ = true;
       best_ = number;
@@ -88,7 +100,7 @@ class CornerSearch {
       if (isFirst) firstStart_ = i;
     } else if (number != kNone && (best_ == kNone || cosine < bestCosine_)) {
       best_ = number;
-      bestCosine_ = cosine;
+      bestCosine_ = flattestCosine_ = cosine;
     }
     if (isFirst) firstCosine_ = bestCosine_;
   }
@@ -139,6 +151,7 @@ class CornerSearch {
   bool isInCorner_ = false;
   size_t best_ = kNone, firstStart_ = kNone;
   double bestCosine_ = 0, firstCosine_ = 0;
+  double flattestCosine_ = 0;  // since the sharpest point
 };
 
 }  // namespace

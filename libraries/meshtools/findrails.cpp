@@ -88,8 +88,13 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
   for (Curves* list : {&curves.first, &curves.second}) {
     while (JoinNearestEnds(*list, curves.others, tolerances.join, tolerances.gapFactor)) continue;
   }
-  return {FindRail(curves.first, space, first, tolerances),
-          FindRail(curves.second, space, second, tolerances)};
+  Rails rails = {FindRail(curves.first, space, first, tolerances),
+                 FindRail(curves.second, space, second, tolerances)};
+  const double least = rails.second.GetLength() / 4;
+  for (size_t i = 1; i < curves.second.size(); ++i) {
+    if (curves.second[i].IsClosed() && curves.second[i].GetLength() > least) ++rails.others;
+  }
+  return rails;
 }
 
 Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
@@ -106,6 +111,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
     rails = FindRails(mesh, space, floor, top, tolerances);
   result.lower = GetWithoutRepeatedPoints(rails.first.points);
   result.upper = GetWithoutRepeatedPoints(rails.second.points);
+  result.otherBlades = rails.others;
   return result;
 }
 

@@ -114,6 +114,22 @@ TEST(krImpellerSilhouetteAnalyzer, FindsWhereBladesMeetHubAndTop) {
   }
 }
 
+TEST(krImpellerSilhouetteAnalyzer, CountsBladesThatRunIntoEachOther) {
+  Wheel wheel;
+  const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
+  krMeshes blades;
+  for (size_t count = 0; count < 3; ++count) {
+    wheel.place = [&](const Point& p) {
+      const double c = std::cos(count), s = std::sin(count);
+      return Point(p.x * c - p.y * s, p.x * s + p.y * c, p.z);
+    };
+    for (const auto& flank : MakePatches(wheel, {{1, 0.1, 0.9}, {-1, 0.1, 0.9}})) blades.push_back(flank);
+    const auto rails = Analyzer::FindSwarfRails(blades, kSpace, *hub, *top,
+                                                *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
+    EXPECT_EQ(rails.otherBlades, count);
+  }
+}
+
 TEST(krImpellerSilhouetteAnalyzer, LeavesOutSharpSeamsIfAsked) {
   const Wheel wheel;
   const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);

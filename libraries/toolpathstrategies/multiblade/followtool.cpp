@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/followtool.h"
 
+#include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
@@ -66,15 +67,25 @@ class Refiner {
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
                                    const PlaceTool& placeTool) {
   constexpr int kMostHalvings = 8;
+  std::vector<krToolStop> given;
+  for (const auto& position : cut) given.push_back({position, {}});
+  const auto count = static_cast<int32_t>(given.size());
+  const misc::krParallelForSettings settings{.enabled = retractor != nullptr};
+  misc::krParallelFor(settings, 0, count, [&](int32_t i) {
+    krToolStop& stop = given[static_cast<size_t>(i)];
+    stop.tool = placeTool(*stop.position);
+  });
+  if (!retractor) return given;
+
+  std::vector<std::vector<krToolStop>> stretches(given.size());  // each ends at a given position
+  misc::krParallelFor(settings, 0, count, [&](int32_t i) {
+    const auto at = static_cast<size_t>(i);
+    if (i > 0)
+      Refiner(*retractor, placeTool, stretches[at]).AddBetween(given[at - 1], given[at], kMostHalvings);
+    stretches[at].push_back(given[at]);
+  });
   std::vector<krToolStop> stops;
-  for (const auto& position : cut) {
-    const krToolStop next{position, placeTool(*position)};
-    if (retractor && !stops.empty()) {
-      const krToolStop last = stops.back();
-      Refiner(*retractor, placeTool, stops).AddBetween(last, next, kMostHalvings);
-    }
-    stops.push_back(next);
-  }
+  for (const auto& stretch : stretches) stops.insert(stops.end(), stretch.begin(), stretch.end());
   return stops;
 }
 

@@ -14,7 +14,8 @@ struct krToolStop {
 };
 
 // Where the tool stands along a cut. Cuts are made for balls: where the hub bends or a wall leans, flat tips
-// leave the straight way between their positions. With a retractor there are as many stops as it asks for.
+// leave the straight way between their positions. With a retractor there are as many stops as it asks for,
+// and several threads place the tool.
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
                                    const std::function<cc::krStaticPos(const krToolPosition&)>& placeTool);
 

@@ -96,8 +96,9 @@ class Sets {
 
 }  // namespace
 
-std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshtools::krSurfacePatch>& patches,
-                                                        double radius) {
+std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
+    const std::vector<meshtools::krSurfacePatch>& patches, double radius,
+    const std::function<bool(const cadcam::krTPoint3d<double>&)>& isTip) {
   if (!(radius > 0)) {
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
   }
@@ -105,8 +106,9 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(const std::vector<meshto
   // A fillet's upper border, say, may come near to the next blade's fillet.
   const auto comesNear = [&](const Patch& own, Patch& other) {
     return other.IsBorderNear(own, radius, [&](const Point& place) {
-      return std::ranges::any_of(
-          boundaries, [&](Patch& patch) { return &patch != &own && patch.IsNear(place, kSeam * radius); });
+      return isTip(place) || std::ranges::any_of(boundaries, [&](Patch& patch) {
+               return &patch != &own && patch.IsNear(place, kSeam * radius);
+             });
     });
   };
   Sets sets(patches.size());

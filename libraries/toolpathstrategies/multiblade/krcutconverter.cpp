@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "collision/checking/colloperation.h"
 #include "mathdef/krangles.h"
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/followtool.h"
@@ -19,8 +18,7 @@ void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFin
   const auto contact = contacts->FindNearestBladePoint(position.GetSphereCenter());
   if (!contact) return;
   const krToolPosition::Point direction = (position.GetSphereCenter() - *contact).Normalized();
-  const double way =
-      creator.barrelCheck->GetRetractDistanceAlongVector(tool, direction, creator.barrelOffsets);
+  const double way = creator.barrelCheck->GetWayOut(tool, direction);
   // Longer ways lead through walls.
   if (way < creator.toolCenterToTipDist / 4) tool.point += direction * way;
 }

@@ -275,7 +275,11 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius);
+  // Between open tips nothing is missing.
+  const auto isTip = [&](const Point& point) {
+    return std::abs(silhouette_.topContour->GetSignedDistance(*space_, point)) < radius;
+  };
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;
 }

@@ -1,6 +1,6 @@
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
 
-#include "collision/checking/colloperation.h"
+#include "collision/checking/krtoolmanager.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krcontour.h"
 #include "platform/tpengine/cuts/collisioncontrol.h"
@@ -147,22 +147,26 @@ misc::krAutoPointer<krBallOnContourCollisionChecker> krImpellerLayerCreator::Mak
   return checker;
 }
 
+krToolObstacle krImpellerLayerCreator::MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                                                    const cc::krCollOpPartsParams& parts, double tolerance,
+                                                    double clearance) const {
+  cc::krToolManager manager(tolerance);
+  manager.SetTool(GetTool(), parts, GetUnits(), false);
+  return {mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(clearance))};
+}
+
 void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
                                             double clearance, bool isOnTheWayDown) {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  cc::CollOperation operation(GetUnits(), mesh, parts, GetCalcTol());
-  operation.SetTool(GetTool());
-  toolRetractor_->AddSurface(operation, clearance, isOnTheWayDown);
+  toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
-  creator.barrelCheck = misc::MakeAutoPointer<cc::CollOperation>(
-      GetUnits(), GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.1 * GetCalcTol());
-  creator.barrelCheck->SetTool(GetTool());
-  creator.barrelOffsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset() - info_.GetBladeOffset());
+  creator.barrelCheck = MakeObstacle(GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.1 * GetCalcTol(),
+                                     GetBladeOffset() - info_.GetBladeOffset());
 }
 
 cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,

@@ -59,6 +59,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void SetUpPreFinish();
   void SetUpPositions();
   misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
+  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
@@ -121,7 +123,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   double GetBladeOffset() const;
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
-  krNewTilterParams MakeTilterParams() const;
+  // The tool may lean so many degrees further, in addition to what the job asks for.
+  krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
   std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
   // The job gives the tool's directions along the blades.

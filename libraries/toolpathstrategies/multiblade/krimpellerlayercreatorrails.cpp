@@ -175,10 +175,10 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
       .Do(layer);
 }
 
-// Each blade gets the swarf curve that runs nearest to its cuts.
+// Each blade gets the swarf curve that runs nearest to its cuts. Only tilt rails are made by them.
 void krImpellerLayerCreator::DoAssignSwarfCurves(krImpellerLayer& layer) const {
   const auto& curves = GetGeo()->swarfCurves;
-  if (!Helper::IsSwarfTilt(*GetParams()) || curves.empty()) return;
+  if (info_.railMode == 0 || curves.empty()) return;
   std::vector<misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>> distances;
   for (const auto& curve : curves) distances.push_back(MakeDistance(curve, GetToolRadius()));
   for (const auto& blade : layer.GetBlades()) {

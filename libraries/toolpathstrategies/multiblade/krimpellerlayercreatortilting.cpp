@@ -93,12 +93,12 @@ void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
   krSetTiltInfo(positionCreator_, trailingToLeading, leadingToTrailing).Do(layer);
 }
 
-krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
+krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance) const {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
-  const double clearance = Helper::NeedRoughAreas(*GetParams()) ? 0.2 : 0;
+  const double clearance = extraClearance + (Helper::NeedRoughAreas(*GetParams()) ? 0.2 : 0);
   const cc::krCollOpPartsParams parts = MakeToolPartsBlock(clearance, 0);
   const cc::krCollOpPartsParams mapParts =
       MakeToolPartsBlock(clearance, 0.25 * GetParams()->GetCutTolerance());
@@ -168,10 +168,12 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams() const {
   return params;
 }
 
+// What is chosen by these reports is checked once more, and mustn't fail by a rounding.
 misc::krAutoPointer<krSideTiltReportCreator> krImpellerLayerCreator::MakeSideTiltReportCreator() const {
+  const double margin = Helper::IsSwarfTilt(*GetParams()) ? 0.05 : 0.5;
   return misc::MakeAutoPointer<krSideTiltReportCreator>(
       positionCreator_, staticPosCreator_,
-      krSideTiltReportCreator::Checks{MakeTilterParams().collisionChecker, checkSurfaceChecker_});
+      krSideTiltReportCreator::Checks{MakeTilterParams(margin).collisionChecker, checkSurfaceChecker_});
 }
 
 // The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.

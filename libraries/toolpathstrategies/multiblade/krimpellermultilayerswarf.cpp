@@ -51,22 +51,19 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  const size_t count = geo_->bladesWithFillets.size();
-  size_t uncut = 0;
-  for (size_t i = 0; i < count; ++i) {
+  size_t bare = 0;
+  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
     progress_.GetCreateProgress()->CheckAbort();
-    const size_t before = swarfPaths_.size();
-    SwarfBlade(i);
-    if (swarfPaths_.size() == before) ++uncut;
+    bare += SwarfBlade(i);
   }
-  if (uncut == 0 || !Helper::IsOutputSwarfPass(params_)) return;
+  if (bare == 0 || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"The tool has no room to cut " + std::to_wstring(uncut) + L" of " +
-                         std::to_wstring(count) + L" blades.",
-                     {}, kWarning);
+  os::ShowMessageBox(
+      L"Blades cut by less than half: " + std::to_wstring(bare) + L". The tool has no room beside them.", {},
+      kWarning);
 }
 
-void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
+size_t krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
@@ -116,7 +113,10 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   };
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
-  for (int layer = 0; layer < progression_.layerCount; ++layer) {
+  double longest = 0;
+  // Where tools only lean along the blades, the way on the lowest layer tells how.
+  const int last = progression_.layerCount - 1;
+  for (int layer = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last); layer <= last; ++layer) {
     auto guide = hub->Offset(progression_.GetHubOffset(layer));
     if (geo_->GetShroudContour()) {
       const auto shroud =
@@ -140,8 +140,15 @@ void krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
       if (isCutting) pieces.back().push_back(position.tool);
     }
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+    double length = 0;
+    for (const auto& piece : pieces) {
+      for (auto to = std::next(piece.begin()); to != piece.end(); ++to)
+        length += cadcam::Distance(std::prev(to)->point, to->point);
+    }
+    longest = std::max(longest, length);
     swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
+  return rails.otherBlades + (longest < rails.lower.GetLength() / 2);
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {

@@ -4,16 +4,10 @@
 
 namespace RotConfSpace {
 
-void krImpellerToolRetractor::AddSurface(const cc::CollOperation& operation, double clearance,
-                                         bool isOnTheWayDown) {
-  surfaces_.push_back({operation, cc::krCollOpToolParams::FromOffset(clearance), isOnTheWayDown});
-}
-
-void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) {
-  for (Surface& surface : surfaces_) {
+void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) const {
+  for (const Surface& surface : surfaces_) {
     if (surface.isOnTheWayDown && !wentDown) continue;
-    position.point += position.axis * surface.operation.GetRetractDistanceAlongVector(position, position.axis,
-                                                                                      surface.offsets);
+    position.point += position.axis * surface.obstacle.GetWayOut(position, position.axis);
   }
 }
 
@@ -21,8 +15,8 @@ void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
   LiftOff(position, false);
 }
 
-void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
-  if (!contourCreator_) return LiftOff(position);
+krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {
+  const std::lock_guard lock(mutex_);
   if (!dropper_ || level != level_) {
     const krContourCreator::Contours contours =
         contourCreator_->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
@@ -32,7 +26,12 @@ void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
                                                         bullMinor_, tolerance_);
     level_ = level;
   }
-  dropper_->Drop(position);
+  return dropper_;
+}
+
+void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
+  if (!contourCreator_) return LiftOff(position);
+  GetDropper(level)->Drop(position);
   LiftOff(position, true);
 }
 

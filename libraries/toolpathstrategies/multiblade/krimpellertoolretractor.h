@@ -1,7 +1,8 @@
 // Puts tools with a flat tip onto their layer, or onto one between it and the layer above.
 #pragma once
 
-#include "collision/checking/colloperation.h"
+#include <mutex>
+
 #include "platform/tpengine/impeller/krbullnosedropper.h"
 #include "platform/tpengine/impeller/krcontourcreator.h"
 #include "platform/tpengine/impeller/krstaticposcreator.h"
@@ -24,11 +25,12 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
         bullMinor_(bullMinor),
         tolerance_(tolerance) {}
 
-  // The tool keeps this distance from the operation's mesh. What is only on the way down to the layer counts
-  // for tools that go there.
-  void AddSurface(const cc::CollOperation& operation, double clearance, bool isOnTheWayDown);
+  // What is only on the way down to the layer counts for tools that go there.
+  void AddSurface(const krToolObstacle& obstacle, bool isOnTheWayDown) {
+    surfaces_.push_back({obstacle, isOnTheWayDown});
+  }
 
-  // Quick as long as the level stays the same. Serves one thread.
+  // Quick as long as the level stays the same.
   void Retract(double level, cc::krStaticPos& position) override;
   void LiftOff(cc::krStaticPos& position) override;
   Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
@@ -41,14 +43,17 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   double tolerance_ = 0;
 
   struct Surface {
-    cc::CollOperation operation;
-    cc::krCollOpToolParams offsets;
+    krToolObstacle obstacle;
     bool isOnTheWayDown;
   };
-  void LiftOff(cc::krStaticPos& position, bool wentDown);
+  using Dropper = misc::krAutoPointer<krBullNoseDropper>;
+  void LiftOff(cc::krStaticPos& position, bool wentDown) const;
+  Dropper GetDropper(double level);
+
   std::vector<Surface> surfaces_;
+  std::mutex mutex_;  // of what follows
   double level_ = 0;
-  misc::krAutoPointer<krBullNoseDropper> dropper_;  // onto this level; empty before the first question
+  Dropper dropper_;  // onto this level; empty before the first question
 };
 
 }  // namespace RotConfSpace

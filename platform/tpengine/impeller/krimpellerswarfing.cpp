@@ -1,7 +1,6 @@
 #include "platform/tpengine/impeller/krimpellerswarfing.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -127,36 +126,50 @@ Point krImpellerSwarfing::MoveToTouch(const cc::krStaticPos& tool, double height
 }
 
 // Whether the blade turns away under the tool instead of standing beside it, as in a fillet.
-bool krImpellerSwarfing::IsBelow(const Point& normal, const Point& side) const {
-  return std::abs(normal.Dot(side)) > std::sin(tool_.taperAngle + kSteepest);
+bool krImpellerSwarfing::IsBelow(const Point& wayOut, const Point& side) const {
+  return wayOut.Dot(side) > std::sin(tool_.taperAngle + kSteepest);
 }
 
-// Moves the lower points up to where the blade's side begins above a fillet.
-void krImpellerSwarfing::LeaveFillets(std::vector<Rails>& rails) const {
-  constexpr int kSteps = 8;
-  const auto getPoint = [&](const Rails& pair, double share) {
-    return surfaces_.FindClosest(pair.lower + (pair.upper - pair.lower) * share);
+// Moves the lower places up to where the blade's side begins above a fillet.
+void krImpellerSwarfing::LeaveFillets(const std::vector<Rails>& rails, std::vector<Rails>& places) const {
+  constexpr double kStep = 1.0 / 16, kExact = kStep / 16;
+  const auto getPlace = [&](size_t i, double share) {
+    return places[i].lower + (places[i].upper - places[i].lower) * share;
   };
-  std::vector<double> shares(rails.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
-    for (int k = kSteps; k-- > 0;) {
-      const auto nearest = getPoint(rails[i], 0.5 * k / kSteps);
-      if (!IsBelow(nearest.normal.Normalized(), (rails[i].upper - nearest.closest).Normalized())) continue;
-      shares[i] = 0.5 * (k + 2) / kSteps;  // the last degrees of a fillet are long
-      return;
+  // Positive in a fillet. Round thin ends the places may lie on opposite sides of the blade, so it's the
+  // rails that tell how it leans.
+  const auto getSlope = [&](size_t i, double share) {
+    const Point place = getPlace(i, share), side = (rails[i].upper - rails[i].lower).Normalized();
+    return GetWayOff(place, surfaces_.FindClosest(place)).Dot(side) - std::sin(tool_.taperAngle + kSteepest);
+  };
+  std::vector<double> shares(places.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()), [&](int32_t i) {
+    double share = 0.5, slope = -1, slopeAbove = -1;
+    while (slope <= 0 && share > 0) {
+      share -= kStep;
+      slopeAbove = slope;
+      slope = getSlope(i, share);
     }
+    if (slope <= 0) return;
+    double step = kStep;
+    while (step > kExact) {
+      step /= 2;
+      const double between = getSlope(i, share + step);
+      if (between > 0) share += step;
+      (between > 0 ? slope : slopeAbove) = between;
+    }
+    share += step * slope / (slope - slopeAbove);
+    shares[i] = share + kStep;  // the last degrees of a fillet are long
   });
   // Neighbours follow gently.
   const auto follow = [&](size_t from, size_t to) {
-    const double way = cadcam::Distance(rails[from].lower, rails[to].lower);
-    const double height = cadcam::Distance(rails[to].lower, rails[to].upper);
+    const double way = cadcam::Distance(places[from].lower, places[to].lower);
+    const double height = cadcam::Distance(places[to].lower, places[to].upper);
     shares[to] = std::max(shares[to], shares[from] - 0.25 * way / height);
   };
-  for (size_t i = 1; i < rails.size(); ++i) follow(i - 1, i);
-  for (size_t i = rails.size(); i-- > 1;) follow(i, i - 1);
-  for (size_t i = 0; i < rails.size(); ++i) {
-    if (shares[i] > 0) rails[i].lower = getPoint(rails[i], shares[i]).closest;
-  }
+  for (size_t i = 1; i < places.size(); ++i) follow(i - 1, i);
+  for (size_t i = places.size(); i-- > 1;) follow(i, i - 1);
+  for (size_t i = 0; i < places.size(); ++i) places[i].lower = getPlace(i, shares[i]);
 }
 
 // Down to the hub, or to what turns away from the blade's side above it. The tool comes from beside the lower
@@ -166,20 +179,24 @@ bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rai
                               double& lift) const {
   if (!dropper.Drop(tool)) return false;
   const Point side = (rails.upper - rails.lower).Normalized();
-  const auto isHeld = [&](double height) {
+  // How much higher the tool must stand, by the slope of what holds it.
+  const auto getRise = [&](double height) {
     const Point center = tool.point + tool.axis * (tool_.centerHeight + height);
     const auto nearest = surfaces_.FindClosest(center);
-    return GetRadius(tool_.centerHeight) - nearest.distance > params_.GetCutTolerance() / 4 &&
-           IsBelow((center - nearest.closest).Normalized(), side);
+    const double depth = GetRadius(tool_.centerHeight) - nearest.distance - params_.GetCutTolerance() / 4;
+    const Point way = GetWayOff(center, nearest);
+    return depth > 0 && IsBelow(way, side) ? depth / way.Dot(side) : 0;
   };
+  const double step = tool_.radius / 8;
   double height = (rails.lower - tool.point).Dot(tool.axis) - tool_.centerHeight;
-  for (double step = tool_.radius / 8; height > lift && step > params_.GetCutTolerance() / 8;) {
-    if (isHeld(std::max(lift, height - step)))
-      step /= 2;
-    else
-      height -= step;
-  }
+  while (height > lift && getRise(height) == 0) height -= step;
   lift = std::max(lift, height);
+  constexpr int kMostRises = 20;
+  double rise = 1e308;
+  for (int i = 0; i < kMostRises && rise > params_.GetCutTolerance() / 100; ++i) {
+    rise = getRise(lift);
+    lift += rise;
+  }
   tool.point += tool.axis * lift;
   return true;
 }
@@ -188,18 +205,18 @@ bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rai
 std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::MoveBeside(const Points& lower,
                                                                       Points upper) const {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10);
-  const std::vector<Rails> ways = FindWaysOut(rails);
-  LeaveFillets(rails);
+  const std::vector<Rails> rails = PairRails(lower, upper, tool_.radius / 10), ways = FindWaysOut(rails);
+  std::vector<Rails> places = rails;
   for (size_t i = 0; i < rails.size(); ++i) {
-    auto& [lowerPlace, upperPlace] = rails[i];
-    const double height = cadcam::Distance(lowerPlace, upperPlace);
-    lowerPlace += ways[i].lower * GetRadius(0);
-    const Point foot = surfaces_.FindClosest(lowerPlace).closest;
-    lowerPlace = foot + (lowerPlace - foot).Normalized() * GetRadius(0);
-    upperPlace += ways[i].upper * GetRadius(height);
+    places[i].lower += ways[i].lower * GetRadius(0);
+    places[i].upper += ways[i].upper * GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
   }
-  return rails;
+  LeaveFillets(rails, places);
+  for (auto& [place, top] : places) {
+    const auto nearest = surfaces_.FindClosest(place);
+    place += GetWayOff(place, nearest) * (GetRadius(0) - nearest.distance);
+  }
+  return places;
 }
 
 Point krImpellerSwarfing::FindWayOut(const Point& place) const {
@@ -224,9 +241,9 @@ double krImpellerSwarfing::MeasureMisfit(const Rails& ends, const Point& lowerOu
   return misfit;
 }
 
-// A flank fits a twisted blade best a little askew, however the rails were paired. So the upper end is
-// shifted along its rail, first in wide steps, then in ever finer ones; among all ways round the blade the
-// one that fits best in sum is taken. Where the blade is flat, both ends keep pace.
+// A flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
+// ahead or behind along its rail: each place draws it to where the misfit's parabola has its lowest point,
+// and the neighbours keep pace with each other. Where the blade is flat, both ends do.
 std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::vector<Rails>& rails) const {
   Curve lower, upper;
   double length = 0;
@@ -243,57 +260,41 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::v
   const bool isClosed = cadcam::Distance(rails.front().lower, rails.back().lower) < tool_.radius &&
                         cadcam::Distance(rails.front().upper, rails.back().upper) < tool_.radius;
   const auto getUpper = [&](double place) {
-    return upper.Evaluate(place - (isClosed ? std::floor(place / length) * length : 0));
+    return upper.Evaluate(isClosed ? place - std::floor(place / length) * length : place);
   };
-  std::vector<double> places(count + 1);
-  for (int i = 0; i <= count; ++i) places[i] = i * step;
 
-  constexpr int kReach = 5, kChoices = 2 * kReach + 1;
-  // What uneven steps and shifts count against the misfit.
-  constexpr double kPace = 0.1, kSkew = 0.002;
-  struct Choice {
-    double misfit = 0, total = 0, place = 0;
-    int before = 0;
+  // What uneven steps and leads count against the misfit.
+  constexpr double kPace = 0.05, kSkew = 0.0005;
+  constexpr int kSweeps = 200;
+  std::vector<double> leads(count + 1);
+  struct Pull {
+    double strength = 0, lead = 0;
   };
-  std::vector<std::array<Choice, kChoices>> choices(count + 1);
-  for (double shift = length / 200; shift > tool_.radius / 50; shift /= kReach) {
+  std::vector<Pull> pulls(count + 1);
+  for (double reach = 2 * tool_.radius; reach > tool_.radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = lower.Evaluate(i * step), out = FindWayOut(place);
-      for (int k = 0; k < kChoices; ++k) {
-        Choice& choice = choices[i][k];
-        choice.place = places[i] + (k - kReach) * shift;
-        if (!isClosed) choice.place = i == 0 || i == count ? i * step : std::clamp(choice.place, 0.0, length);
-        const double skew = choice.place - i * step;
-        choice.misfit = MeasureMisfit({place, getUpper(choice.place)}, out) + kSkew * skew * skew;
-      }
+      const auto measure = [&](double lead) {
+        return MeasureMisfit({place, getUpper(i * step + leads[i] + lead)}, out);
+      };
+      const double behind = measure(-reach), here = measure(0), ahead = measure(reach);
+      const double slope = (ahead - behind) / (2 * reach);
+      const double bend = (ahead - 2 * here + behind) / (reach * reach);
+      const double strength = std::max(bend, std::abs(slope) / reach);
+      pulls[i] = {strength, strength > 0 ? leads[i] - slope / strength : 0};
     });
-    // The second time it's known where a way round the blade ends, and thus where it begins.
-    for (const bool isEndKnown : {false, true}) {
-      for (int i = 0; i <= count; ++i) {
-        for (Choice& choice : choices[i]) {
-          const double lead = choice.place + length - places[count];
-          choice.total = i > 0 ? 1e308 : isClosed && isEndKnown ? kPace * lead * lead : 0;
-          for (int k = 0; i > 0 && k < kChoices; ++k) {
-            const Choice& before = choices[i - 1][k];
-            const double haste = choice.place - before.place - step;
-            const double total = before.total + kPace * haste * haste;
-            if (choice.place < before.place || total >= choice.total) continue;
-            choice.total = total;
-            choice.before = k;
-          }
-          choice.total += choice.misfit;
-        }
-      }
-      const auto isBetter = [](const Choice& a, const Choice& b) { return a.total < b.total; };
-      auto best = std::min_element(choices[count].begin(), choices[count].end(), isBetter);
-      for (int i = count; i >= 0; --i) {
-        places[i] = best->place;
-        if (i > 0) best = choices[i - 1].begin() + best->before;
+    for (int sweep = 0; sweep < kSweeps; ++sweep) {
+      for (int i = isClosed ? 0 : 1; i < count; ++i) {
+        const double neighbours = leads[i > 0 ? i - 1 : count - 1] + leads[i + 1];
+        leads[i] = (pulls[i].strength * pulls[i].lead + kPace * neighbours) /
+                   (pulls[i].strength + kSkew + 2 * kPace);
+        if (i == 0) leads[count] = leads[0];
       }
     }
   }
   std::vector<Rails> fitted;
-  for (int i = 0; i <= count; ++i) fitted.push_back({lower.Evaluate(i * step), getUpper(places[i])});
+  for (int i = 0; i <= count; ++i)
+    fitted.push_back({lower.Evaluate(i * step), getUpper(i * step + leads[i])});
   return fitted;
 }
 

@@ -58,8 +58,8 @@ class krImpellerSwarfing {
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
   double GetRadius(double height) const;
-  bool IsBelow(const Point& normal, const Point& side) const;
-  void LeaveFillets(std::vector<Rails>& rails) const;
+  bool IsBelow(const Point& wayOut, const Point& side) const;
+  void LeaveFillets(const std::vector<Rails>& rails, std::vector<Rails>& places) const;
   bool Drop(const krBullNoseDropper& dropper, const Rails& rails, cc::krStaticPos& tool, double& lift) const;
   Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
   std::vector<Rails> MoveBeside(const std::vector<Point>& lower, std::vector<Point> upper) const;

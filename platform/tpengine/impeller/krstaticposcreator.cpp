@@ -1,6 +1,13 @@
 #include "platform/tpengine/impeller/krstaticposcreator.h"
 
+#include "collision/checking/krcheckcolltool.h"
+
 namespace RotConfSpace {
+
+double krToolObstacle::GetWayOut(const cc::krStaticPos& position,
+                                 const krToolPosition::Point& direction) const {
+  return cc::Retract(*mesh, tool->GetPrimitives(), position, direction).distance;
+}
 
 cc::krStaticPos krStaticPosCreator::CreateStaticPos(double level, const krToolPosition& position) const {
   cc::krStaticPos created = CreateToolTipFrame(*this, position);

@@ -1,18 +1,27 @@
 // Where the tool's tip stands at a position of a cut.
 #pragma once
 
-#include "collision/checking/krcollopparams.h"
+#include <optional>
+
+#include "collision/checking/colloptmesh.h"
+#include "collision/checking/krtoolmanager.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "misc/krautopointer.h"
 #include "platform/tpengine/impeller/krtoolposition.h"
 
-namespace cc {
-class CollOperation;
-}
-
 namespace RotConfSpace {
 
+// A mesh that a tool is moved out of.
+struct krToolObstacle {
+  misc::krAutoPointer<const cc::CollOptMesh> mesh;
+  cc::krCollToolPointer tool;  // grown by what it keeps away
+
+  // How far along the direction the tool is free.
+  double GetWayOut(const cc::krStaticPos& position, const krToolPosition::Point& direction) const;
+};
+
 // Moves a tool from its layer towards the next one. The level runs from 0, this layer, to 1, the next.
+// Several threads may use it at once.
 class krStaticPosRetractor {
  public:
   virtual ~krStaticPosRetractor() = default;
@@ -29,9 +38,7 @@ class krStaticPosRetractor {
 struct krStaticPosCreator {
   misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
   double toolCenterToTipDist = 0;
-  // Barrel tools are lifted off the blades by this check; empty for other tools.
-  misc::krAutoPointer<cc::CollOperation> barrelCheck;
-  cc::krCollOpToolParams barrelOffsets;
+  std::optional<krToolObstacle> barrelCheck;  // the blades that barrel tools are lifted off
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };

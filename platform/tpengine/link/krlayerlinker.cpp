@@ -115,9 +115,7 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
   const double gap = Distance(end.position, start.position);
-  // Within a cut the tool turns no farther at once.
-  const double mostTurn = params_.GetMaxAngleChange() * mathdef::kDegToRad;
-  if (gap <= 1e-12 && end.toolAxis.Dot(start.toolAxis) >= std::cos(mostTurn) - 1e-12) return {};
+  if (gap <= 1e-12 && GetTurnCount(end, start) == 1) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
@@ -257,10 +255,27 @@ krLayerLinker::Contour krLayerLinker::ReportCollisions(const Contour& contour) {
   return contour;
 }
 
+// Into as many moves a turn is split: how machines turn the tool on a long one can't be foreseen.
+int krLayerLinker::GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const {
+  const double angle = mathdef::SafeAcos(from.toolAxis.Dot(to.toolAxis), 1e-10) * mathdef::kRadToDeg;
+  const double most = params_.GetMaxAngleChange();
+  return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
+}
+
 krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to) const {
+  const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
   CContour link;
-  link.AddTail(from.points.back());
-  link.AddTail(MoveNear(to.points.front(), from.points.back()));
+  link.AddTail(start);
+  const int count = GetTurnCount(start, end);
+  for (int i = 1; i < count; ++i) {
+    const double share = static_cast<double>(i) / count;
+    CIntersectionPoint point = end;
+    point.position = start.position + (end.position - start.position) * share;
+    point.toolAxis = point.normal =
+        CIntersectionPoint::Vector(mathdef::TurnTowards(Point(start.toolAxis), Point(end.toolAxis), share));
+    link.AddTail(point);
+  }
+  link.AddTail(end);
   return ConvertToJob(link);
 }
 

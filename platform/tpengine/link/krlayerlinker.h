@@ -99,6 +99,7 @@ class krLayerLinker {
   Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
   Contours BuildFirstEntry(const CContour& to);
   Contours BuildLastExit(const CContour& from);
+  int GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   Contour BuildDirectLink(const CContour& from, const CContour& to) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
   CIntersectionPoint GoUp(const CIntersectionPoint& place, double height, const Rise& rise) const;

@@ -242,6 +242,22 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
   }
 }
 
+TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.toolRadius = 11;  // wider than the way from one tip to the next
+  input.blades.clear();
+  for (int i = 0; i < 30; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(20, 80, true, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * std::min(column, 79 - column) / 39, side = column < 40 ? 0.5 : -0.5;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 19.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 30 + side / p.x);
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
+}
+
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);

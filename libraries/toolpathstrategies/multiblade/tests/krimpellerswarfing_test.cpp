@@ -138,6 +138,66 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   }
 }
 
+// Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
+TEST(ImpellerSwarfing, RoundingMovesNothing) {
+  constexpr double kTolerance = 0.01;
+  const struct {
+    Wheel wheel;
+    double radius;
+  } cases[] = {
+      {{.thickness = 1.5, .twist = -0.74, .from = 6, .to = 68, .fillet = 4.5, .lean = 0.09}, 2.4},
+      {{.thickness = 3.3, .twist = -0.79, .from = 6, .to = 76, .fillet = 3.1, .lean = -0.1}, 4.2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto calculate = [&](double unit) {
+      const auto scale = [&](const Point& p) -> Point {
+        return {static_cast<float>(p.x / unit), static_cast<float>(p.y / unit),
+                static_cast<float>(p.z / unit)};
+      };
+      cadcam::krTriangleCollector<double> triangles(1e-9);
+      std::vector<Point> lower, upper, before;
+      for (int place = 0; place <= Wheel::kPlaces; ++place) {
+        std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
+        for (Point& point : column) point = scale(point);
+        lower.push_back(column.front());
+        upper.push_back(column.back());
+        for (size_t i = 1; i < before.size(); ++i) {
+          triangles.AddTriangle(before[i - 1], column[i - 1], column[i]);
+          triangles.AddTriangle(before[i - 1], column[i], before[i]);
+        }
+        before = column;
+      }
+      const auto blade =
+          misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+      blade->Assign(triangles);
+      std::vector<Wheel::PlanePoint> profile = c.wheel.MakeProfile(Wheel::GetHub, 0, 90);
+      for (auto& point : profile) point = point / unit;
+      const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
+                                      krVirtualContour::CreateReal(krContour::FromPoints(profile)),
+                                      2 * c.radius / unit, c.radius / unit, kTolerance / unit / 2);
+      krSwarfParams params;
+      params.SetCutTolerance(kTolerance / unit);
+      auto section = krImpellerSwarfing({c.radius / unit, c.radius / unit}, params, {blade}, lower, upper)
+                         .CalculateToolpath(dropper);
+      for (auto& position : section) position.tool.point = position.tool.point * unit;
+      return section;
+    };
+    const auto metric = calculate(1), inch = calculate(25.4);
+    ASSERT_GT(metric.size(), 100);
+    for (const auto& position : metric) {
+      double away = 1e308;
+      for (size_t i = 1; i < inch.size(); ++i) {
+        const Point from = inch[i - 1].tool.point, way = inch[i].tool.point - from;
+        const double share = std::clamp(
+            (position.tool.point - from).Dot(way) / std::max(way.SquaredLength(), 1e-12), 0.0, 1.0);
+        away = std::min(away, cadcam::Distance(position.tool.point, from + way * share));
+      }
+      EXPECT_LT(away, kTolerance / 2);
+    }
+  }
+}
+
 TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
   constexpr double kRadius = 3, kTolerance = 0.01;
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});

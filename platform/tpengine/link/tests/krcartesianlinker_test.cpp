@@ -235,7 +235,11 @@ TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
     for (CIntersectionPoint& point :
          job.cuts.GetPassList().front().GetSliceList().front().GetContList().back()->points)
       point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
-    EXPECT_EQ(c.kinds, GetKinds(job.Link()));
+    const auto path = job.Link();
+    ASSERT_EQ(c.kinds, GetKinds(path));
+    if (c.degrees == 30) {
+      EXPECT_EQ(11, path[2]->points.size());  // 3 degrees a move
+    }
   }
 }
 
