@@ -90,10 +90,10 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
   }
   Rails rails = {FindRail(curves.first, space, first, tolerances),
                  FindRail(curves.second, space, second, tolerances)};
-  const double least = rails.second.GetLength() / 4;
-  for (size_t i = 1; i < curves.second.size(); ++i) {
-    if (curves.second[i].IsClosed() && curves.second[i].GetLength() > least) ++rails.others;
-  }
+  rails.hasOthers = std::any_of(curves.second.begin() + !curves.second.empty(), curves.second.end(),
+                                [&](const krSilhouetteCurve& curve) {
+                                  return curve.IsClosed() && curve.GetLength() > rails.second.GetLength() / 4;
+                                });
   return rails;
 }
 
@@ -111,7 +111,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
     rails = FindRails(mesh, space, floor, top, tolerances);
   result.lower = GetWithoutRepeatedPoints(rails.first.points);
   result.upper = GetWithoutRepeatedPoints(rails.second.points);
-  result.otherBlades = rails.others;
+  result.hasOtherBlades = rails.hasOthers;
   return result;
 }
 

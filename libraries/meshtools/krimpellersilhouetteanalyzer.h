@@ -44,7 +44,7 @@ struct krImpellerSilhouetteAnalyzer {
   // The longest curve along each contour; empty where there is none. Closed ones start at the lowest t.
   struct Rails {
     krSilhouetteCurve first, second;
-    size_t others = 0;  // closed curves along the second contour, more than a quarter as long
+    bool hasOthers = false;  // closed along the second contour, and more than a quarter as long
   };
   static Rails FindRails(const cadcam::krOpenMesh& mesh, const Space& space, const krContour& first,
                          const krContour& second, const krRailTolerances& tolerances,
@@ -55,7 +55,7 @@ struct krImpellerSilhouetteAnalyzer {
   struct SwarfRails {
     cadcam::kr3dPolyLine<double> lower, upper;
     meshtools::krMeshes surfaces;
-    size_t otherBlades = 0;  // that have a top of their own: blades may run into each other
+    bool hasOtherBlades = false;  // with tops of their own: blades may run into each other
   };
   static SwarfRails FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
                                    const krContour& floor, const krContour& top, const krContour& trail,

@@ -114,11 +114,11 @@ TEST(krImpellerSilhouetteAnalyzer, FindsWhereBladesMeetHubAndTop) {
   }
 }
 
-TEST(krImpellerSilhouetteAnalyzer, CountsBladesThatRunIntoEachOther) {
+TEST(krImpellerSilhouetteAnalyzer, NoticesBladesThatRunIntoEachOther) {
   Wheel wheel;
   const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
   krMeshes blades;
-  for (size_t count = 0; count < 3; ++count) {
+  for (int count = 0; count < 2; ++count) {
     wheel.place = [&](const Point& p) {
       const double c = std::cos(count), s = std::sin(count);
       return Point(p.x * c - p.y * s, p.x * s + p.y * c, p.z);
@@ -126,7 +126,7 @@ TEST(krImpellerSilhouetteAnalyzer, CountsBladesThatRunIntoEachOther) {
     for (const auto& flank : MakePatches(wheel, {{1, 0.1, 0.9}, {-1, 0.1, 0.9}})) blades.push_back(flank);
     const auto rails = Analyzer::FindSwarfRails(blades, kSpace, *hub, *top,
                                                 *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
-    EXPECT_EQ(rails.otherBlades, count);
+    EXPECT_EQ(rails.hasOtherBlades, count > 0);
   }
 }
 

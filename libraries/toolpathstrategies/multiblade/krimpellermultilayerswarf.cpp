@@ -51,19 +51,18 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  size_t bare = 0;
+  bool areCut = true;
   for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
     progress_.GetCreateProgress()->CheckAbort();
-    bare += SwarfBlade(i);
+    areCut &= SwarfBlade(i);
   }
-  if (bare == 0 || !Helper::IsOutputSwarfPass(params_)) return;
+  if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      L"Blades cut by less than half: " + std::to_wstring(bare) + L". The tool has no room beside them.", {},
-      kWarning);
+  os::ShowMessageBox(L"Some blades are cut by less than half: the tool has no room beside them.", {},
+                     kWarning);
 }
 
-size_t krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
+bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
@@ -148,7 +147,7 @@ size_t krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     longest = std::max(longest, length);
     swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
-  return rails.otherBlades + (longest < rails.lower.GetLength() / 2);
+  return !rails.hasOtherBlades && longest > rails.lower.GetLength() / 2;
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {

@@ -166,11 +166,15 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
+  krNewTilterParams params = tilter_.GetParams();
+  // Given directions may turn sharply, too.
+  if (!params.keepCutEnds && !run.keepMarks) {
+    for (const auto& cut : slice) LevelSharpTurns(params.impellerSize, *cut);
+  }
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned; and before it's torn all, whatever was given.
-  krNewTilterParams params = tilter_.GetParams();
   const auto isSharp = [&](krSlice& tilted) {
     return std::any_of(tilted.begin(), tilted.end(),
                        [&](const auto& cut) { return HasSharpTurn(params.impellerSize, *cut); });

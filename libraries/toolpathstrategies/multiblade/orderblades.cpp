@@ -91,6 +91,8 @@ void DoSortBladesByAngle(krBlades& blades) {
 
 void MarkOuterSides(krBlades& blades) {
   for (const auto& blade : blades) {
+    // Blades that meet all round the part have no outer sides.
+    if (!blade->empty() && !blade->front()->empty() && blade->front()->front()->RunsRoundPart()) continue;
     const auto [lowest, highest] = GetTRange(*blade);
     const Ring ring = FindRing(blades, (lowest + highest) / 2);
     if (ring.blades.empty() || ring.isClosed) continue;

@@ -117,22 +117,19 @@ void IntersectLeadingMaps(Iterator first, Iterator end) {
   *first = common;
 }
 
-// Whether a path that turns no faster leads through all regions, which keep what it can reach. Otherwise they
-// stay as they are, and `failed` tells the sample that can't be reached. Where only feasibility is asked,
-// open cuts are done with one walk: what is reached forward leads back, too.
-bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isClosed, Regions& regions,
-                     size_t& failed, bool isOnlyAsked = false) {
-  Regions reached = regions;
-  const size_t count = reached.size();
-  // From one sample to one next to it.
-  const auto reach = [&](size_t from, size_t to) {
-    const double margin = std::abs(samples[to].height - samples[from].height) * slope;
-    return IntersectWithDilated(reached[from], reached[to], margin, margin);
-  };
-  const auto pass = [&](bool isForward, bool stopsWhenSame) {
+// Whether a path that turns no faster leads through all regions, and what of them it can reach. Otherwise
+// `failed` tells the sample that can't be reached. Where only feasibility is asked, open cuts are done with
+// one walk: what is reached forward leads back, too.
+bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isClosed, const Regions& regions,
+                     Regions& reached, size_t& failed, bool isOnlyAsked = false) {
+  const size_t count = regions.size();
+  reached.resize(count);
+  if (count > 0) reached[0] = regions[0];
+  const auto pass = [&](bool isForward, bool stopsWhenSame, const Regions& allowed) {
     for (size_t i = 1; i < count; ++i) {
       const size_t from = isForward ? i - 1 : count - i, to = isForward ? i : count - i - 1;
-      krSweepPolySet region = reach(from, to);
+      const double margin = std::abs(samples[to].height - samples[from].height) * slope;
+      krSweepPolySet region = IntersectWithDilated(reached[from], allowed[to], margin, margin);
       failed = std::max(from, to);
       if (region.IsEmpty()) return false;
       if (stopsWhenSame && GetArea(region) >= GetArea(reached[to])) break;
@@ -144,13 +141,11 @@ bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isCl
   const auto close = [&](size_t from, size_t to, bool isForward) {
     reached[to] = Intersect(reached[from], reached[to]);
     failed = 1;
-    return !reached[to].IsEmpty() && pass(isForward, true);
+    return !reached[to].IsEmpty() && pass(isForward, true, reached);
   };
-  if (!pass(true, false) || (isClosed && !close(count - 1, 0, true))) return false;
+  if (!pass(true, false, regions) || (isClosed && !close(count - 1, 0, true))) return false;
   if (isOnlyAsked && !isClosed) return true;
-  if (!pass(false, false) || (isClosed && !close(0, count - 1, false))) return false;
-  regions = std::move(reached);
-  return true;
+  return pass(false, false, reached) && (!isClosed || close(0, count - 1, false));
 }
 
 // All directions at these angles to the axis.
@@ -217,9 +212,12 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
   const double steepest = 600 * kPi / size, resolution = 0.04 * kPi / size;
   double infeasible = 0, slope = kPi / size;
   size_t failed = 0;
+  // What a slower turn reaches lies within what a faster one does.
+  Regions narrowed = regions, reached;
   const auto isFeasible = [&](double candidate) {
-    Regions unchanged = regions;
-    return IsSlopeFeasible(candidate, samples, isClosed, unchanged, failed, true);
+    if (!IsSlopeFeasible(candidate, samples, isClosed, narrowed, reached, failed, true)) return false;
+    narrowed.swap(reached);
+    return true;
   };
   while (!isFeasible(slope)) {
     if (slope == steepest) {
@@ -233,8 +231,8 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
     const double middle = (slope + infeasible) / 2;
     (isFeasible(middle) ? slope : infeasible) = middle;
   }
-  IsSlopeFeasible(slope, samples, isClosed, regions, failed);
-  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(regions[i]);
+  IsSlopeFeasible(slope, samples, isClosed, regions, reached, failed);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(reached[i]);
   return slope;
 }
 

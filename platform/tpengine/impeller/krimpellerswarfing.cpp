@@ -104,11 +104,31 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
 
 }  // namespace
 
+krImpellerSwarfing::FlatTool::FlatTool(const meshtools::krMeshes& surfaces, const krSwarfTool& tool,
+                                       const krSwarfParams& params, double height)
+    : surfaces(nullptr, surfaces) {
+  const double tolerance = params.GetCutTolerance();
+  const auto add = [&](double depth, std::vector<cc::krCollPrimitive>& pieces) {
+    const double offset = params.GetStockRemain() - depth, radius = tool.radius + offset;
+    const double corner = std::max(tool.centerHeight + offset, tolerance / 4);
+    pieces.emplace_back(cc::krCollPiece{.shape = cc::krCollTorus{radius - corner, corner}, .z = -offset});
+    return cc::krCollPiece{.shape = cc::krCollCylinder{radius, height}, .z = corner - offset};
+  };
+  add(tolerance / 2, tip);
+  const cc::krCollPiece flank = add(tolerance, whole);
+  whole.emplace_back(flank);
+}
+
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces, const Points& lowerRail,
                                        const Points& upperRail)
     : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {
   rails_ = FitRails(MoveBeside(lowerRail, upperRail));
+  if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
+    return;
+  double height = 0;
+  for (const Rails& rails : rails_) height = std::max(height, cadcam::Distance(rails.lower, rails.upper));
+  flat_.emplace(driveSurfaces, tool, params, height + 2 * tool.radius);
 }
 
 // Of the flank, square to the blade, at a height above the tip.
@@ -500,6 +520,62 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
   section.front().isAfterGap = true;
 }
 
+// So far the tool stood where a ball in its flank fits. Along its axis a flat tip gets down farther, while
+// the flank stays against the blade.
+krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDropper& dropper,
+                                                          const Section& section) const {
+  const auto slide = [&](krSwarfPathPoint position) {
+    cc::krStaticPos onHub = position.tool;
+    if (!dropper.Drop(onHub)) return position;
+    const double room = (position.tool.point - onHub.point).Dot(onHub.axis);
+    if (room < params_.GetCutTolerance()) return position;
+    const double way =
+        room * cc::GetCollisionFreeFraction(flat_->surfaces, flat_->tip, {position.tool, onHub});
+    position.tool.point -= onHub.axis * way;
+    position.reach += way;
+    return position;
+  };
+  const auto isFree = [&](const krSwarfPathPoint& from, const krSwarfPathPoint& to) {
+    return !cc::CheckMove(flat_->surfaces, flat_->whole, {from.tool, to.tool});
+  };
+  Section low(section.size()), result;
+  misc::krParallelFor({}, 0, static_cast<int32_t>(section.size()),
+                      [&](int32_t i) { low[i] = slide(section[i]); });
+  // Where the tool would cut between two low places, others come between them. If these don't help, it goes
+  // there as before.
+  constexpr int kMostHalvings = 4;
+  const auto addWay = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                          const krSwarfPathPoint& lowFrom, const krSwarfPathPoint& lowTo,
+                          int halvings) -> void {
+    if (!isFree(lowFrom, lowTo) && isFree(from, to)) {
+      if (halvings > 0) {
+        const krSwarfPathPoint middle = GetBetween(from, to, 0.5), lowMiddle = slide(middle);
+        self(self, from, middle, lowFrom, lowMiddle, halvings - 1);
+        self(self, middle, to, lowMiddle, lowTo, halvings - 1);
+        return;
+      }
+      result.push_back(GetBetween(from, to, 0));
+      result.push_back(to);
+    }
+    result.push_back(lowTo);
+  };
+  for (size_t i = 0; i < section.size(); ++i) {
+    if (i > 0 && !section[i].isAfterGap) {
+      addWay(addWay, section[i - 1], section[i], low[i - 1], low[i], kMostHalvings);
+    } else {
+      result.push_back(low[i]);
+      result.back().isAfterGap = i == 0 || !isFree(low[i - 1], low[i]);
+    }
+  }
+  // What led over a step that the tool no longer takes.
+  const auto isSame = [&](const krSwarfPathPoint& a, const krSwarfPathPoint& b) {
+    return !b.isAfterGap && cadcam::Distance(a.tool.point, b.tool.point) < params_.GetCutTolerance() / 10 &&
+           a.tool.axis.Dot(b.tool.axis) > 1 - 1e-9;
+  };
+  result.erase(std::unique(result.begin(), result.end(), isSame), result.end());
+  return result;
+}
+
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
   std::vector<std::optional<Place>> places(rails_.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
@@ -517,5 +593,5 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
     last = &*place;
   }
   AddExtensions(dropper, section);
-  return section;
+  return flat_ ? SlideDown(dropper, section) : section;
 }

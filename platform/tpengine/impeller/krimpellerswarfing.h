@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krbullnosedropper.h"
 #include "platform/tpengine/job/krswarfparams.h"
@@ -54,6 +55,14 @@ class krImpellerSwarfing {
     Point way;    // out, of unit length
   };
 
+  // An end mill with the stock to leave, a little slimmer for the tolerance.
+  struct FlatTool {
+    FlatTool(const meshtools::krMeshes& surfaces, const krSwarfTool& tool, const krSwarfParams& params,
+             double height);
+    cc::CollOptMesh surfaces;
+    std::vector<cc::krCollPrimitive> tip, whole;
+  };
+
   std::optional<Place> PlaceTool(const Rails& rails, const krBullNoseDropper& dropper) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
@@ -72,8 +81,11 @@ class krImpellerSwarfing {
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
 
+  Section SlideDown(const krBullNoseDropper& dropper, const Section& section) const;
+
   krSwarfTool tool_;
   krSwarfParams params_;
   distTool::krDistToolMeshPoint surfaces_;
+  std::optional<FlatTool> flat_;
   std::vector<Rails> rails_;  // beside the blade, as they fit it best
 };

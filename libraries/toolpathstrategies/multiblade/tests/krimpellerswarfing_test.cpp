@@ -138,6 +138,60 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   }
 }
 
+// A flat tip stands on the hub or in the fillet, where a ball in the tool would stop long before.
+TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
+  constexpr double kRadius = 3.2, kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const struct { double corner, fillet, stock; } cases[] = {{0, 0, 0}, {0, 3.5, 0}, {1, 3.5, 0}, {0, 2, 0.4}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{.thickness = 2.5, .twist = -0.5, .from = 14, .to = 65, .fillet = c.fillet};
+    std::vector<Point> lower, upper, surface;
+    for (int place = 0; place <= Wheel::kPlaces; ++place) {
+      const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+      lower.push_back(column.front());
+      upper.push_back(column.back());
+      surface.insert(surface.end(), column.begin(), column.end());
+    }
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const krBullNoseDropper dropper(space, hub, 2 * kRadius, c.corner, kTolerance / 2);
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    params.SetStockRemain(c.stock);
+    const auto section = krImpellerSwarfing({kRadius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
+                             .CalculateToolpath(dropper);
+    ASSERT_GT(section.size(), 100);
+    // The distance of a point from the solid tool, negative inside.
+    const auto getDistance = [&](const Point& point, const cc::krStaticPos& tool) {
+      const Point from = point - tool.point;
+      const double height = from.Dot(tool.axis), radius = (from - tool.axis * height).Length();
+      const double out = radius - (kRadius - c.corner), down = c.corner - height;
+      return (out > 0 && down > 0 ? std::hypot(out, down) : std::max(out, down)) - c.corner;
+    };
+    const auto contour = hub->GetContour(1e-3);
+    for (const auto& position : section) {
+      double room = 1e308, lowRoom = 1e308, hubRoom = 1e308;
+      // So much lower the tool would cut into what holds it.
+      cc::krStaticPos low = position.tool;
+      low.point -= low.axis * (kRadius / 6);
+      for (const Point& point : surface) {
+        room = std::min(room, getDistance(point, position.tool));
+        lowRoom = std::min(lowRoom, getDistance(point, low));
+      }
+      const Point side = cadcam::GetPerpendicular(low.axis), other = low.axis.Cross(side);
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.02) {
+        const Point rim = position.tool.point + low.axis * c.corner +
+                          (side * std::cos(angle) + other * std::sin(angle)) * (kRadius - c.corner);
+        hubRoom = std::min(hubRoom, contour->GetSignedDistance(space, rim) - c.corner);
+      }
+      EXPECT_GT(room, c.stock - kTolerance);
+      EXPECT_GT(hubRoom, -kTolerance);
+      EXPECT_TRUE(hubRoom < 2 * kTolerance || lowRoom < c.stock) << hubRoom << " " << lowRoom;
+    }
+  }
+}
+
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
 TEST(ImpellerSwarfing, RoundingMovesNothing) {
   constexpr double kTolerance = 0.01;

@@ -13,6 +13,7 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/samplepoints.h"
+#include "toolpathstrategies/multiblade/sharpturns.h"
 #include "toolpathstrategies/multiblade/tests/channel.h"
 #include "toolpathstrategies/multiblade/tests/wheelloops.h"
 #include "toolpathstrategies/multiblade/tilttargets.h"
@@ -388,6 +389,34 @@ TEST(NewTilter, MethodsStandInForEachOther) {
     EXPECT_EQ(slice->front()->size(), c.polar > 0 ? ts.size() : 0);
     for (const auto& position : *slice->front()) {
       EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
+    }
+  }
+}
+
+// Nothing is in the way of the directions that the cut has.
+TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
+  for (const double degrees : {5, 25}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 45 * kDegToRad;
+    setup.params.swarfTilt = true;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; t += 0.25) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    krCut& cut = *slice->front();
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      const double lead = position->GetT() > 50 ? degrees * kDegToRad : 0;
+      position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
+    }
+    const auto before = slice->Clone();
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(cut.size(), before->front()->size());
+    EXPECT_FALSE(HasSharpTurn(setup.params.impellerSize, cut));
+    for (auto now = cut.begin(), old = before->front()->begin(); now != cut.end(); ++now, ++old) {
+      const bool isKept = degrees == 5 || std::abs((*now)->GetT() - 50) > 4;
+      EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);
     }
   }
 }

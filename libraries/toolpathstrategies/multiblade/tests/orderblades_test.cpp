@@ -70,6 +70,19 @@ TEST(MarkOuterSides, EachPieceOfABladeHasItsOwnNeighbours) {
   }
 }
 
+TEST(MarkOuterSides, BladesThatMeetAllRoundThePartHaveNone) {
+  const test::Channel channel;
+  auto ring = std::make_shared<krCut>();
+  for (int i = 0; i <= 12; ++i) ring->push_back(channel.MakePosition(i % 12 * 0.5236, i % 2 ? 20 : 60));
+  ring->SetClosed(true);
+  auto slice = std::make_shared<krSlice>();
+  slice->push_back(ring);
+  krBlades blades;
+  blades.push_back(MakeBlade(slice));
+  MarkOuterSides(blades);
+  EXPECT_FALSE(blades.front()->isLeftOutside || blades.front()->isRightOutside);
+}
+
 TEST(DoRotateClosedCuts, BeginsAtTheCornerOfTheEdge) {
   const test::Channel channel;
   for (const bool isAtLeadingEdge : {false, true}) {
