@@ -1,12 +1,14 @@
 #include "toolpathstrategies/multiblade/krimpelleranalysis.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "mathdef/krangles.h"
 #include "meshtools/computemeridiansilhouette.h"
 #include "meshtools/krcontourutilities.h"
 #include "meshtools/krrevolvedprofilemeshcreator.h"
@@ -31,12 +33,25 @@ using PlanePoint = cadcam::krTPoint2d<double>;
 constexpr double kTolerance = 1e-12;
 constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
 
+constexpr double kSharpCorner = 40;  // degrees
+
 bool HasTriangles(const meshtools::krMeshes& meshes) {
   return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
 }
 
 PlanePoint GetWay(const krContour& contour) {
   return contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
+}
+
+bool IsSmooth(const krContour& contour) {
+  const krContour::Elements& elements = contour.GetElements();
+  const double cosine = std::cos(kSharpCorner * mathdef::kDegToRad);
+  for (size_t i = 2; i < elements.size(); ++i) {
+    const PlanePoint before = elements[i - 1].GetPoint() - elements[i - 2].GetPoint();
+    const PlanePoint behind = elements[i].GetPoint() - elements[i - 1].GetPoint();
+    if (before.Dot(behind) < cosine * before.Length() * behind.Length()) return false;
+  }
+  return true;
 }
 
 krImpellerAnalysis::Range GetDistances(const krContour& contour, const std::vector<PlanePoint>& points) {
@@ -170,11 +185,23 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
                                  const krImpellerAnalysisOptions& options) {
   DetectRotaryAxis(params, input.hub);
   if (ExtractHubContour(input, input.hub, options)) return;
-  const Meshes floor = FindFloorSurfaces(input.hub, input.blades);
+  Meshes floor = FindFloorSurfaces(input.hub, input.blades);
   DetectRotaryAxis(params, floor);
-  if (ExtractHubContour(input, floor, options) &&
-      GetHeights(*space_, *hubContour_, input.hub).max < kHubTolerance * hubContour_->GetLength()) {
-    return;
+  const auto getHeights = [&](const Meshes& surfaces) {
+    const Range heights = GetHeights(*space_, *hubContour_, surfaces);
+    const double tolerance = kHubTolerance * hubContour_->GetLength();
+    return Range{heights.min / tolerance, heights.max / tolerance};
+  };
+  if (ExtractHubContour(input, floor, options)) {
+    if (getHeights(input.hub).max < 1) return;
+    // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
+    // there.
+    for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner)) {
+      const Range heights = getHeights({surface});
+      if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
+    }
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && getHeights(input.hub).max < 1)
+      return;
   }
   throw misc::krException(3135, L"Could not extract hub contour");
 }

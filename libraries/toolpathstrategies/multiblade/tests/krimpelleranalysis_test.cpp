@@ -113,6 +113,20 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
+TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
+                       .tips = [](double s) { return PlanePoint(80, 60 * s); }};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  const PlanePoint rest[] = {{50, 0}, {50, -20}, {30, -20}, {30, 60}, {53, 60}};
+  input.hub.push_back(meshtools::test::MakeGrid(5, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+  EXPECT_LT(GetDistance(*analysis.GetHubContour(), {50, -15}), 0.02);
+}
+
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
   const Wheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
   for (const bool reversed : {false, true}) {
