@@ -242,6 +242,33 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
   }
 }
 
+// Above the hub every second foot reaches through the next one and through its upper border.
+TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  constexpr int kCount = 10;
+  for (int i = 0; i < kCount; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kCount, footHeight = i % 2 ? 0.1 : 0.4;
+    const double reach = (i % 2 ? 0.3 : 1.4) * 2 * std::numbers::pi / kCount;
+    const auto add = [&](double from, double to) {
+      input.blades.push_back(meshtools::test::MakeGrid(20, 80, true, [&](uint32_t row, uint32_t column) {
+        const double share = std::min(column, 79 - column) / 39.0, s = 0.02 + 0.93 * share;
+        const double height = from + (to - from) * row / 19;
+        const double foot =
+            reach * std::sin(std::numbers::pi * share) * std::max(0.0, 1 - height / footHeight);
+        const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+        return wheel.GetPoint(p, angle + (column < 40 ? 1 : -1) * (0.5 / p.x + foot));
+      }));
+    };
+    add(0, footHeight);
+    add(footHeight, 1);
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  ASSERT_EQ(analysis.GetSeparatedBlades().size(), kCount);
+  for (const auto& blade : analysis.GetSeparatedBlades()) EXPECT_EQ(blade.size(), 2u);
+}
+
 TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
