@@ -125,8 +125,12 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
+  const auto checkAbort = [&] {
+    if (input.progress) input.progress->CheckAbort();
+  };
   RequireFinite(input);
   FindHub(params, input, options);
+  checkAbort();
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
   ExtractShroudContour(input.shroud, input.blades);
@@ -134,19 +138,24 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
   ExtractBladeContours(bladesAndFillets, input.toolRadius);
+  checkAbort();
 
   if (detectFillets) {
     fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
+    checkAbort();
   }
   if (hasFillets || options.splitBlades || options.adaptive) {
     const Meshes& bare = fillets_.bladesWithoutFillets;
     separatedBlades_ = SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+    checkAbort();
   }
   if (options.joinFillets) {
     bladesWithFillets_ = SplitBlades(bladesAndFillets, input.toolRadius);
     if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
+    checkAbort();
   }
   if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
+  checkAbort();
   if (options.adaptive) {
     bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
   }

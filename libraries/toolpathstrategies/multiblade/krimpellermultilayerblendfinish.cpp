@@ -144,6 +144,8 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
+    const size_t layersPerCut = isMorphed ? beside.size() : isHelical ? 2 : 1;
+    progress_.SetExpectedLayers(layersPerCut * (cuts.size() - i));
     krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
