@@ -83,7 +83,7 @@ std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const k
 }  // namespace
 
 // Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
-// there. Where blades end side by side, small differences between them make no such room.
+// there.
 void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
   if (!info_.isAdaptive || !space.flows) return;
   for (krFlow& flow : *space.flows) {
@@ -99,13 +99,9 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
     const auto isShared = [](const auto& entry) {
       return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
     };
-    const auto isRoom = [&](const auto& entry) {
-      const krArea& area = entry.second.GetArea();
-      return isOwn(entry) && (!isShared(entry) || area.GetEndT() - area.GetStartT() > 0.1 * GetToolRadius());
-    };
-    const auto first = std::find_if(areas.begin(), areas.end(), isRoom);
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
     if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
-    const auto end = std::find_if(areas.rbegin(), areas.rend(), isRoom).base();
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
     if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
     for (auto& entry : areas) {
       if (isOwn(entry)) entry.second.ResetSplit();

@@ -562,9 +562,9 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
   for (size_t i = 0; i < section.size(); ++i) {
     if (i > 0 && !section[i].isAfterGap) {
       addWay(addWay, section[i - 1], section[i], low[i - 1], low[i], kMostHalvings);
-    } else {
+    } else if (i + 1 == section.size() || !section[i + 1].isAfterGap) {  // else the place stands alone
+      low[i].isAfterGap = result.empty() || !isFree(result.back(), low[i]);
       result.push_back(low[i]);
-      result.back().isAfterGap = i == 0 || !isFree(low[i - 1], low[i]);
     }
   }
   // What led over a step that the tool no longer takes.
