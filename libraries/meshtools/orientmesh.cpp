@@ -9,6 +9,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
+#include "misc/krexception.h"
 
 namespace meshtools {
 namespace {
@@ -77,9 +78,13 @@ Orienter::Orienter(const Mesh& mesh, const krOrientOptions& options)
       facetTable_(mesh.GetNumberOfTriangles()),
       edgeTable_(mesh.GetNumberOfTriangles() * 3 / 2) {
   const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  const auto getPoint = [&](uint32_t vertex) {
+    if (vertex >= firstPoint.size()) throw misc::krIdxRangeException<size_t>(firstPoint.size() - 1, vertex);
+    return firstPoint[vertex];
+  };
   for (const Triangle& triangle : mesh.GetTriangles()) {
     const auto& v = triangle.vertices;
-    AddFacet({firstPoint[v[0]], firstPoint[v[1]], firstPoint[v[2]]});
+    AddFacet({getPoint(v[0]), getPoint(v[1]), getPoint(v[2])});
   }
   ListFacetsOfEdges();
 }

@@ -26,7 +26,7 @@ struct krOrientedMesh {
 
 // Points at the same place count as one. Triangles don't hang together over an edge with more than two of
 // them: there two that cover each other back to back vanish. Repeated triangles and those without three
-// different points are dropped.
+// different points are dropped. A triangle whose corner isn't there raises krIdxRangeException.
 KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const krOrientOptions& options);
 
 // The same for patches that only lie beside each other, without sharing points: where borders are no farther

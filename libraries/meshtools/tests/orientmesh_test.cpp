@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "misc/krexception.h"
 
 namespace meshtools {
 namespace {
@@ -71,6 +72,7 @@ TEST(OrientMesh, PartsSeparateWhereThreeTrianglesMeet) {
   EXPECT_EQ(orient({leaves[1], {1, 0, 3}}, {.foldAngle = 0.1}).mesh.GetNumberOfTriangles(), 0u);
   EXPECT_EQ(orient({leaves[1], {1, 0, 3}}, {.uniqueTriangles = true}).mesh.GetNumberOfTriangles(), 1u);
   EXPECT_EQ(orient({}, {}).mesh.GetNumberOfTriangles(), 0u);
+  EXPECT_THROW(orient({{0, 1, 5}}, {}), misc::krIdxRangeException<size_t>);
 }
 
 TEST(OrientMesh, HalfEdgeMeshesGetNormals) {

@@ -107,6 +107,19 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+double GetSize(const krImpellerAnalysis::Meshes& meshes) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
+  return box.GetDiagonalLength();
+}
+
+// Where fillets reach the tips, bits of the flanks may be left between that are no blades.
+void RemoveCrumbs(std::vector<krImpellerAnalysis::Meshes>& blades) {
+  double largest = 0;
+  for (const auto& blade : blades) largest = std::max(largest, GetSize(blade));
+  std::erase_if(blades, [&](const auto& blade) { return GetSize(blade) < 0.1 * largest; });
+}
+
 void RequireFinite(const krImpellerAnalysisInput& input) {
   for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
     for (const auto& mesh : *meshes)
@@ -289,6 +302,7 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     return std::abs(silhouette_.topContour->GetSignedDistance(*space_, point)) < radius;
   };
   std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
+  RemoveCrumbs(separated);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;
 }

@@ -27,10 +27,12 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
   return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
 }
 
-// Surfaces fall apart into single triangles where neighbours face opposite sides.
+// Surfaces fall apart into single triangles where neighbours face opposite sides. Some come with both sides:
+// one is enough.
 Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
-    const meshtools::krOrientedMesh oriented = meshtools::OrientMesh(*meshes[i], {.byArea = true});
+    const meshtools::krOrientedMesh oriented =
+        meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
     if (oriented.isChanged) meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
   });
   return meshes;

@@ -269,6 +269,17 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
   for (const auto& blade : analysis.GetSeparatedBlades()) EXPECT_EQ(blade.size(), 2u);
 }
 
+// Between fillets that reach the tip a bit of the flank may be left.
+TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
+    return wheel.GetPoint(wheel.hub(0.5 + 0.01 * column) + PlanePoint(8.0 + row, 0), 0.6);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), input.blades.size() - 1);
+}
+
 TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);

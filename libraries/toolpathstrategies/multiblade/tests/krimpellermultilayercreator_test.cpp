@@ -122,7 +122,8 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
   }
 }
 
-// As CAD systems may hand them over. Only sharp edges tell the floor from the back of this hub.
+// As CAD systems may hand them over, some with both sides. Only sharp edges tell the floor from the back of
+// this hub.
 TEST_F(ImpellerJob, TrianglesMayFaceEitherSide) {
   std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
   for (const Wheel::PlanePoint& p : {Wheel::PlanePoint(8, 60), {8, -8}, {100, -8}, Wheel::GetHub(0)})
@@ -141,7 +142,9 @@ TEST_F(ImpellerJob, TrianglesMayFaceEitherSide) {
   for (const bool isMixed : {false, true}) {
     for (const auto& mesh : meshes) {
       mesh->ChangeTriangles([&](auto& triangles) {
-        for (size_t i = 0; isMixed && i < triangles.size(); i += 3) {
+        const size_t count = isMixed ? triangles.size() : 0;
+        for (size_t i = 0; i < count; i += 3) {
+          if (i % 2 == 0) triangles.push_back(triangles[i]);
           std::swap(triangles[i].vertices[0], triangles[i].vertices[1]);
           triangles[i].normal = -triangles[i].normal;
         }
