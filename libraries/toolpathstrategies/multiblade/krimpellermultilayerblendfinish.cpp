@@ -222,6 +222,8 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.hub = MakeHub(*besideBlade, -bladeOffset);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
+  progress_.SetExpectedLayers(3);  // rolling is a third of the work
+  input.progress = progress_.GetCreateProgress();
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 

@@ -9,7 +9,7 @@ void krMultiLayerRotConfSpaceCreator::SetSteps(uint64_t count) {
 
 const krMultiLayerRotConfSpaceCreator::Executant& krMultiLayerRotConfSpaceCreator::GetCreateProgress() {
   if (stepCount_ == 0) {
-    const double end = done_ + (1 - done_) / static_cast<double>(expectedLayers_);
+    const double end = done_ + (end_ - done_) / static_cast<double>(expectedLayers_);
     MakeChild(1, end);
     done_ = end;
   }
