@@ -297,9 +297,10 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  // Between open tips nothing is missing.
+  // Between open tips nothing is missing. Blades may be lower than the radius.
   const auto isTip = [&](const Point& point) {
-    return std::abs(silhouette_.topContour->GetSignedDistance(*space_, point)) < radius;
+    const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
+    return depth < std::min(radius, hubContour_->GetSignedDistance(*space_, point));
   };
   std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
   RemoveCrumbs(separated);

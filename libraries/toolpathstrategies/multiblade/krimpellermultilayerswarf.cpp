@@ -60,8 +60,9 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   }
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"Some blades are cut by less than half: the tool has no room beside them.", {},
-                     kWarning);
+  os::ShowMessageBox(
+      L"Some blades are cut by less than half: they leave the tool no room, or run into each other.", {},
+      kWarning);
 }
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {

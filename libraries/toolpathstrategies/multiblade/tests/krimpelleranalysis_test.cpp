@@ -296,6 +296,27 @@ TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
 }
 
+// Only the sides are given, of blades lower than the tool's radius.
+TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
+  Wheel wheel = {.twist = 0};
+  wheel.tips = [hub = wheel.hub](double s) {
+    const double a = s * std::numbers::pi / 2;
+    return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * 5;
+  };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.toolRadius = 6;
+  input.blades.clear();
+  for (int i = 0; i < 10; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 9.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * (i / 2) / 5 + (i % 2 ? 1 : -1) / p.x);
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+}
+
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
