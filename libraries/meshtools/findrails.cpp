@@ -55,6 +55,14 @@ double GetHeight(const krContour& floor, const Analyzer::Space& space, const mes
   return height;
 }
 
+// Where blades are low, whole edges are near to the top, but begin at the floor.
+bool LiesAtTop(const cadcam::krTMesh<double>& surface, const Analyzer::Space& space, const krContour& floor,
+               const krContour& top) {
+  return std::ranges::all_of(surface.GetPoints(), [&](const Point& point) {
+    return std::abs(top.GetSignedDistance(space, point)) < std::abs(floor.GetSignedDistance(space, point));
+  });
+}
+
 // The top may be one mesh with the flanks, or several of its own. That of a leaning blade leans, too. Parts
 // of the blade's edges can lie on the same contour, but are short.
 meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
@@ -66,6 +74,7 @@ meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::
     const bool isWhole = regions.size() == 1;
     const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
       return RemoveMeshesOnContourSurface({region}, space, top, distance, 70).empty() &&
+             LiesAtTop(*region, space, floor, top) &&
              (isWhole || GetLengthAlong(top, space, {region}) > length / 4);
     });
     if (removed == 0) {

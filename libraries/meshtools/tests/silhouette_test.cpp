@@ -130,6 +130,23 @@ TEST(krImpellerSilhouetteAnalyzer, NoticesBladesThatRunIntoEachOther) {
   }
 }
 
+TEST(krImpellerSilhouetteAnalyzer, TellsLowEdgesFromTops) {
+  Wheel wheel;
+  wheel.tips = [hub = wheel.hub](double s) {
+    const double a = s * std::numbers::pi / 2;
+    return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * (4 + 30 * s);
+  };
+  krMeshes blade = MakePatches(wheel, {{1, 0.15, 0.9}, {-1, 0.15, 0.9}});
+  blade.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
+    const PlanePoint p = row == 0 ? wheel.hub(0.02) : wheel.tips(0.15);
+    return wheel.GetPoint(p, (column == 0 ? -1 : 1) / p.x);
+  }));
+  const auto rails =
+      Analyzer::FindSwarfRails(blade, kSpace, *MakeContour(wheel.hub), *MakeContour(wheel.tips),
+                               *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
+  EXPECT_EQ(rails.surfaces.size(), 3);
+}
+
 TEST(krImpellerSilhouetteAnalyzer, LeavesOutSharpSeamsIfAsked) {
   const Wheel wheel;
   const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
