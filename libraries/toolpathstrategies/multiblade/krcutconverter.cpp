@@ -57,6 +57,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
 
 void krCutConverter::AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour) {
   CIntersectionPoint point(tool.point, CIntersectionPoint::Vector(tool.axis), place.feedRatePercent);
+  if (place.position) point.normal = CIntersectionPoint::Vector(place.position->GetHubDir());
   point.position += place.offset;
   point.u = place.bladePosition;
   point.v = place.v;
@@ -82,6 +83,7 @@ void krCutConverter::AddTurn(const CIntersectionPoint& end, const Place& place, 
     const Point axis = (from * cosine + side * sine).Normalized();
     CIntersectionPoint point(startPivot + way * share - axis * place.pivotHeight,
                              CIntersectionPoint::Vector(axis), place.feedRatePercent);
+    point.normal = end.normal;
     point.u = krToolPositionCreator::InterpolateBladePosition(start.u, end.u, share);
     point.v = std::lerp(start.v, end.v, share);
     AddTail(point, place, contour);

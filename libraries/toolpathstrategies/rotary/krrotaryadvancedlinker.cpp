@@ -106,10 +106,10 @@ double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& poin
   return (std::sqrt(linear * linear + square * (clearance * clearance - radius * radius)) - linear) / square;
 }
 
-double krRotaryAdvancedLinker::GetMaterialHeight(const CContour& to) const {
-  const Point& start = to.points.front().position;
-  const double layer = start.z * std::cos(settings_.coneAngle) - start.y * std::sin(settings_.coneAngle);
-  return layer >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - start.z)
+double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
+  const Point& p = place.position;
+  const double layer = p.z * std::cos(settings_.coneAngle) - p.y * std::sin(settings_.coneAngle);
+  return layer >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - p.z)
                                              : settings_.depthStep;
 }
 

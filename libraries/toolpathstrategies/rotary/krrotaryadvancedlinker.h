@@ -35,7 +35,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
                               const CIntersectionPoint& place) const override;
   CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
   double GetClearanceHeight(const CIntersectionPoint& point) const override;
-  double GetMaterialHeight(const CContour& to) const override;
+  double GetMaterialHeight(const CIntersectionPoint& place) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour& to) const override;
 

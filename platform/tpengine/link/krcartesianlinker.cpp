@@ -23,6 +23,12 @@ CIntersectionPoint krCartesianLinker::Lift(const CIntersectionPoint& point, doub
   return lifted;
 }
 
+// A tool that leans over gains less height on its way.
+double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
+  constexpr double kLeastRise = 0.1;  // flatter tools come from beside the material
+  return materialHeight_ / std::max(kLeastRise, static_cast<double>(place.toolAxis.Dot(place.normal)));
+}
+
 krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& from,
                                                                const CContour& to) const {
   return ConvertToJob(BuildSmoothConnection(from.points.back(), Point(from.GetMoveDirUnit(false)),

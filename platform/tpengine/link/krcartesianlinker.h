@@ -7,7 +7,8 @@
 
 class krCartesianLinker : public krLayerLinker {
  public:
-  // Above the start of a cut material may stand up to its height. All but that must outlive the linker.
+  // Round a cut material may stand up to its height along the points' normals. All but that must outlive the
+  // linker.
   krCartesianLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions,
                     const krClearanceBody& clearance, double materialHeight)
       : krLayerLinker(params, toolDiameter, collisions),
@@ -28,7 +29,7 @@ class krCartesianLinker : public krLayerLinker {
   std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint& place) const override {
     return clearance_.GetWayOut(place);
   }
-  double GetMaterialHeight(const CContour&) const override { return materialHeight_; }
+  double GetMaterialHeight(const CIntersectionPoint& place) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
   // An arc that touches the cut. Other types of leads raise.

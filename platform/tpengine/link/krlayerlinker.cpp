@@ -164,9 +164,9 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
     way = down.parts;
     if (places.size() > 1) way.insert(way.begin(), ReportCollisions(BuildWay(places)));
   } else if (entry.GetType() == Type::UseRapidDistance) {
-    approach(GetMaterialHeight(first) + links.GetRetractPlaneIncremental());
+    approach(GetMaterialHeight(first.points.front()) + links.GetRetractPlaneIncremental());
   } else if (entry.GetType() == Type::UseFeedDistance) {
-    approach(GetMaterialHeight(first) + links.GetApproachFeedPlaneIncremental());
+    approach(GetMaterialHeight(first.points.front()) + links.GetApproachFeedPlaneIncremental());
   } else if (entry.GetType() != Type::Direct) {
     throw krTpengineEx(0, L"This calculation doesn't begin at an incremental rapid plane");
   }
@@ -294,7 +294,7 @@ krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, con
   const CIntersectionPoint& end = from.points.back();
   const double height = std::min(GetClearanceHeight(end), rise.limit);
   // A tool that leans over may touch what stands beside the cut.
-  const double material = rise.lean == Point() ? 0 : GetMaterialHeight(from);
+  const double material = rise.lean == Point() ? 0 : GetMaterialHeight(end);
   const double feedHeight =
       std::min(height, std::max(material, params_.GetLinkParams().GetRetractFeedPlaneIncremental()));
   CContour way;
@@ -311,7 +311,7 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
   const CIntersectionPoint& start = to.points.front();
   const double height = std::min(GetClearanceHeight(start), rise.limit);
   const double feedHeight =
-      std::min(height, GetMaterialHeight(to) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+      std::min(height, GetMaterialHeight(start) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
   way.AddTail(MakePoint(GoUp(start, feedHeight, rise), params_.GetRapidFeedrate(), true));
@@ -321,7 +321,7 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
     way.AddTail(MakePoint(start, params_.GetPlungeFeedRate(), false));
     return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach))};
   }
-  const double rampHeight = std::min(height, GetMaterialHeight(to) + 2 * params_.GetCutTolerance());
+  const double rampHeight = std::min(height, GetMaterialHeight(start) + 2 * params_.GetCutTolerance());
   way.AddTail(MakePoint(GoUp(start, rampHeight, rise), params_.GetPlungeFeedRate(), false));
   const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
@@ -404,7 +404,7 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
 // Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
 krLayerLinker::Ascent krLayerLinker::BuildRetract(const CContour& from) {
   const auto goUp = [&](const CContour& cut) {
-    return FindFreeAscent(cut, cut.points.back(),
+    return FindFreeAscent(cut.points.back(),
                           [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
   };
   const Ascent straight = goUp(from);
@@ -441,19 +441,21 @@ bool krLayerLinker::IsColliding(const Ascent& ascent) {
 
 krLayerLinker::Ascent krLayerLinker::BuildApproach(const CContour& to, const CIntersectionPoint& start,
                                                    const krLeadController& lead) {
-  return FindFreeAscent(to, start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
+  return FindFreeAscent(start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
 }
 
 // Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
 // outwards. If it has no room for that either, it leans to a side while it goes up.
-krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
+krLayerLinker::Ascent krLayerLinker::FindFreeAscent(const CIntersectionPoint& place,
                                                     const std::function<Contours(const Rise&)>& buildParts) {
   const double height = GetClearanceHeight(place);
   const Ascent straight{buildParts({}), {Lift(place, height)}};
   if (!IsColliding(straight)) return straight;
 
-  const double lowest = std::max(
-      toolDiameter_, GetMaterialHeight(cut) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  // As if the tool stood upright on the cut: a leaning one may have room low down only.
+  const double material = GetMaterialHeight({place.position, place.toolAxis});
+  const double lowest =
+      std::max(toolDiameter_, material + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
   const double wanted = params_.GetLinkParams().GetAirMoveSafetyDistance();
   for (const Point& lean : GetLeans(Point(place.toolAxis))) {
     Ascent best;

@@ -56,8 +56,8 @@ class krLayerLinker {
   // From a place in the part straight out to clearance height, while the tool turns outwards. Begins with the
   // place; empty if there is no such way.
   virtual std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint&) const { return {}; }
-  // Above the start of a cut, up to which material may stand.
-  virtual double GetMaterialHeight(const CContour& to) const = 0;
+  // How far the tool must go up from a place on a cut until it is above the material round it.
+  virtual double GetMaterialHeight(const CIntersectionPoint& place) const = 0;
   // A smooth curve from cut to cut.
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
   // Where a tool can't go straight down.
@@ -110,7 +110,7 @@ class krLayerLinker {
   Contour BuildWayBack(const CContour& cut, size_t last);
   // To the cut's start or a copy of it.
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
-  Ascent FindFreeAscent(const CContour& cut, const CIntersectionPoint& place,
+  Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);
   double GetRoom(const CContour& way, double wanted);
   Contour BuildWayAcross(const Ascent& up, const Ascent& down);

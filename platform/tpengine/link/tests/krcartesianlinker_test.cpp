@@ -183,6 +183,30 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   }
 }
 
+// Rapid moves end above the layer of material round a cut, however far the tool leans over.
+TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
+  for (const double degrees : {0, 45, 80}) {
+    SCOPED_TRACE(degrees);
+    Job job;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+    job.AddCut({-60, 0, 60}, {-60, 20, 60});
+    const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    const double angle = degrees * mathdef::kDegToRad;
+    for (CIntersectionPoint& point : cut->points) {
+      point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
+      point.normal = {0, 0, 1};
+    }
+    job.params.GetLinkParams().SetClearancePlaneHeight(100);
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5}), GetKinds(path));
+    const std::vector<CIntersectionPoint>& points = path.front()->points;
+    ASSERT_EQ(3, points.size());
+    EXPECT_TRUE(points[1].markFlag);
+    EXPECT_FALSE(points[2].markFlag);
+    EXPECT_NEAR(60 + kMaterial + 0.5 * std::cos(angle), points[1].position.z, 1e-6);
+  }
+}
+
 // It ends under a ceiling right above the tool.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
   Job job;
