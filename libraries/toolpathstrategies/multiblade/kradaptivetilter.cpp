@@ -272,7 +272,7 @@ class krAdaptiveTilter::Channel {
     };
     fix(*slice.front()->front(), start);
     fix(*slice.back()->back(), end);
-    if (slice.IsNonCutting()) return options_.tilter->TiltWholeSlice(slice);
+    if (slice.IsNonCutting()) return options_.tilter->TiltLink(slice);
     options_.tilter->TiltSliceKeepingEnds(slice, true, 0);
   }
 

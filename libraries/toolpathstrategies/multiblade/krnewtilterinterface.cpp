@@ -4,6 +4,7 @@
 #include <set>
 #include <vector>
 
+#include "mathdef/krangles.h"
 #include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krforeachslice.h"
 #include "toolpathstrategies/multiblade/sharpturns.h"
@@ -133,8 +134,13 @@ void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, d
   TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
 }
 
-void krNewTilterInterface::TiltWholeSlice(krSlice& slice) const {
-  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
+void krNewTilterInterface::TiltLink(krSlice& slice) const {
+  krNewTilterParams params = tilter_.GetParams();
+  params.minLeadAngle = -mathdef::kPi / 2;
+  params.maxLeadAngle = mathdef::kPi / 2;
+  krNewTilterInterface link = *this;
+  link.tilter_ = krNewTilter(params);
+  link.TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {

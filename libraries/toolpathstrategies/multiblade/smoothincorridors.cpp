@@ -124,11 +124,11 @@ bool SmoothAngle(const std::vector<krTiltStop>& stops, double window, bool isClo
   }
   if (isClosed) {
     // The end is the start again, even if their maps differ a little.
-    const Interval end = corridors.back();
-    corridors.pop_back();
-    heights.pop_back();
     Interval& corridor = corridors.front();
-    corridor = {std::max(corridor.low, end.low), std::min(corridor.high, end.high)};
+    for (; heights.back() == stops.back().height; heights.pop_back(), corridors.pop_back()) {
+      const Interval& end = corridors.back();
+      corridor = {std::max(corridor.low, end.low), std::min(corridor.high, end.high)};
+    }
     if (corridor.low > corridor.high) corridor = {values[0], values[0]};
   }
   mathdef::krExactSpline<double, double> spline(isClosed, start, start + length);

@@ -136,7 +136,7 @@ TEST(NewTilter, ShankAndHolderPassBetweenTheBlades) {
     const double lead = setup.params.maxLeadAngle;
     const krNewTilterInterface tilter(setup.params);
     const auto whole = slice.Clone();
-    tilter.TiltWholeSlice(*whole);
+    tilter.TiltLink(*whole);
     EXPECT_EQ(whole->IsIncomplete(), c.losesPositions);
     tilter(slice);
 
@@ -418,6 +418,30 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
       const bool isKept = degrees == 5 || std::abs((*now)->GetT() - 50) > 4;
       EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);
     }
+  }
+}
+
+// The cuts that it joins run another way than the link itself.
+TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  for (const double lead : {-70 * kDegToRad, 70 * kDegToRad}) {
+    const auto link = channel.MakeSlice([](double) { return 1; }, {ts});
+    const krCut& cut = *link->front();
+    for (const auto& position : cut) position->SetCutDir({0, 0, 1});
+    const Point direction = cut.front()->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead));
+    for (const auto& end : {cut.front(), cut.back()}) {
+      end->SetToolDir(direction);
+      end->keepsDirection = true;
+    }
+    krNewTilterInterface(setup.params, channel.creator).TiltLink(*link);
+    ASSERT_EQ(link->front()->size(), ts.size());
+    for (const auto& position : *link->front())
+      EXPECT_NEAR(cadcam::Distance(position->GetToolDir(), direction), 0, 1e-9);
   }
 }
 

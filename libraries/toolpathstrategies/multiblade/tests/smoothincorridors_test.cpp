@@ -20,7 +20,7 @@ collMap::krSweepPolySet MakeBand(double low, double high) {
 }
 
 // The path bends at each of its positions, and turns once about the axis. The map of its end was made anew, a
-// little smaller.
+// little smaller, and it stands there twice.
 TEST(SmoothInCorridors, ClosedPathsEndAsTheyBegin) {
   for (const double start : {0.0, 1e5}) {
     const auto wide = MakeBand(0.9, 1.3), narrow = MakeBand(1.14, 1.3), narrower = MakeBand(1.15, 1.3);
@@ -30,6 +30,8 @@ TEST(SmoothInCorridors, ClosedPathsEndAsTheyBegin) {
       stops.push_back({start + i, i == 0 ? &narrow : i == 40 ? &narrower : &wide});
       path.emplace_back(2 * kPi * i / 40 + (i % 2) * 0.02, i % 40 == 0 ? 1.2 : 1.1 + (i % 2) * 0.04);
     }
+    stops.push_back(stops.back());
+    path.push_back(path.back());
     const auto getBends = [&] {
       double bends = 0;
       for (size_t i = 1; i + 1 < path.size(); ++i)
