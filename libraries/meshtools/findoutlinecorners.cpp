@@ -54,55 +54,46 @@ class CornerSearch {
         squaredRadius_(std::max(1e-12, radius * radius)) {}
 
   std::set<size_t> Run(double cosineLimit) {
+    std::vector<double> cosines(size_);
+    for (size_t i = 0; i < size_; ++i) cosines[i] = GetCosine(i);
+    // Where a closed line turns least, no corner reaches over the start.
+    const size_t first = isClosed_ ? std::ranges::max_element(cosines) - cosines.begin() : 0;
     std::set<size_t> corners;
-    for (size_t i = 0; i < size_; ++i) {
-      const std::optional<size_t> back = FindBack(i);
-      if (!back) continue;
-      const std::optional<size_t> front = FindFront(i);
-      if (!front && !isClosed_) break;
-      if (!front) continue;
-      const Point& point = samples_.points[i];
-      const double cosine =
-          (point - samples_.points[*back]).Normalized().Dot((samples_.points[*front] - point).Normalized());
-      if (cosine < cosineLimit) {
-        if (isInCorner_ && best_ != kNone && BeginsAnother(cosine)) {
-          corners.insert(best_);
-          isInCorner_ = false;
-        }
-        Continue(i, cosine, corners.empty());
-      } else {
-        if (isInCorner_ && best_ != kNone) corners.insert(best_);
-        isInCorner_ = false;
-      }
+    const auto leaveCorner = [&] {
+      if (isInCorner_ && best_ != kNone) corners.insert(best_);
+      isInCorner_ = false;
+    };
+    for (size_t k = 0; k < size_; ++k) {
+      const size_t i = (first + k) % size_;
+      if (cosines[i] >= cosineLimit || BeginsAnother(cosines[i])) leaveCorner();
+      if (cosines[i] < cosineLimit) Continue(samples_.numbers[i], cosines[i]);
     }
-    if (!isInCorner_ || best_ == kNone) return corners;
-    corners.insert(best_);
-    // Round the start of a closed line there is one corner, not two.
-    if (isClosed_ && corners.size() > 1 && firstStart_ == 0) {
-      corners.erase(bestCosine_ < firstCosine_ ? corners.begin() : std::prev(corners.end()));
-    }
+    leaveCorner();
     return corners;
   }
 
  private:
-  // Two corners near to each other look like one that turns much less in its middle.
-  bool BeginsAnother(double cosine) const {
-    return mathdef::SafeAcos(flattestCosine_) < 0.5 * mathdef::SafeAcos(std::max(cosine, bestCosine_));
+  // Of the line's turn there; too near to its ends it counts as straight.
+  double GetCosine(size_t i) const {
+    const std::optional<size_t> back = FindBack(i), front = FindFront(i);
+    if (!back || !front) return 1;
+    const Point& point = samples_.points[i];
+    return (point - samples_.points[*back]).Normalized().Dot((samples_.points[*front] - point).Normalized());
   }
 
-  void Continue(size_t i, double cosine, bool isFirst) {
-    const size_t number = samples_.numbers[i];
-    flattestCosine_ = isInCorner_ ? std::max(flattestCosine_, cosine) : cosine;
-    if (!isInCorner_) {
-      isInCorner_ = true;
-      best_ = number;
-      bestCosine_ = cosine;
-      if (isFirst) firstStart_ = i;
-    } else if (number != kNone && (best_ == kNone || cosine < bestCosine_)) {
+  // Two corners near to each other look like one that turns much less in its middle.
+  bool BeginsAnother(double cosine) const {
+    return isInCorner_ && best_ != kNone &&
+           mathdef::SafeAcos(flattestCosine_) < 0.5 * mathdef::SafeAcos(std::max(cosine, bestCosine_));
+  }
+
+  void Continue(size_t number, double cosine) {
+    if (!isInCorner_ || (number != kNone && (best_ == kNone || cosine < bestCosine_))) {
       best_ = number;
       bestCosine_ = flattestCosine_ = cosine;
     }
-    if (isFirst) firstCosine_ = bestCosine_;
+    flattestCosine_ = std::max(flattestCosine_, cosine);
+    isInCorner_ = true;
   }
 
   bool IsFar(size_t i, size_t k) const {
@@ -149,8 +140,8 @@ class CornerSearch {
   size_t size_;  // a closed line's last point doesn't count
   double squaredRadius_;
   bool isInCorner_ = false;
-  size_t best_ = kNone, firstStart_ = kNone;
-  double bestCosine_ = 0, firstCosine_ = 0;
+  size_t best_ = kNone;
+  double bestCosine_ = 0;
   double flattestCosine_ = 0;  // since the sharpest point
 };
 

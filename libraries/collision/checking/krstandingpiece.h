@@ -106,7 +106,14 @@ class Standing {
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
-    if (!isBall_) return MayTouch(TriangleReach(triangle));
+    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+    if (!isBall_) {
+      return MayTouch(TriangleReach(triangle)) &&
+             !(TouchingPlane(primitive_, tip_, triangle.p0, normal.Normalized()).distance > 0);
+    }
+    // Its plane is found quickly, and tells most triangles beside the ball.
+    const double height = normal.Dot(ball_.centre - triangle.p0);
+    if (height * height > normal.SquaredLength() * ball_.radius * ball_.radius) return false;
     const Vektor nearest = cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre);
     return cadcam::SquaredDistance(nearest, ball_.centre) <= ball_.radius * ball_.radius;
   }

@@ -66,6 +66,8 @@ TEST(FindOutlineCorners, SeesRoundedCornersOnce) {
   EXPECT_EQ(FindOutlineCorners(zigzag, 0.01, 0.04, angle), Corners{});
   const Points shortEdge = {{0, 0}, {1, 0}, {1.01, 0.05}, {1, 0.1}, {0, 0.1}};
   EXPECT_EQ(FindOutlineCorners(shortEdge, 0.01, 0.04, angle), (Corners{1, 3}));
+  const Points fromShortEdge = {{1.01, 0.05}, {1, 0.1}, {0, 0.1}, {0, 0}, {1, 0}, {1.01, 0.05}};
+  EXPECT_EQ(FindOutlineCorners(fromShortEdge, 0.01, 0.04, angle), (Corners{1, 2, 3, 4}));
   const Points step = {{0, 0}, {0.5, 0}, {0.5, 0.05}, {1, 0.05}};
   EXPECT_EQ(FindOutlineCorners(step, 0.01, 0, angle), (Corners{1, 2}));
   const std::vector<Point> bent = {{0, 0, 0}, {0, 0, 5}, {0, 5, 5}};

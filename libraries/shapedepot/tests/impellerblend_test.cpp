@@ -1,6 +1,8 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -67,6 +69,49 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
     EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+  }
+}
+
+// A host that watches a job and may stop it.
+struct Watcher : interact::krUpdateHandlerGeneric {
+  bool IsAbortRequested() override { return ++questions >= stopAt; }
+  void SetProgress(double percent) override {
+    longestStandstill = std::max(longestStandstill, questions - questionsBefore);
+    questionsBefore = questions;
+    EXPECT_LE(lastPercent, percent);
+    EXPECT_LE(percent, 100);
+    lastPercent = percent;
+  }
+  std::atomic<int> questions = 0;
+  int stopAt = std::numeric_limits<int>::max(), questionsBefore = 0, longestStandstill = 0;
+  double lastPercent = 0;
+};
+
+TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
+  const Case cases[] = {
+      {"layers", L"", {.bladeCount = 1, .fillet = 5}},
+      {"rolling", L"NewBlendFinish=true", {.bladeCount = 1}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    BlendJob job(c);
+    krShapeDepot::krCollisionsReport report;
+    Watcher whole;
+    job.SetUpdateHandler(whole);
+    job.CalcToolPath(report);
+    EXPECT_LT(whole.longestStandstill, whole.questions / 4);
+    for (const double share : {0.0, 0.75}) {  // rolling, the ball is on its way then
+      Watcher stopping;
+      stopping.stopAt = 1 + static_cast<int>(share * whole.questions);
+      job.SetUpdateHandler(stopping);
+      try {
+        job.CalcToolPath(report);
+        ADD_FAILURE() << "not stopped at " << share;
+      } catch (const misc::krException& e) {
+        ASSERT_EQ(e.GetHistory().size(), 1) << share;
+        EXPECT_EQ(e.GetHistory().front().first, 6000) << share;
+      }
+    }
   }
 }
 

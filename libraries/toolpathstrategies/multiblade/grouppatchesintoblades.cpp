@@ -12,8 +12,8 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Box = cadcam::kr3dBoundingBox<double>;
 
-// Where a border lies this near to another surface, as a part of the radius, the blade goes on there.
-constexpr double kSeam = 0.1;
+// The smallest step, and the widest gap at tips, as parts of the radius.
+constexpr double kStep = 0.1;
 
 class Patch {
  public:
@@ -35,11 +35,11 @@ class Patch {
     return GetDistance(place) < distance;
   }
 
-  // Whether a border of the other patch meets this one, or comes nearer than the radius where it is no seam.
+  // Whether a border of the other patch comes nearer than the radius at a place that counts at its distance.
   template <class Function>
-  bool IsBorderNear(const Patch& other, double radius, const Function& isSeam) {
+  bool IsBorderNear(const Patch& other, double radius, const Function& counts) {
     return std::ranges::any_of(other.borders_, [&](const cadcam::krPointList& border) {
-      return IsLineNear(border, radius, isSeam);
+      return IsLineNear(border, radius, counts);
     });
   }
 
@@ -54,7 +54,7 @@ class Patch {
 
   // As far as a point is farther away than the radius, nothing next to it can be near.
   template <class Function>
-  bool IsLineNear(const cadcam::krPointList& line, double radius, const Function& isSeam) {
+  bool IsLineNear(const cadcam::krPointList& line, double radius, const Function& counts) {
     double skip = 0;  // from the start of the segment
     for (size_t i = 1; i < line.size(); ++i) {
       const Point way = line[i] - line[i - 1];
@@ -62,8 +62,8 @@ class Patch {
       while (skip < length) {
         const Point place = line[i - 1] + way * (skip / length);
         const double found = GetDistance(place);
-        if (found < kSeam * radius || (found < radius && !isSeam(place))) return true;
-        skip += std::max(found - radius, kSeam * radius);
+        if (found < radius && counts(place, found)) return true;
+        skip += std::max(found - radius, kStep * radius);
       }
       skip -= length;
     }
@@ -103,11 +103,13 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
   }
   std::vector<Patch> boundaries(patches.begin(), patches.end());
-  // A fillet's upper border, say, may come near to the next blade's fillet.
-  const auto comesNear = [&](const Patch& own, Patch& other) {
-    return other.IsBorderNear(own, radius, [&](const Point& place) {
-      return isTip(place) || std::ranges::any_of(boundaries, [&](Patch& patch) {
-               return &patch != &own && patch.IsNear(place, kSeam * radius);
+  // A fillet's upper border, say, may come near to the next blade's fillet or run through it, but lies on its
+  // own blade's side.
+  const auto comesNearest = [&](const Patch& own, Patch& other) {
+    return other.IsBorderNear(own, radius, [&](const Point& place, double distance) {
+      return (distance < kStep * radius || !isTip(place)) &&
+             std::ranges::none_of(boundaries, [&](Patch& patch) {
+               return &patch != &own && &patch != &other && patch.IsNear(place, distance);
              });
     });
   };
@@ -116,7 +118,7 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
     for (size_t j = i + 1; j < patches.size(); ++j) {
       Patch &a = boundaries[i], &b = boundaries[j];
       if (!a.IsBoxNear(b, radius) || sets.Find(i) == sets.Find(j)) continue;
-      if (comesNear(a, b) || comesNear(b, a)) sets.Join(i, j);
+      if (comesNearest(a, b) || comesNearest(b, a)) sets.Join(i, j);
     }
   }
   std::vector<meshtools::krMeshes> blades;

@@ -7,9 +7,9 @@
 
 namespace RotConfSpace {
 
-// Surfaces belong to one blade if the border of one meets the other, or comes nearer to it than the radius
-// where it meets none, directly or through others. At their tips blades may be open. They stand in the order
-// of their first surfaces.
+// Surfaces belong to one blade, directly or through others, if at some place on the border of one the other
+// is the nearest of all, and nearer than the radius. At their tips blades may be open. They stand in the
+// order of their first surfaces.
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
     const std::vector<meshtools::krSurfacePatch>& patches, double radius,
     const std::function<bool(const cadcam::krTPoint3d<double>&)>& isTip);

@@ -107,6 +107,19 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+double GetSize(const krImpellerAnalysis::Meshes& meshes) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
+  return box.GetDiagonalLength();
+}
+
+// Where fillets reach the tips, bits of the flanks may be left between that are no blades.
+void RemoveCrumbs(std::vector<krImpellerAnalysis::Meshes>& blades) {
+  double largest = 0;
+  for (const auto& blade : blades) largest = std::max(largest, GetSize(blade));
+  std::erase_if(blades, [&](const auto& blade) { return GetSize(blade) < 0.1 * largest; });
+}
+
 void RequireFinite(const krImpellerAnalysisInput& input) {
   for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
     for (const auto& mesh : *meshes)
@@ -125,8 +138,12 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
+  const auto checkAbort = [&] {
+    if (input.progress) input.progress->CheckAbort();
+  };
   RequireFinite(input);
   FindHub(params, input, options);
+  checkAbort();
   const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
   const bool hasFillets = detectFillets || options.withFillets;
   ExtractShroudContour(input.shroud, input.blades);
@@ -134,19 +151,24 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
   ExtractBladeContours(bladesAndFillets, input.toolRadius);
+  checkAbort();
 
   if (detectFillets) {
     fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
+    checkAbort();
   }
   if (hasFillets || options.splitBlades || options.adaptive) {
     const Meshes& bare = fillets_.bladesWithoutFillets;
     separatedBlades_ = SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+    checkAbort();
   }
   if (options.joinFillets) {
     bladesWithFillets_ = SplitBlades(bladesAndFillets, input.toolRadius);
     if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
+    checkAbort();
   }
   if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
+  checkAbort();
   if (options.adaptive) {
     bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
   }
@@ -277,11 +299,13 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  // Between open tips nothing is missing.
+  // Between open tips nothing is missing. Blades may be lower than the radius.
   const auto isTip = [&](const Point& point) {
-    return std::abs(silhouette_.topContour->GetSignedDistance(*space_, point)) < radius;
+    const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
+    return depth < std::min(radius, hubContour_->GetSignedDistance(*space_, point));
   };
   std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
+  RemoveCrumbs(separated);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;
 }

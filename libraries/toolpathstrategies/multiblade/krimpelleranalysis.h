@@ -5,6 +5,7 @@
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/partitionbladesilhouette.h"
+#include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/impeller/krfilletdetector.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/findmeridianedges.h"
@@ -39,6 +40,8 @@ struct krImpellerAnalysisInput {
   // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
   double stockMeshTolerance = 0;
   misc::krstring stockFileName;
+  // Asked between the stages whether to stop. May be empty.
+  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
 };
 
 class krImpellerAnalysis {

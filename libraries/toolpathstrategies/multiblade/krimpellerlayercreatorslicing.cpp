@@ -22,6 +22,7 @@
 #include "toolpathstrategies/multiblade/krapplyvcoordinates.h"
 #include "toolpathstrategies/multiblade/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/krprogressstep.h"
 
 namespace RotConfSpace {
 
@@ -45,6 +46,14 @@ void SetFlank(krSlice& slice, krFlank flank) {
   for (const auto& cut : slice) {
     for (const auto& position : *cut) position->flank = flank;
   }
+}
+
+// Slicing is the first step of a layer.
+krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surroundings& surroundings) {
+  if (!surroundings.progress) return {};
+  const auto& step = surroundings.progressStep;
+  return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
+                                            step ? step->NextValue() : 0.25);
 }
 
 }  // namespace
@@ -102,8 +111,7 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
     params.vMin = *lowest;
     params.vMax = *highest;
   }
-  if (surroundings_.progress) surroundings_.progress->CheckAbort();
-  krSlicer(params).CreateRotaryConfigurationSpace(space);
+  krSlicer(params).CreateRotaryConfigurationSpace(space, MakeSlicingProgress(surroundings_));
   if (NeedsRaysOnly()) return;
 
   if (Helper::NeedRoughAreas(*GetParams())) {

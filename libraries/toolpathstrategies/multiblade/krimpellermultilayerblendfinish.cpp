@@ -144,6 +144,8 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
+    const size_t layersPerCut = isMorphed ? beside.size() : isHelical ? 2 : 1;
+    progress_.SetExpectedLayers(layersPerCut * (cuts.size() - i));
     krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
@@ -220,6 +222,8 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   input.hub = MakeHub(*besideBlade, -bladeOffset);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
+  progress_.SetExpectedLayers(3);  // rolling is a third of the work
+  input.progress = progress_.GetCreateProgress();
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
 

@@ -118,6 +118,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   input.reversed = krResearchProject::GetBoolParam(params_, L"ReverseImpeller", false);
   input.stockMeshTolerance = krResearchProject::GetDoubleParam(params_, L"stockOutputMeshTolerance", 0.1);
   input.stockFileName = krResearchProject::GetStringParam(params_, L"stockOutputFileName", L"");
+  input.progress = progress_.GetParent();
   return krImpellerAnalysis(impellerParams_, input, options, *visualizer_);
 }
 

@@ -53,13 +53,16 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
   bool areCut = true;
   for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
-    progress_.GetCreateProgress()->CheckAbort();
+    const auto progress = progress_.GetCreateProgress();
+    progress->CheckAbort();
     areCut &= SwarfBlade(i);
+    progress->SetFraction(1);
   }
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"Some blades are cut by less than half: the tool has no room beside them.", {},
-                     kWarning);
+  os::ShowMessageBox(
+      L"Some blades are cut by less than half: they leave the tool no room, or run into each other.", {},
+      kWarning);
 }
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {

@@ -112,7 +112,9 @@ std::set<double>& krMoveFinishingPositionsIntoReservoir::GetBladePointSet() {
 
 void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
   const PlaceMaps maps(cut);
-  std::set<double>& shared = GetBladePointSet();
+  // Round several blades that meet there are many more points than round one.
+  std::set<double> own;
+  std::set<double>& shared = cut.RunsRoundPart() ? own : GetBladePointSet();
   std::vector<double> fixed;
   for (auto place = shared.begin(); place != shared.end();) {
     const auto onCut = maps.FindOnCut(*place);

@@ -4,11 +4,15 @@ namespace RotConfSpace {
 
 void krMultiLayerRotConfSpaceCreator::SetSteps(uint64_t count) {
   stepCount_ = count;
-  if (count != 0) MakeChild(count);
+  if (count != 0) MakeChild(count, 1);
 }
 
 const krMultiLayerRotConfSpaceCreator::Executant& krMultiLayerRotConfSpaceCreator::GetCreateProgress() {
-  if (stepCount_ == 0) MakeChild(1);
+  if (stepCount_ == 0) {
+    const double end = done_ + (end_ - done_) / static_cast<double>(expectedLayers_);
+    MakeChild(1, end);
+    done_ = end;
+  }
   return child_;
 }
 
@@ -16,8 +20,8 @@ void krMultiLayerRotConfSpaceCreator::Advance() {
   if (stepCount_ != 0) child_->Step();
 }
 
-void krMultiLayerRotConfSpaceCreator::MakeChild(uint64_t steps) {
-  child_ = parent_->CreateChild(L"krMultiLayerRotConfSpaceCreator::Create", steps, 0, 1);
+void krMultiLayerRotConfSpaceCreator::MakeChild(uint64_t steps, double end) {
+  child_ = parent_->CreateChild(L"krMultiLayerRotConfSpaceCreator::Create", steps, done_, end);
 }
 
 }  // namespace RotConfSpace

@@ -5,7 +5,6 @@
 
 #include "cadcam/planar/kr3dpolylineutils.h"
 #include "misc/krexception.h"
-#include "platform/tpengine/impeller/krgeodesicinterface.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
@@ -196,10 +195,12 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   surfaces.push_back(input_.hub);
   const krGeodesicInterface::Paths found = [&] {
     try {
-      return krGeodesicInterface(surfaces, input_.ballRadius)
+      return krGeodesicInterface(surfaces, input_.ballRadius, input_.progress)
           .CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(),
                                          !IsSteepLast(params_));
     } catch (const misc::krException& e) {
+      constexpr unsigned kUserBreak = 6000;
+      if (e.GetErrorCode() == kUserBreak) throw;
       throw misc::krException(
           0, L"New blend finish found no way round the blade. Try another reference tool or overlap.", &e);
     }

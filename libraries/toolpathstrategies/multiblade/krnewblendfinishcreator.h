@@ -4,6 +4,7 @@
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krcontour.h"
 #include "meshtools/krmeshes.h"
+#include "platform/tpengine/impeller/krgeodesicinterface.h"
 #include "toolpathstrategies/multiblade/layercurves.h"
 
 class kr5axParams;
@@ -25,6 +26,7 @@ class krNewBlendFinishCreator {
     meshtools::krMeshPointer hub;  // runs on under the whole way round the blade
     double toolRadius = 0;
     double ballRadius = 0;  // how far the centre keeps from the surfaces
+    krGeodesicInterface::Progress progress;
   };
 
   // Raises for jobs that aren't supported. The parameters must outlive the creator.

@@ -1,14 +1,16 @@
 // The progress of work in a known number of steps, as fractions.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 class krProgressStep {
  public:
   explicit krProgressStep(uint64_t stepCount) : step_(1 / static_cast<double>(stepCount)) {}
 
-  // Where the next step ends.
-  double NextValue() const { return value_ + step_; }
+  double GetValue() const { return value_; }
+  // Where the next step ends. Work that takes more steps than it was thought to stays at its end.
+  double NextValue() const { return std::min(1.0, value_ + step_); }
   // Goes there.
   double Advance() { return value_ = NextValue(); }
 

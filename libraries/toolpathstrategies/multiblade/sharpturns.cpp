@@ -52,6 +52,25 @@ std::optional<Turn> FindSharpTurn(double size, const Walk& walk, size_t start = 
   return {};
 }
 
+// Turns each direction towards the mean of those near it.
+void LevelTurns(double size, krCut& cut) {
+  mathdef::krLinearSpline<double, krToolPosition::Point> directions;
+  for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
+  constexpr int kSteps = 4;  // to both sides, over three times the reach
+  const double step = 3 * kReach * size / kSteps, length = cut.GetLength();
+  const bool isClosed = cut.EndsAtStart();
+  const auto getInside = [&](double height) {
+    return isClosed ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
+  };
+  for (const auto& position : cut) {
+    krToolPosition::Point sum;
+    for (int i = -kSteps; i <= kSteps; ++i)
+      sum += directions.Evaluate(getInside(position->GetHeight() + i * step));
+    position->SetToolDir(sum.Normalized());
+    krToolPositionCreator::UpdateToolDirReverse(*position);
+  }
+}
+
 }  // namespace
 
 bool HasSharpTurn(double size, krCut& cut) {
@@ -87,22 +106,8 @@ bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool 
 }
 
 void LevelSharpTurns(double size, krCut& cut) {
-  if (!HasSharpTurn(size, cut)) return;
-  mathdef::krLinearSpline<double, krToolPosition::Point> directions;
-  for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
-  constexpr int kSteps = 4;  // to both sides, over three times the reach
-  const double step = 3 * kReach * size / kSteps, length = cut.GetLength();
-  const bool isClosed = cut.EndsAtStart();
-  const auto getInside = [&](double height) {
-    return isClosed ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
-  };
-  for (const auto& position : cut) {
-    krToolPosition::Point sum;
-    for (int i = -kSteps; i <= kSteps; ++i)
-      sum += directions.Evaluate(getInside(position->GetHeight() + i * step));
-    position->SetToolDir(sum.Normalized());
-    krToolPositionCreator::UpdateToolDirReverse(*position);
-  }
+  constexpr int kMostRounds = 5;
+  for (int round = 0; round < kMostRounds && HasSharpTurn(size, cut); ++round) LevelTurns(size, cut);
 }
 
 }  // namespace RotConfSpace

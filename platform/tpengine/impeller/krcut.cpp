@@ -96,12 +96,13 @@ bool krCut::CrossesT(double t) const {
 }
 
 bool krCut::RunsRoundPart() const {
-  if (!isClosed_ || empty()) return false;
+  if (empty()) return false;
+  constexpr double kTurn = 2 * mathdef::kPi;
   const double start = front()->GetAngleAroundPart();
   double angle = start;
   for (const auto& position : *this)
-    angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), 2 * mathdef::kPi);
-  return std::abs(angle - start) > mathdef::kPi;
+    angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), kTurn);
+  return std::abs(std::abs(angle - start) - kTurn) < 1e-6;
 }
 
 double krCut::GetT(double height) const {

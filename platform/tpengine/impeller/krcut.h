@@ -48,7 +48,7 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   bool GetExtremeTs(double& lowest, double& highest) const;
   // Whether it has positions on both sides of t.
   bool CrossesT(double t) const;
-  // Whether it comes back after a whole turn about the axis.
+  // Whether it comes back after a whole turn about the axis. It may have been opened.
   bool RunsRoundPart() const;
   // Heights beyond the ends give the ends.
   double GetT(double height) const;

@@ -1,6 +1,7 @@
 #include "platform/tpengine/impeller/krgeodesicinterface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -116,8 +117,8 @@ std::vector<krGeodesicInterface::Partners> EvenOutDirections(
 
 }  // namespace
 
-krGeodesicInterface::krGeodesicInterface(const Meshes& surfaces, double ballRadius)
-    : distance_(Number(surfaces)), ballRadius_(ballRadius) {}
+krGeodesicInterface::krGeodesicInterface(const Meshes& surfaces, double ballRadius, const Progress& progress)
+    : distance_(Number(surfaces)), ballRadius_(ballRadius), progress_(progress) {}
 
 PathPoint krGeodesicInterface::MakePathPoint(const Point& center) const {
   return {center, center - distance_.FindClosest(center).closest};
@@ -230,10 +231,14 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     if (place < onFloor) return way.legs.first.Get(place / onFloor);
     return way.legs.second.Get(onWall > 0 ? (place - onFloor) / onWall : 0);
   };
+  std::atomic<size_t> rolled = 0;
   constexpr int kRefinements = 5;
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
-      if (ways[i].isNew) ways[i].legs = SplitInCorner(Roll(ways[i].partners));
+      if (!ways[i].isNew) return;
+      ways[i].legs = SplitInCorner(Roll(ways[i].partners));
+      // Few ways come in between later on.
+      if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(partners.size())));
     });
     std::pair<double, double> longest;
     for (const Way& way : ways) {

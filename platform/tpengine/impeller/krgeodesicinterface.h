@@ -5,6 +5,7 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "misc/krupdatehandlerexecutant.h"
 
 namespace RotConfSpace {
 
@@ -22,7 +23,10 @@ class krGeodesicInterface {
   };
   using Path = std::vector<PathPoint>;
 
-  krGeodesicInterface(const Meshes& surfaces, double ballRadius);
+  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
+  // The progress may be empty.
+  krGeodesicInterface(const Meshes& surfaces, double ballRadius, const Progress& progress = {});
 
   struct Paths {
     // At most a stepover apart. One runs through the corner between floor and wall.
@@ -54,6 +58,7 @@ class krGeodesicInterface {
 
   distTool::krDistToolMeshPoint distance_;
   double ballRadius_;
+  Progress progress_;
 };
 
 }  // namespace RotConfSpace

@@ -342,8 +342,15 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
   for (int i = 0; i < below; ++i) heights.push_back(std::lerp(tool_.centerHeight, edge, i / double(below)));
   for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
   std::vector<Sample> samples;
-  for (const double height : heights) {
+  for (size_t i = 0; i < heights.size(); ++i) {
+    const double height = heights[i];
     Sample sample = measure(height);
+    // The side of the blade begins just above a fillet that is touched below.
+    const double next = i + 1 < heights.size() ? heights[i + 1] : height;
+    if (sample.way.Dot(tool.axis) > 0.1 && height < edge && next - height > spacing / 2) {
+      for (const double share : {0.75, 0.5, 0.25})
+        heights.insert(heights.begin() + i + 1, std::lerp(height, next, share));
+    }
     // The flank cuts deepest where it lies beside what it touches.
     if (std::abs(sample.contactHeight - sample.height) > spacing / 4) {
       const Sample beside = measure(sample.contactHeight);
@@ -412,7 +419,11 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
   constexpr int kFewestSteps = 4;
   constexpr double kBetweenSteps = 0.15;  // of the tolerance: that much deeper it may cut between the steps
-  const double length = cadcam::Distance(from.tool.point, to.tool.point);
+  const auto getTop = [](const krSwarfPathPoint& position) {
+    return position.tool.point + position.tool.axis * position.reach;
+  };
+  const double length =
+      std::max(cadcam::Distance(from.tool.point, to.tool.point), cadcam::Distance(getTop(from), getTop(to)));
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(4 * length / tool_.radius)));
   for (int i = 1; i < steps; ++i) {
     const krSwarfPathPoint between = GetBetween(from, to, static_cast<double>(i) / steps);
@@ -547,7 +558,8 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
   const auto addWay = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
                           const krSwarfPathPoint& lowFrom, const krSwarfPathPoint& lowTo,
                           int halvings) -> void {
-    if (!isFree(lowFrom, lowTo) && isFree(from, to)) {
+    const bool isLower = lowFrom.reach > from.reach || lowTo.reach > to.reach;
+    if (isLower && !isFree(lowFrom, lowTo) && isFree(from, to)) {
       if (halvings > 0) {
         const krSwarfPathPoint middle = GetBetween(from, to, 0.5), lowMiddle = slide(middle);
         self(self, from, middle, lowFrom, lowMiddle, halvings - 1);
@@ -562,9 +574,9 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
   for (size_t i = 0; i < section.size(); ++i) {
     if (i > 0 && !section[i].isAfterGap) {
       addWay(addWay, section[i - 1], section[i], low[i - 1], low[i], kMostHalvings);
-    } else {
+    } else if (i + 1 == section.size() || !section[i + 1].isAfterGap) {  // else the place stands alone
+      low[i].isAfterGap = result.empty() || !isFree(result.back(), low[i]);
       result.push_back(low[i]);
-      result.back().isAfterGap = i == 0 || !isFree(low[i - 1], low[i]);
     }
   }
   // What led over a step that the tool no longer takes.

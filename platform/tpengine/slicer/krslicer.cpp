@@ -333,11 +333,10 @@ bool krSlicer::CreateRays(std::list<krRay>& rays, const Progress& progress) cons
   return std::ranges::any_of(rays, [](const krRay& ray) { return !ray.IsCompleteRay(); });
 }
 
-void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space) const {
+void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space,
+                                              const Progress& progress) const {
   const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
-  const Progress noProgress;
-  space.rays =
-      misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, noProgress).Create());
+  space.rays = misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, progress).Create());
 }
 
 }  // namespace RotConfSpace

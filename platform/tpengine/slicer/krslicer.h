@@ -21,7 +21,7 @@ class KR_EXPORT krSlicer {
   // set a height. Returns whether the tool collides anywhere. The progress may be empty.
   bool CreateRays(std::list<krRay>& rays, const Progress& progress) const;
   // The same inside the layer's own range; what reaches beyond is cut off there.
-  void CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space) const;
+  void CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space, const Progress& progress = {}) const;
 
  private:
   krSlicerParams params_;

@@ -278,6 +278,44 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
   }
 }
 
+// Above the hub every second foot reaches through the next one and through its upper border.
+TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  constexpr int kCount = 10;
+  for (int i = 0; i < kCount; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kCount, footHeight = i % 2 ? 0.1 : 0.4;
+    const double reach = (i % 2 ? 0.3 : 1.4) * 2 * std::numbers::pi / kCount;
+    const auto add = [&](double from, double to) {
+      input.blades.push_back(meshtools::test::MakeGrid(20, 80, true, [&](uint32_t row, uint32_t column) {
+        const double share = std::min(column, 79 - column) / 39.0, s = 0.02 + 0.93 * share;
+        const double height = from + (to - from) * row / 19;
+        const double foot =
+            reach * std::sin(std::numbers::pi * share) * std::max(0.0, 1 - height / footHeight);
+        const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+        return wheel.GetPoint(p, angle + (column < 40 ? 1 : -1) * (0.5 / p.x + foot));
+      }));
+    };
+    add(0, footHeight);
+    add(footHeight, 1);
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  ASSERT_EQ(analysis.GetSeparatedBlades().size(), kCount);
+  for (const auto& blade : analysis.GetSeparatedBlades()) EXPECT_EQ(blade.size(), 2u);
+}
+
+// Between fillets that reach the tip a bit of the flank may be left.
+TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
+    return wheel.GetPoint(wheel.hub(0.5 + 0.01 * column) + PlanePoint(8.0 + row, 0), 0.6);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), input.blades.size() - 1);
+}
+
 TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
@@ -292,6 +330,27 @@ TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   }
   const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
+}
+
+// Only the sides are given, of blades lower than the tool's radius.
+TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
+  Wheel wheel = {.twist = 0};
+  wheel.tips = [hub = wheel.hub](double s) {
+    const double a = s * std::numbers::pi / 2;
+    return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * 5;
+  };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.toolRadius = 6;
+  input.blades.clear();
+  for (int i = 0; i < 10; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 9.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * (i / 2) / 5 + (i % 2 ? 1 : -1) / p.x);
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
 }
 
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {

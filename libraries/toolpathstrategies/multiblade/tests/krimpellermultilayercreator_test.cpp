@@ -311,8 +311,10 @@ TEST_F(ImpellerJob, WarnsOfBladesWithoutSwarfPasses) {
   const size_t count = Create()->GetSwarfPaths().size();
   os::SetMessageBoxHandler({});
   EXPECT_EQ(count, 1);
-  EXPECT_EQ(warnings, std::vector<std::wstring>{
-                          L"Some blades are cut by less than half: the tool has no room beside them."});
+  EXPECT_EQ(
+      warnings,
+      std::vector<std::wstring>{
+          L"Some blades are cut by less than half: they leave the tool no room, or run into each other."});
 }
 
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.

@@ -120,6 +120,26 @@ TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
   }
 }
 
+// It passes many blades, and none of them needs the points of the others.
+TEST(krMoveFinishingPositionsIntoReservoir, ACutRoundThePartHandsNoPlacesOn) {
+  const Channel channel;
+  const krImpellerLayerInfo::PointDistributionData data(
+      new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+  const auto ring = std::make_shared<krCut>();
+  for (int i = 0; i <= 360; ++i) {
+    ring->push_back(channel.MakePosition(i % 360 * std::acos(-1) / 180, 50 + 20 * std::sin(i * 0.1)));
+    ring->back()->SetBladePosition(i % 360 / 90.0);
+  }
+  ring->back() = ring->front()->Clone();
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(std::make_shared<krSlice>());
+  blade->front()->push_back(ring);
+  krBlades blades;
+  blades.push_back(blade);
+  krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, Channel::kBallRadius}, data).Do(blades);
+  EXPECT_TRUE(data->empty());
+}
+
 TEST(krMoveFinishingPositionsIntoReservoir, KeepsTheNearestWhenNoneMayBeMade) {
   const Channel channel;
   const krImpellerLayerInfo::PointDistributionData data(
