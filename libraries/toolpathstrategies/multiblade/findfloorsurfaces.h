@@ -1,12 +1,15 @@
 // Tells the surface next to the blades from what else belongs to the body of a hub or shroud.
 #pragma once
 
+#include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 
 namespace RotConfSpace {
 
 // The smooth surfaces of the body that lie next to the blades: without its back, its bore or a shaft, as far
-// as sharp edges part them from the floor.
-meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& body, const meshtools::krMeshes& blades);
+// as sharp edges part them from the floor. Near holes for blades other surfaces may seem to be next to these,
+// unless the axis is known.
+meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
+                                      const cadcam::krTCylCoordSpace<double>* axis = nullptr);
 
 }  // namespace RotConfSpace

@@ -209,6 +209,8 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   if (ExtractHubContour(input, input.hub, options)) return;
   Meshes floor = FindFloorSurfaces(input.hub, input.blades);
   DetectRotaryAxis(params, floor);
+  floor = FindFloorSurfaces(input.hub, input.blades, &*space_);
+  DetectRotaryAxis(params, floor);
   const auto getHeights = [&](const Meshes& surfaces) {
     const Range heights = GetHeights(*space_, *hubContour_, surfaces);
     const double tolerance = kHubTolerance * hubContour_->GetLength();
@@ -263,7 +265,7 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   };
   // Its outer side may come with it, too.
   if (extract(shroud) ||
-      (extract(FindFloorSurfaces(shroud, blades)) &&
+      (extract(FindFloorSurfaces(shroud, blades, &*space_)) &&
        GetHeights(*space_, *shroudContour_, shroud).min > -kHubTolerance * shroudContour_->GetLength())) {
     return;
   }

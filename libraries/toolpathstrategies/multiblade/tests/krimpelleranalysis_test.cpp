@@ -113,6 +113,42 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// The back is nearer than the floor to what runs into the hub.
+TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
+                       .tips = [](double s) { return PlanePoint(100 - 70 * s, 12 + 3 * s); }};
+  Wheel deeper = wheel;
+  deeper.hub = [&](double s) { return wheel.hub(s) - PlanePoint(0, 5); };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades = deeper.MakeBlades();
+  const PlanePoint rest[] = {{30, 3}, {30, -2}, {100, -2}, {100, 0}};
+  input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+}
+
+// Past wide holes round the blades, the faces of a short hub are nearer to these than its floor.
+TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50, 30 * s); },
+                       .tips = [](double s) { return PlanePoint(80, 30 * s); },
+                       .twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.hub.clear();
+  for (int blade = 0; blade < 5; ++blade) {
+    input.hub.push_back(meshtools::test::MakeGrid(20, 20, false, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(wheel.hub(i / 19.0), 2 * std::numbers::pi / 5 * (blade + 0.3 + 0.4 * j / 19));
+    }));
+  }
+  const PlanePoint rest[] = {{50, 30}, {25, 30}, {25, 0}, {50, 0}};
+  input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_NEAR(analysis.GetHubContour()->GetLength(), 30, 0.1);
+}
+
 // Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
 TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
   const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
