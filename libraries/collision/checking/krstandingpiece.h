@@ -27,12 +27,13 @@ struct BoxReach {
   }
   Vektor middle, half;
 };
+inline double GetLowest(const collTri& triangle, const Vektor& n) {
+  return std::min({n.Dot(triangle.p0), n.Dot(triangle.p1), n.Dot(triangle.p2)});
+}
 struct TriangleReach {
   explicit TriangleReach(const collTri& triangle)
       : middle((triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0)), triangle(triangle) {}
-  double operator()(const Vektor& n) const {
-    return n.Dot(middle) - std::min({n.Dot(triangle.p0), n.Dot(triangle.p1), n.Dot(triangle.p2)});
-  }
+  double operator()(const Vektor& n) const { return n.Dot(middle) - GetLowest(triangle, n); }
   Vektor middle;
   const collTri& triangle;
 };
@@ -54,12 +55,13 @@ struct TouchingPlane {
     distance = contact.abstand;
     normal = prof::richtungInWelt(tip, contact.normale);
   }
-  // Through the point, with either direction of this normal.
-  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const Vektor& point,
+  // The triangle's own, through its nearest corner: slivers have no exact normal.
+  TouchingPlane(const krCollPrimitive& primitive, const Tippunkt& tip, const collTri& triangle,
                 const Vektor& across) {
     const Vektor middle = tip.ursprung + tip.z * ((primitive.GetBottom() + primitive.GetTop()) / 2);
-    normal = across.Dot(point - middle) < 0 ? -across : across;
-    distance = normal.Dot(point - tip.ursprung) - GetReach(primitive, tip, normal) - kLeft;
+    normal = across.Dot(triangle.p0 - middle) < 0 ? -across : across;
+    distance =
+        GetLowest(triangle, normal) - normal.Dot(tip.ursprung) - GetReach(primitive, tip, normal) - kLeft;
   }
   double distance;
   Vektor normal;
@@ -109,11 +111,12 @@ class Standing {
     const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
     if (!isBall_) {
       return MayTouch(TriangleReach(triangle)) &&
-             !(TouchingPlane(primitive_, tip_, triangle.p0, normal.Normalized()).distance > 0);
+             !(TouchingPlane(primitive_, tip_, triangle, normal.Normalized()).distance > 0);
     }
     // Its plane is found quickly, and tells most triangles beside the ball.
-    const double height = normal.Dot(ball_.centre - triangle.p0);
-    if (height * height > normal.SquaredLength() * ball_.radius * ball_.radius) return false;
+    const Vektor away = normal.Dot(triangle.p0 - ball_.centre) < 0 ? -normal : normal;
+    const double height = GetLowest(triangle, away) - away.Dot(ball_.centre);
+    if (height > 0 && height * height > normal.SquaredLength() * ball_.radius * ball_.radius) return false;
     const Vektor nearest = cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre);
     return cadcam::SquaredDistance(nearest, ball_.centre) <= ball_.radius * ball_.radius;
   }

@@ -283,6 +283,28 @@ TEST(CheckCollTool, StandsAndMovesOnAFloor) {
   }
 }
 
+// Rounding turns the normals of slivers, and with them the planes that tell what is free.
+TEST(CheckCollTool, GrazesSliversWhateverTheirNormal) {
+  Random random;
+  const krStaticPos position({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const krDynamicPos move({0, 0, 0}, {0, 0, 1e-6}, {0, 0, 1});
+  for (int i = 0; i < 200; ++i) {
+    Point normal = random.Direction();
+    normal.z = -std::abs(normal.z);
+    const Point along = cadcam::GetPerpendicular(normal), across = normal.Cross(along) * 1e-11;
+    const Point start = Point(0, 0, 12) + normal * (12 - 1e-5) - along * 150;
+    std::vector<Point> corners;
+    // Among many of its size a triangle stays whole in the tree.
+    for (int copy = 0; copy < 100; ++copy) {
+      const Point from = start + normal * (100.0 * copy);
+      corners.insert(corners.end(), {from, from + along * 300, from + along * random(0, 300) + across});
+    }
+    const CollOptMesh mesh = MakeMesh(MakeTriangles(corners));
+    EXPECT_TRUE(CheckPosition(mesh, kHalfBall, position)) << i;
+    EXPECT_TRUE(CheckMove(mesh, kHalfBall, move)) << i;
+  }
+}
+
 TEST(CheckCollTool, NamesThePartsThatCollide) {
   const CollOptMesh mesh = MakeMesh(MakeTriangles({{-50, -50, 20}, {50, -50, 20}, {0, 50, 20}}));
   std::array<std::vector<krCollPrimitive>, krCollTool::PartCount> parts;
