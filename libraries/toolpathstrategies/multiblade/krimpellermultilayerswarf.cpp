@@ -39,10 +39,15 @@ bool IsCounterClockwise(const std::vector<cadcam::krTPoint3d<double>>& rail,
   return area < 0;
 }
 
-// Rails along both ends of a blade have four ends, or two where they go round it; none of them may touch.
+// Rails along both ends of a blade have four ends, or two where they go round it; none of them may touch. Nor
+// may a rail come back the way it went: it has no outside.
 bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
                const std::vector<cadcam::krTPoint3d<double>>& upper) {
   if (lower.size() < 2 || upper.size() < 2) return false;
+  if (std::equal(lower.begin(), lower.end(), lower.rbegin()) ||
+      std::equal(upper.begin(), upper.end(), upper.rbegin())) {
+    return false;
+  }
   const auto isApart = [](const auto& a, const auto& b) { return cadcam::Distance(a, b) > 1e-12; };
   return isApart(lower.front(), upper.front()) && isApart(lower.front(), upper.back()) &&
          isApart(lower.back(), upper.front()) && isApart(lower.back(), upper.back());
