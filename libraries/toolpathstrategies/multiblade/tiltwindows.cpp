@@ -231,8 +231,9 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
     const double middle = (slope + infeasible) / 2;
     (isFeasible(middle) ? slope : infeasible) = middle;
   }
-  IsSlopeFeasible(slope, samples, isClosed, regions, reached, failed);
-  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(reached[i]);
+  // Within rounding the whole regions may say no where the narrowed ones said yes: then they stay whole.
+  if (IsSlopeFeasible(slope, samples, isClosed, regions, reached, failed)) regions.swap(reached);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(regions[i]);
   return slope;
 }
 
