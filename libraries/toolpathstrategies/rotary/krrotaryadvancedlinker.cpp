@@ -94,23 +94,25 @@ CIntersectionPoint krRotaryAdvancedLinker::Lift(const CIntersectionPoint& point,
   return lifted;
 }
 
-// Along the tool's axis to the clearance cylinder.
-double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& point) const {
-  const double radius = point.position.z, clearance = settings_.clearanceRadius;
-  if (radius >= clearance) return 0;
+double krRotaryAdvancedLinker::GetWayUp(const CIntersectionPoint& point, double radius) const {
+  const double from = point.position.z;
+  if (from >= radius) return 0;
   const CIntersectionPoint start = rotary::ConvertPointToCartesian(point, settings_.space);
   const Point &axis = settings_.space.GetRotationAxis(), toolAxis(start.toolAxis);
   const Point across = toolAxis - axis * toolAxis.Dot(axis);
   const double square = across.SquaredLength(),
                linear = across.Dot(start.position - settings_.space.GetOrigin());
-  return (std::sqrt(linear * linear + square * (clearance * clearance - radius * radius)) - linear) / square;
+  return (std::sqrt(linear * linear + square * (radius * radius - from * from)) - linear) / square;
+}
+
+double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& point) const {
+  return GetWayUp(point, settings_.clearanceRadius);
 }
 
 double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
   const Point& p = place.position;
   const double layer = p.z * std::cos(settings_.coneAngle) - p.y * std::sin(settings_.coneAngle);
-  return layer >= settings_.uncutFrom - 1e-6 ? std::max(0.0, settings_.stockRadius - p.z)
-                                             : settings_.depthStep;
+  return layer >= settings_.uncutFrom - 1e-6 ? GetWayUp(place, settings_.stockRadius) : settings_.depthStep;
 }
 
 // On the cylinder unrolled.

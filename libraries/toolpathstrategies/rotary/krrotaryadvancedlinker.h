@@ -43,6 +43,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
   using Point = CIntersectionPoint::Point;
 
   Point Wrap(const Point& position, double nearAngle) const;
+  // Along the tool's axis to a cylinder.
+  double GetWayUp(const CIntersectionPoint& point, double radius) const;
   void ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b, CContour& result) const;
 
   Settings settings_;

@@ -152,6 +152,19 @@ TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
   }
 }
 
+TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
+  Job job;
+  job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+  job.AddCut(0, 0, 20, kRadius + 3);
+  for (CIntersectionPoint& point :
+       job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+    point.toolAxis = {0, std::sqrt(0.75), 0.5};
+  const std::vector<CIntersectionPoint>& way = job.Link().front()->points;
+  ASSERT_EQ(3, way.size());
+  EXPECT_TRUE(way[1].markFlag);
+  EXPECT_NEAR(kRadius + 5 + 0.5 * 0.5, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+}
+
 // It falls at the asked angle at most, from above the material to the start of the cut, and along the cut
 // alone.
 TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
