@@ -21,7 +21,8 @@ using Point = krContour::Point;
 using Contour = krContourCreator::Contour;
 
 // A place on a contour, which goes on straight beyond its ends: as a smooth curve does, and not as the last
-// chord, which lags behind.
+// chord, which lags behind. A last element that is much longer than the one before isn't a chord, but a
+// straight end.
 Point FindPoint(const krContour& contour, double t) {
   constexpr double kCorner = 15 * mathdef::kDegToRad;
   const auto& elements = contour.GetElements();
@@ -30,7 +31,7 @@ Point FindPoint(const krContour& contour, double t) {
   const auto getPoint = [&](size_t i) { return elements[t < 0 ? i : count - 1 - i].GetPoint(); };
   const Point last = getPoint(0) - getPoint(1), before = getPoint(1) - getPoint(2);
   const Point turn = last.Normalized() - before.Normalized();
-  if (turn.Length() > kCorner) return contour.FindT(t).GetPoint();
+  if (turn.Length() > kCorner || last.Length() > 2 * before.Length()) return contour.FindT(t).GetPoint();
   const Point way = last.Normalized() + turn * (last.Length() / (last.Length() + before.Length()));
   return getPoint(0) + way.Normalized() * (t < 0 ? -t : t - contour.GetLength());
 }

@@ -109,19 +109,23 @@ TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
             1e-9);
 }
 
-// Beyond the trailing end, where the hub runs straight outwards. A chamfer goes on as it is.
+// Beyond the trailing end, where the hub runs straight outwards. A chamfer goes on as it is, and so does a
+// long straight end.
 TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
-  for (const bool hasChamfer : {false, true}) {
-    std::vector<Point> hub;
-    if (hasChamfer) hub.push_back({101, -1});
+  struct Case {
+    std::vector<Point> beforeCurve;
+    double slope;
+  };
+  for (const Case& c : {Case{{}, 0}, {{{101, -1}}, -1}, {{{120, 0}}, 0}}) {
+    std::vector<Point> hub = c.beforeCurve;
     const std::vector<Point> fine = MakeProfile(80, 60);
     for (size_t i = 0; i < fine.size(); i += 10) hub.push_back(fine[i]);
     Wheel wheel;
     wheel.geo.SetFloorContour(krContour::FromPoints(hub));
-    wheel.geo.bladeSilhouette.AddPoint({110, 8});
+    wheel.geo.bladeSilhouette.AddPoint({hub.front().x + 10, 8});
     const Point end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
-    EXPECT_GT(end.x, 105);
-    EXPECT_NEAR(end.y, hasChamfer ? 100 - end.x : 0, 0.02);
+    EXPECT_GT(end.x, hub.front().x + 4);
+    EXPECT_NEAR(end.y, hub.front().y + c.slope * (end.x - hub.front().x), 0.02);
   }
 }
 
