@@ -46,7 +46,7 @@ void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
   os::ShowMessageBox(
       endsBeforeIncompleteLayer
           ? L"The toolpath is empty: the first layer is incomplete, and the job avoids such layers."
-          : L"The toolpath is empty: the tool has no room where the job wants cuts.",
+          : L"The toolpath is empty: nothing is left to cut, or the tool has no room there.",
       {}, kWarning);
 }
 

@@ -145,7 +145,7 @@ TEST_F(RawCuts, WarnsOfEmptyToolPaths) {
   os::SetMessageBoxHandler({});
   ASSERT_EQ(warnings.size(), 2);
   EXPECT_NE(warnings[0].find(L"first layer is incomplete"), std::wstring::npos);
-  EXPECT_NE(warnings[1].find(L"no room"), std::wstring::npos);
+  EXPECT_NE(warnings[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
 }
 
 TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
