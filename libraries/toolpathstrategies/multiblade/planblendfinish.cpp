@@ -97,6 +97,7 @@ class Planner {
  private:
   void SetRanges();
   bool SetReferenceCurves();
+  void Refine(Side& side, const krStepoverTable::GetCut& getCut);
   void FillBladeTable();
   void FillHubTable();
   void ResolveRanges();
@@ -179,6 +180,14 @@ bool Planner::SetReferenceCurves() {
   return true;
 }
 
+// Ways over finer steps are longer: where the reference tool ends the side, it still ends at the same offset.
+void Planner::Refine(Side& side, const krStepoverTable::GetCut& getCut) {
+  const bool endsAtLine = side.range == Range::RdmReferenceTool && side.length < kNoLimit;
+  const double end = side.table.GetParameterAtDistance(side.length);
+  side.table.Refine(0.3 * stepover_, 0.1 * stepover_, getCut);
+  if (endsAtLine) side.length = side.table.GetDistanceAtParameter(end);
+}
+
 // Layers go up the blade until they pass what ends the side, or its top.
 void Planner::FillBladeTable() {
   for (int i = 0;; ++i) {
@@ -197,8 +206,7 @@ void Planner::FillBladeTable() {
     if (const auto gap = GetGapBeyond(curves.bladeContacts, lineOnBlade_, lineOnHub_, input_.cutTolerance))
       blade_.length = length - *gap + blade_.overlap;
   }
-  blade_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
-                      [&](double offset) { return GetBladeCut(GetCurves(offset)); });
+  Refine(blade_, [&](double offset) { return GetBladeCut(GetCurves(offset)); });
 }
 
 void Planner::FillHubTable() {
@@ -217,8 +225,7 @@ void Planner::FillHubTable() {
     if (const auto gap = GetGapBeyond(curves.hubContacts, lineOnHub_, lineOnBlade_, input_.cutTolerance))
       hub_.length = length - *gap + hub_.overlap;
   }
-  hub_.table.Refine(0.3 * stepover_, 0.1 * stepover_,
-                    [&](double offset) { return GetHubCut(GetCurves(-offset)); });
+  Refine(hub_, [&](double offset) { return GetHubCut(GetCurves(-offset)); });
 }
 
 void Planner::ResolveRanges() {

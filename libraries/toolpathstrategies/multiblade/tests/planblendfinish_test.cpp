@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 
@@ -88,6 +89,20 @@ TEST_F(BlendFinish, CutsCoverTheirRange) {
   ExpectOffsets(GetOffsets(), {5, 4, 3, 2, 1, 0, -1, -2, -3, -4}, "reference tool");
   SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
   ExpectOffsets(GetOffsets(), {3.47, 1.73, 0, -2, -4}, "spread over the reference tool's range");
+}
+
+// Contacts jump to and fro on a mesh, so that ways over finer layers are longer.
+TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
+  const auto getHeight = [](double offset) {
+    return offset + 0.1 * offset * offset + 1.4 * std::abs(std::sin(mathdef::kPi * offset));
+  };
+  input.getCurves = [&](double offset) {
+    const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
+    return Curves{MakeLine(r + away, r + up), MakeLine(0, r + getHeight(up)), MakeLine(r + away, 0)};
+  };
+  params.SetReferenceToolRadius(11);
+  SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
+  EXPECT_GT(input.toolRadius + getHeight(GetOffsets().front()), 11 - 1.2);
 }
 
 TEST_F(BlendFinish, OneSideFollowsTheOther) {
