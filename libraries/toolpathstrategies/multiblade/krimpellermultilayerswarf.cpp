@@ -66,7 +66,7 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
-      L"Some blades are cut by less than half: they leave the tool no room, or run into each other.", {},
+      L"Some blades are cut only in part: they leave the tool no room, or run into each other.", {},
       kWarning);
 }
 
@@ -120,7 +120,7 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   };
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
-  double longest = 0;
+  double cutWay = 1;
   // Where tools only lean along the blades, the way on the lowest layer tells how.
   const int last = progression_.layerCount - 1;
   for (int layer = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last); layer <= last; ++layer) {
@@ -137,6 +137,8 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
+    cutWay = 0;
+    double wayBefore = 0;
     for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
@@ -144,18 +146,17 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
       if (!isCutting || position.isAfterGap ||
           (!pieces.back().empty() && !canGo(pieces.back().back(), position.tool)))
         pieces.emplace_back();
-      if (isCutting) pieces.back().push_back(position.tool);
+      if (!isCutting) continue;
+      if (!pieces.back().empty()) cutWay += position.way - wayBefore;
+      wayBefore = position.way;
+      pieces.back().push_back(position.tool);
     }
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
-    double length = 0;
-    for (const auto& piece : pieces) {
-      for (auto to = std::next(piece.begin()); to != piece.end(); ++to)
-        length += cadcam::Distance(std::prev(to)->point, to->point);
-    }
-    longest = std::max(longest, length);
     swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
-  return !rails.hasOtherBlades && longest > rails.lower.GetLength() / 2;
+  // On the lowest layer the tool meets all of the blade.
+  constexpr double kLeastCut = 0.95;
+  return !rails.hasOtherBlades && cutWay > kLeastCut;
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {
