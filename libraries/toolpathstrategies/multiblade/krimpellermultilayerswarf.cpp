@@ -66,8 +66,9 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
-      L"Some blades are cut only in part: they leave the tool no room, or run into each other.", {},
-      kWarning);
+      L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
+      L"edges.",
+      {}, kWarning);
 }
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
@@ -156,7 +157,7 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   }
   // On the lowest layer the tool meets all of the blade.
   constexpr double kLeastCut = 0.95;
-  return !rails.hasOtherBlades && cutWay > kLeastCut;
+  return !rails.hasOthers && cutWay > kLeastCut;
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {

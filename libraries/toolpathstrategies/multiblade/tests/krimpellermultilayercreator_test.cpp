@@ -316,10 +316,9 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
     });
     EXPECT_EQ(Create()->GetSwarfPaths().size(), c.pathCount);
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings,
-              std::vector<std::wstring>(
-                  c.warningCount,
-                  L"Some blades are cut only in part: they leave the tool no room, or run into each other."));
+    EXPECT_EQ(warnings, std::vector<std::wstring>(c.warningCount,
+                                                  L"Some blades are cut only in part: they leave the tool no "
+                                                  L"room, run into each other, or lack their edges."));
   }
 }
 
