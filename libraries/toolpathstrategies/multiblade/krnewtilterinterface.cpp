@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <set>
 #include <vector>
 
@@ -150,6 +151,20 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
   return TiltAnew(slice, {.checkFirst = true});
+}
+
+bool krNewTilterInterface::AreFree(const krBlade& blade) const {
+  const std::vector<std::shared_ptr<krSlice>> slices(blade.begin(), blade.end());
+  std::atomic<bool> areFree = true;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+    if (!areFree) return;
+    tilter_.CheckAbort();
+    const krCutChecker checker(tilter_);
+    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
+      if (!checker.CheckCutAndSwell(*cut)) areFree = false;
+    }
+  });
+  return areFree;
 }
 
 void krNewTilterInterface::SetProgress(const Progress& progress) {

@@ -38,6 +38,8 @@ class krNewTilterInterface {
   // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
+  // Whether tools pass all these slices without touching anything, as they stand.
+  bool AreFree(const krBlade& blade) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
