@@ -215,9 +215,10 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       tilter.TiltBlade(*blade);
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
       // What stands beside this channel only must not leave gaps in the others.
-      const bool isWhole = blade->size() == ways.size() && std::ranges::none_of(*blade, [](const auto& slice) {
-        return slice->empty() || slice->IsIncomplete();
-      });
+      const bool isWhole =
+          blade->size() == ways.size() && std::ranges::none_of(*blade, [](const auto& slice) {
+            return slice->empty() || slice->IsIncomplete();
+          });
       if (isWhole) cleared.push_back({channel, blade});
     }
     layer.adaptivePaths.push_back(blade);
