@@ -61,7 +61,11 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
-  void RefineAreas(const std::vector<krDirRoughingArea*>& areas) const;
+  struct Channel {
+    krDirRoughingArea* area;
+    std::shared_ptr<const krDirRoughingArea> untilted;
+  };
+  void RefineChannels(const std::vector<Channel>& channels) const;
 
   krNewTilter tilter_;
   krRoughAreaSliceCreator sliceCreator_;
