@@ -194,21 +194,28 @@ TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {
   misc::krWinRegParamStorage storage(L"KR", L"tpengine", L"Caching");
   storage.WriteInt(L"Enabled", 1);
   storage.WriteString(L"Path", os::FromNativePath(folder.native()));
-  std::vector<cutcheck::Position> first;
-  for (const int action : {1, 2}) {
-    Job job;
-    LimitLayers(job, 2);
-    job.GetMachParam().SetResearchProjectSettings(L"");
-    krShapeDepot::krCollisionsReport report;
-    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-    EXPECT_EQ(job.GetCachingInfo().size(), 10);
-    for (const krCachedOperationInfo& info : job.GetCachingInfo())
-      EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
-    if (action == 1) first = positions;
-    ASSERT_EQ(positions.size(), first.size());
-    for (size_t i = 0; i < positions.size(); ++i) {
-      EXPECT_EQ(positions[i].tip, first[i].tip);
-      EXPECT_EQ(positions[i].axis, first[i].axis);
+  // In channels, stretches of several cuts are tilted once more where tools turn too sharply.
+  for (const auto pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    std::vector<cutcheck::Position> first;
+    for (const int action : {1, 2}) {
+      Job job(Wheel{.bladeCount = 2, .thickness = 3, .twist = -0.5, .from = 10, .to = 80, .lean = 0.4});
+      LimitLayers(job, 1);
+      job.GetMachParam().SetResearchProjectSettings(L"");
+      krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+      impeller.GetPatternParams().SetPattern(pattern);
+      impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+      impeller.GetCutParams().SetStepover(3);
+      krShapeDepot::krCollisionsReport report;
+      const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+      EXPECT_FALSE(job.GetCachingInfo().empty());
+      for (const krCachedOperationInfo& info : job.GetCachingInfo())
+        EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
+      if (action == 1) first = positions;
+      ASSERT_EQ(positions.size(), first.size());
+      for (size_t i = 0; i < positions.size(); ++i) {
+        EXPECT_EQ(positions[i].tip, first[i].tip);
+        EXPECT_EQ(positions[i].axis, first[i].axis);
+      }
     }
   }
 }

@@ -438,8 +438,10 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
     }
   }
   exclude(-position.GetHubDir(), kPi / 2);
-  exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
-  exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  if (!position.IsNonCutting()) {
+    exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
+    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);
   creator.AddPoints(map, position.GetSphereCenter(), clearance);

@@ -152,12 +152,7 @@ void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, d
 }
 
 void krNewTilterInterface::TiltLink(krSlice& slice) const {
-  krNewTilterParams params = tilter_.GetParams();
-  params.minLeadAngle = -mathdef::kPi / 2;
-  params.maxLeadAngle = mathdef::kPi / 2;
-  krNewTilterInterface link = *this;
-  link.tilter_ = krNewTilter(params);
-  link.TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
+  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {

@@ -29,8 +29,8 @@ class krNewTilterInterface {
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
   // the tool may tilt further without touching anything.
   void TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const;
-  // The same, ends kept, for a slice that cuts nothing: it has no limits of the lead, and is of no use in
-  // pieces. One that would be split is only marked incomplete.
+  // The same, ends kept, for a slice that is of no use in pieces. One that would be split is only marked
+  // incomplete.
   void TiltLink(krSlice& slice) const;
   // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
   bool TestSlice(krSlice& slice) const;
@@ -53,6 +53,7 @@ class krNewTilterInterface {
     return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
   }
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
+  double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
 
   void SetProgress(const Progress& progress);
   // Of krTiltMethods.

@@ -115,7 +115,7 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
   const double gap = Distance(end.position, start.position);
-  if (gap <= 1e-12 && GetTurnCount(end, start) == 1) return {};
+  if (gap <= 1e-9 && GetTurnCount(end, start) == 1) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());

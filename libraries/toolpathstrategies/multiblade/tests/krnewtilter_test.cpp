@@ -457,7 +457,10 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   for (const double lead : {-70 * kDegToRad, 70 * kDegToRad}) {
     const auto link = channel.MakeSlice([](double) { return 1; }, {ts});
     const krCut& cut = *link->front();
-    for (const auto& position : cut) position->SetCutDir({0, 0, 1});
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+    }
     const Point direction = cut.front()->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead));
     for (const auto& end : {cut.front(), cut.back()}) {
       end->SetToolDir(direction);
