@@ -1,6 +1,8 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
 
+#include <atomic>
+
 #include "misc/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
 #include "platform/os/paths.h"
@@ -186,6 +188,45 @@ TEST(ImpellerJob, TellsWhereTheToolTouches) {
   }
   EXPECT_GT(contacts, 100);
   EXPECT_LT(worst, 0.02);
+}
+
+// A host that counts how often it may stop the job while cuts are placed and linked.
+struct Watcher : interact::krUpdateHandlerGeneric {
+  bool IsAbortRequested() override {
+    questions[percent >= 90 && percent < 97] += percent >= 64 && percent < 97;
+    return false;
+  }
+  void SetProgress(double value) override {
+    largestJump = std::max(largestJump, value - percent);
+    percent = value;
+  }
+  std::atomic<int> questions[2] = {};
+  std::atomic<double> percent = 0;
+  double largestJump = 0;
+};
+
+TEST(ImpellerJob, CanBeStoppedAfterItsLayersToo) {
+  const std::pair<Pattern, krImpellerPatternParams::SubPattern> cases[] = {
+      {Pattern::IpHubFinishing, krImpellerPatternParams::SubPattern::IspOffsetFromHub},
+      {Pattern::IpBladeFinishing, krImpellerPatternParams::SubPattern::IspSwarf},
+  };
+  for (const auto& [pattern, subPattern] : cases) {
+    SCOPED_TRACE(static_cast<int>(subPattern));
+    Job job;
+    LimitLayers(job, 1);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(pattern);
+    impeller.GetPatternParams().SetSubPattern(subPattern);
+    impeller.GetCutParams().SetNoCutsPerSection(3);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    Watcher host;
+    job.SetUpdateHandler(host);
+    krShapeDepot::krCollisionsReport report;
+    const size_t cuts = job.CalcToolPath(report).GetChildren().front()->GetChildren().size();
+    EXPECT_LT(host.largestJump, 30);
+    EXPECT_GE(host.questions[0], pattern == Pattern::IpHubFinishing ? cuts : 1);
+    EXPECT_GE(host.questions[1], cuts);
+  }
 }
 
 struct CachedImpellerJob : misc::Settings {};
