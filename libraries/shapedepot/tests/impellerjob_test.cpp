@@ -1,8 +1,6 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
 
-#include <atomic>
-
 #include "misc/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
 #include "platform/os/paths.h"
@@ -190,42 +188,38 @@ TEST(ImpellerJob, TellsWhereTheToolTouches) {
   EXPECT_LT(worst, 0.02);
 }
 
-// A host that counts how often it may stop the job while cuts are placed and linked.
-struct Watcher : interact::krUpdateHandlerGeneric {
-  bool IsAbortRequested() override {
-    questions[percent >= 90 && percent < 97] += percent >= 64 && percent < 97;
-    return false;
-  }
-  void SetProgress(double value) override {
-    largestJump = std::max(largestJump, value - percent);
-    percent = value;
-  }
-  std::atomic<int> questions[2] = {};
-  std::atomic<double> percent = 0;
-  double largestJump = 0;
-};
-
-TEST(ImpellerJob, CanBeStoppedAfterItsLayersToo) {
-  const std::pair<Pattern, krImpellerPatternParams::SubPattern> cases[] = {
-      {Pattern::IpHubFinishing, krImpellerPatternParams::SubPattern::IspOffsetFromHub},
-      {Pattern::IpBladeFinishing, krImpellerPatternParams::SubPattern::IspSwarf},
+TEST(ImpellerJob, ReportsProgressAndCanBeStoppedFromItsLayersToItsLinks) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  const struct {
+    const char* name;
+    Pattern pattern;
+    SubPattern subPattern;
+    double longestStandstill;  // share of all questions
+    int whilePlaced;           // questions for each cut
+  } cases[] = {
+      {"hub", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 0.7, 1},
+      {"channels in arcs", Pattern::IpRoughing, SubPattern::IspOffsetFromHub, 0.5, 0},
+      {"with the tool's side", Pattern::IpBladeFinishing, SubPattern::IspSwarf, 1, 0},
   };
-  for (const auto& [pattern, subPattern] : cases) {
-    SCOPED_TRACE(static_cast<int>(subPattern));
-    Job job;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(Wheel{.bladeCount = 3});
     LimitLayers(job, 1);
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-    impeller.GetPatternParams().SetPattern(pattern);
-    impeller.GetPatternParams().SetSubPattern(subPattern);
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetPatternParams().SetSubPattern(c.subPattern);
+    impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
     impeller.GetCutParams().SetNoCutsPerSection(3);
+    impeller.GetCutParams().SetStepover(5);
     job.GetMachParam().SetResearchProjectSettings(L"");
     Watcher host;
     job.SetUpdateHandler(host);
     krShapeDepot::krCollisionsReport report;
-    const size_t cuts = job.CalcToolPath(report).GetChildren().front()->GetChildren().size();
+    const auto& cuts = job.CalcToolPath(report).GetChildren().front()->GetChildren();
     EXPECT_LT(host.largestJump, 30);
-    EXPECT_GE(host.questions[0], pattern == Pattern::IpHubFinishing ? cuts : 1);
-    EXPECT_GE(host.questions[1], cuts);
+    EXPECT_LT(host.longestStandstill, c.longestStandstill * host.questions);
+    EXPECT_GE(host.whilePlaced, c.whilePlaced * cuts.size());
+    EXPECT_GE(host.whileLinked, cuts.size());
   }
 }
 

@@ -186,6 +186,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     tilter.TiltBlade(*blade);
     LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
     layer.adaptivePaths.push_back(blade);
+    AdvanceProgress(1);
   }
   layer.GetRoughAreas().clear();
 }
