@@ -188,6 +188,41 @@ TEST(ImpellerJob, TellsWhereTheToolTouches) {
   EXPECT_LT(worst, 0.02);
 }
 
+TEST(ImpellerJob, ReportsProgressAndCanBeStoppedFromItsLayersToItsLinks) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  const struct {
+    const char* name;
+    Pattern pattern;
+    SubPattern subPattern;
+    double longestStandstill;  // share of all questions
+    int whilePlaced;           // questions for each cut
+  } cases[] = {
+      {"hub", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 0.7, 1},
+      {"channels in arcs", Pattern::IpRoughing, SubPattern::IspOffsetFromHub, 0.5, 0},
+      {"with the tool's side", Pattern::IpBladeFinishing, SubPattern::IspSwarf, 1, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(Wheel{.bladeCount = 3});
+    LimitLayers(job, 1);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetPatternParams().SetSubPattern(c.subPattern);
+    impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    impeller.GetCutParams().SetNoCutsPerSection(3);
+    impeller.GetCutParams().SetStepover(5);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    Watcher host;
+    job.SetUpdateHandler(host);
+    krShapeDepot::krCollisionsReport report;
+    const auto& cuts = job.CalcToolPath(report).GetChildren().front()->GetChildren();
+    EXPECT_LT(host.largestJump, 30);
+    EXPECT_LT(host.longestStandstill, c.longestStandstill * host.questions);
+    EXPECT_GE(host.whilePlaced, c.whilePlaced * cuts.size());
+    EXPECT_GE(host.whileLinked, cuts.size());
+  }
+}
+
 struct CachedImpellerJob : misc::Settings {};
 
 TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {

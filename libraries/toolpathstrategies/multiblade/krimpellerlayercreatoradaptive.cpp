@@ -222,6 +222,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       if (isWhole) cleared.push_back({channel, blade});
     }
     layer.adaptivePaths.push_back(blade);
+    AdvanceProgress(1);
   }
   layer.GetRoughAreas().clear();
 }

@@ -403,6 +403,7 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
 }
 
 bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const {
+  CheckAbort();  // most cuts are only checked
   return CutTilting(*this, slice, run).Run(cut);
 }
 

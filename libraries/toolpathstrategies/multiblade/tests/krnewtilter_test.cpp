@@ -8,6 +8,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/smoothcontour.h"
 #include "misc/krparallelfor.h"
+#include "misc/krupdatehandlermanager.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
@@ -339,7 +340,8 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const krVariableOffsetter noOffsets;
   krCutConverter converter(noOffsets, nullptr, 0);
   pass cuts;
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, cuts));
+  auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, progress, cuts));
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);
