@@ -197,6 +197,15 @@ TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
   EXPECT_NEAR(highest, 6, 2.5);
 }
 
+// Both blend finishes say so, and don't look for ways through the fillet that lead nowhere.
+TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFitted) {
+  for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
+    BlendJob job({"", switches, {.bladeCount = 1, .fillet = 6.5}});
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_TRUE(cutcheck::GetPositions(job.CalcToolPath(report)).empty());
+  }
+}
+
 // Beside an upright blade the reference tool touched the hub there, whatever is left on it.
 TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
   BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1, .twist = 0, .fillet = 4}});

@@ -110,6 +110,7 @@ class krImpellerMultiLayerCreator {
   void CreateNewBlendFinishLayers(Layers& layers);
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;
+  double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
   // Where the ball touches hub and blades, to be measured.
   Layer CreateCornerLayer();
   // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on
