@@ -1,8 +1,6 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
-#include <atomic>
-
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -71,21 +69,6 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
   }
 }
-
-// A host that watches a job and may stop it.
-struct Watcher : interact::krUpdateHandlerGeneric {
-  bool IsAbortRequested() override { return ++questions >= stopAt; }
-  void SetProgress(double percent) override {
-    longestStandstill = std::max(longestStandstill, questions - questionsBefore);
-    questionsBefore = questions;
-    EXPECT_LE(lastPercent, percent);
-    EXPECT_LE(percent, 100);
-    lastPercent = percent;
-  }
-  std::atomic<int> questions = 0;
-  int stopAt = std::numeric_limits<int>::max(), questionsBefore = 0, longestStandstill = 0;
-  double lastPercent = 0;
-};
 
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
   const Case cases[] = {

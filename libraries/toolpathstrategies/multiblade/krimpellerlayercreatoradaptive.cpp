@@ -80,6 +80,31 @@ std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const k
   return slice;
 }
 
+struct ClearedChannel {
+  krImpellerAdaptive walls;
+  std::shared_ptr<const krBlade> paths;
+};
+
+// Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
+// beside one of them.
+std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
+                                     const krImpellerAdaptive& channel, double tolerance,
+                                     const krToolPositionCreator& creator,
+                                     const krNewTilterInterface& tilter) {
+  for (const ClearedChannel& other : cleared) {
+    const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
+    if (!turn) continue;
+    auto paths = other.paths->Clone();
+    for (const auto& slice : *paths) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) creator.TurnAboutPart(*position, *turn);
+      }
+    }
+    if (tilter.AreFree(*paths)) return paths;
+  }
+  return {};
+}
+
 }  // namespace
 
 // Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
@@ -172,6 +197,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
   lift.holder = MakeHolderChecker();
 
+  std::vector<ClearedChannel> cleared;
   for (const auto& area : layer.GetRoughAreas()) {
     krImpellerAdaptive channel(layer.contour);
     channel.Do(*area);
@@ -180,12 +206,23 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     const double outrun = GetToolRadius() - info_.GetBladeOffset();
     paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
-    auto blade = std::make_shared<krBlade>();
-    for (const krImpPrimPtr& path : channel.CreatePaths(paths))
-      blade->push_back(MakeSlice(*positionCreator_, *path, sampling, blade->size() % 2 == 1));
-    tilter.TiltBlade(*blade);
-    LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+    const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
+    auto blade = RepeatPaths(cleared, channel, 0.25 * GetCalcTol(), *positionCreator_, *layer.tilter);
+    if (!blade) {
+      blade = std::make_shared<krBlade>();
+      for (const krImpPrimPtr& way : ways)
+        blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
+      tilter.TiltBlade(*blade);
+      LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+      // What stands beside this channel only must not leave gaps in the others.
+      const bool isWhole =
+          blade->size() == ways.size() && std::ranges::none_of(*blade, [](const auto& slice) {
+            return slice->empty() || slice->IsIncomplete();
+          });
+      if (isWhole) cleared.push_back({channel, blade});
+    }
     layer.adaptivePaths.push_back(blade);
+    AdvanceProgress(1);
   }
   layer.GetRoughAreas().clear();
 }

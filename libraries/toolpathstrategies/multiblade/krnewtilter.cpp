@@ -404,6 +404,7 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
 }
 
 bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const {
+  CheckAbort();  // most cuts are only checked
   return CutTilting(*this, slice, run).Run(cut);
 }
 
@@ -439,8 +440,10 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
     }
   }
   exclude(-position.GetHubDir(), kPi / 2);
-  exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
-  exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  if (!position.IsNonCutting()) {
+    exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
+    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);
   creator.AddPoints(map, position.GetSphereCenter(), clearance);

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <set>
 #include <vector>
 
@@ -151,12 +152,7 @@ void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, d
 }
 
 void krNewTilterInterface::TiltLink(krSlice& slice) const {
-  krNewTilterParams params = tilter_.GetParams();
-  params.minLeadAngle = -mathdef::kPi / 2;
-  params.maxLeadAngle = mathdef::kPi / 2;
-  krNewTilterInterface link = *this;
-  link.tilter_ = krNewTilter(params);
-  link.TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
+  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {
@@ -166,6 +162,20 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
   return TiltAnew(slice, {.checkFirst = true});
+}
+
+bool krNewTilterInterface::AreFree(const krBlade& blade) const {
+  const std::vector<std::shared_ptr<krSlice>> slices(blade.begin(), blade.end());
+  std::atomic<bool> areFree = true;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+    if (!areFree) return;
+    tilter_.CheckAbort();
+    const krCutChecker checker(tilter_);
+    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
+      if (!checker.CheckCutAndSwell(*cut)) areFree = false;
+    }
+  });
+  return areFree;
 }
 
 void krNewTilterInterface::SetProgress(const Progress& progress) {

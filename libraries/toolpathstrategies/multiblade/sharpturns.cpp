@@ -73,6 +73,15 @@ void LevelTurns(double size, krCut& cut) {
 
 }  // namespace
 
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double start) {
+  const Walk walk(cut, false);
+  size_t from = 0;
+  while (from < walk.GetCount() && walk.GetHeight(from) < start) ++from;
+  const auto turn = FindSharpTurn(size, walk, from);
+  if (!turn) return {};
+  return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
+}
+
 bool HasSharpTurn(double size, krCut& cut) {
   cut.SetHeights();
   return FindSharpTurn(size, Walk(cut, cut.EndsAtStart())).has_value();

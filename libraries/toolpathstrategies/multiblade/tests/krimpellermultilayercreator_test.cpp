@@ -367,6 +367,19 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     }
     set(good);
   }
+  for (const int bad : {0, -1}) {
+    impeller.GetCutParams().SetNoCutsPerSection(bad);
+    EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
+  }
+}
+
+TEST_F(ImpellerJob, LayersOfGivenNumberNeedNoDistance) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(0);
+  EXPECT_NE(GetError(), L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(2);
+  EXPECT_EQ(Create()->GetRcs().size(), 2);
 }
 
 }  // namespace

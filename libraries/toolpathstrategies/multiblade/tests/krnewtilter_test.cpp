@@ -8,6 +8,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/smoothcontour.h"
 #include "misc/krparallelfor.h"
+#include "misc/krupdatehandlermanager.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
@@ -339,7 +340,8 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const krVariableOffsetter noOffsets;
   krCutConverter converter(noOffsets, nullptr, 0);
   pass cuts;
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, cuts));
+  auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, progress, cuts));
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);
@@ -457,7 +459,10 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   for (const double lead : {-70 * kDegToRad, 70 * kDegToRad}) {
     const auto link = channel.MakeSlice([](double) { return 1; }, {ts});
     const krCut& cut = *link->front();
-    for (const auto& position : cut) position->SetCutDir({0, 0, 1});
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+    }
     const Point direction = cut.front()->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead));
     for (const auto& end : {cut.front(), cut.back()}) {
       end->SetToolDir(direction);
