@@ -90,6 +90,11 @@ TEST(FindBordersOfSmoothRegions, GoesRoundEachRegion) {
     using Line = std::vector<cadcam::krTPoint3d<float>>;
     std::vector<Line> expected;
     for (const krMeshPointer& region : SplitMeshesIntoSmoothRegions(meshes, angle)) {
+      for (const Point& point : region->GetPoints()) {
+        EXPECT_TRUE(std::ranges::any_of(meshes, [&](const krMeshPointer& mesh) {
+          return std::ranges::find(mesh->GetPoints(), point) != mesh->GetPoints().end();
+        }));
+      }
       for (auto& border : cadcam::GetMeshBoundaryOutlines(*region, {.keepBorders = true}))
         expected.emplace_back(border.begin(), border.end());
     }
