@@ -33,7 +33,8 @@ Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
     const meshtools::krOrientedMesh oriented =
         meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
-    if (oriented.isChanged) meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
+      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
   });
   return meshes;
 }

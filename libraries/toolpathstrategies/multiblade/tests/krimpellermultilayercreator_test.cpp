@@ -328,6 +328,25 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_EQ(count, whole.front().size());
 }
 
+// All of the surface comes with its other side, so that no triangle has to be turned.
+TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades.front()});
+  const auto whole = Create()->GetSwarfPaths();
+  blades.front()->ChangeTriangles([](auto& triangles) {
+    for (size_t i = 0, count = triangles.size(); i < count; ++i) {
+      triangles.push_back(triangles[i]);
+      std::swap(triangles.back().vertices[0], triangles.back().vertices[1]);
+      triangles.back().normal = -triangles.back().normal;
+    }
+  });
+  const auto doubled = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+  ASSERT_EQ(doubled.size(), 1);
+  EXPECT_EQ(doubled.front().size(), whole.front().size());
+}
+
 TEST_F(ImpellerJob, WarnsOfBladesWithoutSwarfPasses) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
