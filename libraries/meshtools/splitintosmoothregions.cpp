@@ -110,6 +110,7 @@ class Regions {
         smallestCosine_(maxNormalAngleDegrees ? std::cos((*maxNormalAngleDegrees + 1e-6) * mathdef::kDegToRad)
                                               : -2) {
     CreateOpenMesh(mesh_, source);
+    points_ = GetSourcePoints(mesh_, source);
     if (maxNormalAngleDegrees) FindNormals();
     isBarrier_ = MarkBarrierEdges(mesh_);
     numbers_.resize(mesh_.n_faces(), kNone);
@@ -137,11 +138,11 @@ class Regions {
     for (const Halfedge start : mesh_.halfedges()) {
       if (isDone[start.idx()] || !IsBorder(start)) continue;
       cadcam::krPointList& line = borders[GetNumber(start)].emplace_back();
-      line.push_back(GetPoint(mesh_, mesh_.from_vertex_handle(start)));
+      line.push_back(points_[mesh_.from_vertex_handle(start).idx()]);
       Halfedge side = start;
       do {
         isDone[side.idx()] = true;
-        line.push_back(GetPoint(mesh_, mesh_.to_vertex_handle(side)));
+        line.push_back(points_[mesh_.to_vertex_handle(side).idx()]);
         // Around the vertex, from triangle to triangle, up to the next border.
         side = mesh_.next_halfedge_handle(side);
         while (!IsBorder(side)) side = mesh_.next_halfedge_handle(mesh_.opposite_halfedge_handle(side));
@@ -162,7 +163,7 @@ class Regions {
     for (const Face face : region) {
       Point corners[3];
       int count = 0;
-      for (const Vertex vertex : mesh_.fv_range(face)) corners[count++] = GetPoint(mesh_, vertex);
+      for (const Vertex vertex : mesh_.fv_range(face)) corners[count++] = points_[vertex.idx()];
       if (!checker.IsValidTriangle(corners[0], corners[1], corners[2])) continue;
       triangles.emplace_back(0, 0, 0, cadcam::GetFaceNormal(corners[0], corners[1], corners[2]));
       count = 0;
@@ -227,6 +228,7 @@ class Regions {
   const Mesh& source_;
   double smallestCosine_;
   krOpenMesh mesh_;
+  std::vector<Point> points_;  // of the vertices, as exact as the source has them
   std::vector<Point> normals_;
   std::vector<bool> isBarrier_;
   std::vector<uint32_t> numbers_;  // of the region, for each triangle

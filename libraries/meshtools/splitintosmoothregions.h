@@ -12,8 +12,7 @@ namespace meshtools {
 // than that. A mesh that is slit from its border up to a corner is cut there too: along the one or two edges
 // that go on straight from the end of the slit to another corner of the border.
 //
-// Regions have single precision and the units of their mesh. Borders with segments too short for a direction
-// raise 2189.
+// Regions have the units of their mesh. Borders with segments too short for a direction raise 2189.
 KR_EXPORT krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes,
                                                 std::optional<double> maxNormalAngleDegrees = std::nullopt);
 

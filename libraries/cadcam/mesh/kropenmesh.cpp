@@ -2,9 +2,11 @@
 
 #include <array>
 
+#include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/krmeshconverter.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/mesh/pointbits.h"
 
 namespace meshtools {
 
@@ -69,6 +71,25 @@ void CreateOpenMesh(krOpenMesh& target, const cadcam::krTMesh<double>& source) {
     }
     AddTriangle(target, corners);
   }
+}
+
+std::vector<cadcam::krTPoint3d<double>> GetSourcePoints(const krOpenMesh& mesh,
+                                                        const cadcam::krTMesh<double>& source) {
+  const auto& sources = source.GetPoints();
+  const auto round = [](const cadcam::krTPoint3d<double>& p) { return cadcam::krTPoint3d<float>(p); };
+  cadcam::krIndexTable table(sources.size());
+  const auto find = [&](const cadcam::krTPoint3d<float>& p, uint32_t number) {
+    return table.FindOrInsert(cadcam::HashPoint(p), number,
+                              [&](uint32_t i) { return cadcam::HaveEqualBits(round(sources[i]), p); });
+  };
+  for (uint32_t i = 0; i < sources.size(); ++i) find(round(sources[i]), i);
+  std::vector<cadcam::krTPoint3d<double>> points;
+  points.reserve(mesh.n_vertices());
+  for (const auto vertex : mesh.vertices()) {
+    const auto& p = mesh.point(vertex);
+    points.push_back(sources[find({p[0], p[1], p[2]}, 0)]);
+  }
+  return points;
 }
 
 }  // namespace meshtools

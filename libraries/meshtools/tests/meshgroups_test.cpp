@@ -86,16 +86,23 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
 TEST(FindBordersOfSmoothRegions, GoesRoundEachRegion) {
   const krMeshes meshes = {MakeCube(), MakeSlitSheet(3, 4)};
   for (const double angle : {30, 100}) {
-    std::vector<cadcam::krPointList> expected;
+    // Outlines have single precision.
+    using Line = std::vector<cadcam::krTPoint3d<float>>;
+    std::vector<Line> expected;
     for (const krMeshPointer& region : SplitMeshesIntoSmoothRegions(meshes, angle)) {
+      for (const Point& point : region->GetPoints()) {
+        EXPECT_TRUE(std::ranges::any_of(meshes, [&](const krMeshPointer& mesh) {
+          return std::ranges::find(mesh->GetPoints(), point) != mesh->GetPoints().end();
+        }));
+      }
       for (auto& border : cadcam::GetMeshBoundaryOutlines(*region, {.keepBorders = true}))
-        expected.push_back(border);
+        expected.emplace_back(border.begin(), border.end());
     }
     const auto borders = meshtools::FindBordersOfSmoothRegions(meshes, angle);
     ASSERT_EQ(borders.size(), expected.size());
     for (size_t i = 0; i < borders.size(); ++i) {
       // They may begin elsewhere.
-      cadcam::krPointList border = borders[i];
+      Line border(borders[i].begin(), borders[i].end());
       EXPECT_EQ(border.front(), border.back());
       border.pop_back();
       const auto start = std::ranges::find(border, expected[i].front());

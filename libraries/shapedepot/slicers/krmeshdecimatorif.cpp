@@ -6,9 +6,6 @@
 #include <OpenMesh/Tools/Decimater/ModHausdorffT.hh>
 #include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
 
-#include "cadcam/mesh/krindextable.h"
-#include "cadcam/mesh/pointbits.h"
-
 namespace {
 
 using Mesh = cadcam::krTMesh<double>;
@@ -39,21 +36,7 @@ void krMeshDecimatorIf::Decimate(Mesh& mesh, double tolerance, MeshDecimationMod
   meshtools::CreateOpenMesh(thinned, mesh);
   RemovePoints(thinned, tolerance, mode != MeshDecimationMode::Old && mode != MeshDecimationMode::Fast);
 
-  // The half-edge mesh has single precision: each point is found again by what it was rounded to.
-  const auto& sources = std::as_const(mesh).GetPoints();
-  const auto round = [](const cadcam::krTPoint3d<double>& p) { return cadcam::krTPoint3d<float>(p); };
-  cadcam::krIndexTable table(sources.size());
-  const auto find = [&](const cadcam::krTPoint3d<float>& p, uint32_t number) {
-    return table.FindOrInsert(cadcam::HashPoint(p), number,
-                              [&](uint32_t i) { return cadcam::HaveEqualBits(round(sources[i]), p); });
-  };
-  for (uint32_t i = 0; i < sources.size(); ++i) find(round(sources[i]), i);
-
-  std::vector<cadcam::krTPoint3d<double>> points;
-  for (const auto vertex : thinned.vertices()) {
-    const auto& p = thinned.point(vertex);
-    points.push_back(sources[find({p[0], p[1], p[2]}, 0)]);
-  }
+  std::vector<cadcam::krTPoint3d<double>> points = meshtools::GetSourcePoints(thinned, mesh);
   std::vector<cadcam::krTTriangle<double>> triangles;
   for (const auto face : thinned.faces()) {
     uint32_t corners[3], *corner = corners;

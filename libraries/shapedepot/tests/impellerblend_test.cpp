@@ -1,8 +1,6 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
-#include <atomic>
-
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -71,21 +69,6 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
   }
 }
-
-// A host that watches a job and may stop it.
-struct Watcher : interact::krUpdateHandlerGeneric {
-  bool IsAbortRequested() override { return ++questions >= stopAt; }
-  void SetProgress(double percent) override {
-    longestStandstill = std::max(longestStandstill, questions - questionsBefore);
-    questionsBefore = questions;
-    EXPECT_LE(lastPercent, percent);
-    EXPECT_LE(percent, 100);
-    lastPercent = percent;
-  }
-  std::atomic<int> questions = 0;
-  int stopAt = std::numeric_limits<int>::max(), questionsBefore = 0, longestStandstill = 0;
-  double lastPercent = 0;
-};
 
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
   const Case cases[] = {
@@ -212,6 +195,15 @@ TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
   EXPECT_NEAR(nearest, kBallRadius + kStock, tolerance);
   EXPECT_NEAR(lowest, kBallRadius, tolerance);
   EXPECT_NEAR(highest, 6, 2.5);
+}
+
+// Both blend finishes say so, and don't look for ways through the fillet that lead nowhere.
+TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFitted) {
+  for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
+    BlendJob job({"", switches, {.bladeCount = 1, .fillet = 6.5}});
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_TRUE(cutcheck::GetPositions(job.CalcToolPath(report)).empty());
+  }
 }
 
 // Beside an upright blade the reference tool touched the hub there, whatever is left on it.

@@ -1,6 +1,10 @@
 // A whole impeller job for tests: a generated wheel and a ball mill.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krmills.h"
 #include "examples/cutcheck.h"
@@ -63,6 +67,27 @@ struct Job : krShapeDepot {
   const Wheel wheel;
   const meshtools::krMeshPointer hub = Wheel::MakeHub();
   interact::krUpdateHandlerGeneric handler;
+};
+
+// A host that watches a job and may stop it.
+struct Watcher : interact::krUpdateHandlerGeneric {
+  bool IsAbortRequested() override {
+    whilePlaced += percent >= 64 && percent < 80;
+    whileLinked += percent >= 90 && percent < 97;
+    return ++questions >= stopAt;
+  }
+  void SetProgress(double value) override {
+    longestStandstill = std::max(longestStandstill, questions - questionsBefore);
+    questionsBefore = questions;
+    EXPECT_LE(percent, value);
+    EXPECT_LE(value, 100);
+    largestJump = std::max(largestJump, value - percent);
+    percent = value;
+  }
+  std::atomic<int> questions = 0, whilePlaced = 0, whileLinked = 0;  // cuts of finished layers
+  int stopAt = std::numeric_limits<int>::max(), questionsBefore = 0, longestStandstill = 0;
+  std::atomic<double> percent = 0;
+  double largestJump = 0;
 };
 
 // From the nearest surface of the wheel.

@@ -188,27 +188,69 @@ TEST(ImpellerJob, TellsWhereTheToolTouches) {
   EXPECT_LT(worst, 0.02);
 }
 
+TEST(ImpellerJob, ReportsProgressAndCanBeStoppedFromItsLayersToItsLinks) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  const struct {
+    const char* name;
+    Pattern pattern;
+    SubPattern subPattern;
+    double longestStandstill;  // share of all questions
+    int whilePlaced;           // questions for each cut
+  } cases[] = {
+      {"hub", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 0.7, 1},
+      {"channels in arcs", Pattern::IpRoughing, SubPattern::IspOffsetFromHub, 0.5, 0},
+      {"with the tool's side", Pattern::IpBladeFinishing, SubPattern::IspSwarf, 1, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(Wheel{.bladeCount = 3});
+    LimitLayers(job, 1);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetPatternParams().SetSubPattern(c.subPattern);
+    impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    impeller.GetCutParams().SetNoCutsPerSection(3);
+    impeller.GetCutParams().SetStepover(5);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    Watcher host;
+    job.SetUpdateHandler(host);
+    krShapeDepot::krCollisionsReport report;
+    const auto& cuts = job.CalcToolPath(report).GetChildren().front()->GetChildren();
+    EXPECT_LT(host.largestJump, 30);
+    EXPECT_LT(host.longestStandstill, c.longestStandstill * host.questions);
+    EXPECT_GE(host.whilePlaced, c.whilePlaced * cuts.size());
+    EXPECT_GE(host.whileLinked, cuts.size());
+  }
+}
+
 struct CachedImpellerJob : misc::Settings {};
 
 TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {
   misc::krWinRegParamStorage storage(L"KR", L"tpengine", L"Caching");
   storage.WriteInt(L"Enabled", 1);
   storage.WriteString(L"Path", os::FromNativePath(folder.native()));
-  std::vector<cutcheck::Position> first;
-  for (const int action : {1, 2}) {
-    Job job;
-    LimitLayers(job, 2);
-    job.GetMachParam().SetResearchProjectSettings(L"");
-    krShapeDepot::krCollisionsReport report;
-    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-    EXPECT_EQ(job.GetCachingInfo().size(), 10);
-    for (const krCachedOperationInfo& info : job.GetCachingInfo())
-      EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
-    if (action == 1) first = positions;
-    ASSERT_EQ(positions.size(), first.size());
-    for (size_t i = 0; i < positions.size(); ++i) {
-      EXPECT_EQ(positions[i].tip, first[i].tip);
-      EXPECT_EQ(positions[i].axis, first[i].axis);
+  // In channels, stretches of several cuts are tilted once more where tools turn too sharply.
+  for (const auto pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    std::vector<cutcheck::Position> first;
+    for (const int action : {1, 2}) {
+      Job job(Wheel{.bladeCount = 2, .thickness = 3, .twist = -0.5, .from = 10, .to = 80, .lean = 0.4});
+      LimitLayers(job, 1);
+      job.GetMachParam().SetResearchProjectSettings(L"");
+      krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+      impeller.GetPatternParams().SetPattern(pattern);
+      impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+      impeller.GetCutParams().SetStepover(3);
+      krShapeDepot::krCollisionsReport report;
+      const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+      EXPECT_FALSE(job.GetCachingInfo().empty());
+      for (const krCachedOperationInfo& info : job.GetCachingInfo())
+        EXPECT_EQ(static_cast<int>(info.GetCacheFileAction()), action);
+      if (action == 1) first = positions;
+      ASSERT_EQ(positions.size(), first.size());
+      for (size_t i = 0; i < positions.size(); ++i) {
+        EXPECT_EQ(positions[i].tip, first[i].tip);
+        EXPECT_EQ(positions[i].axis, first[i].axis);
+      }
     }
   }
 }

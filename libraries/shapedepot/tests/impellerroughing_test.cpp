@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/tpengine/params/krimpelleradaptiveparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellertiltparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -104,6 +105,35 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   const auto [onCuts, onLinks] = MeasureGouges(job, path);
   EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
+// All channels are alike, but beside one of them stands something that the tool would pass through.
+TEST(ImpellerRoughing, KeepsOffAClampBesideOneChannel) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetStepover(5);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  const cutcheck::Position& inTheWay = positions[positions.size() * 3 / 4];
+  const Point side = cadcam::GetPerpendicular(inTheWay.axis), place = inTheWay.tip + inTheWay.axis * 40;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(place, place + side, place + inTheWay.axis);
+  Mesh clamp(kMetric);
+  clamp.Assign(triangles);
+  krMeshArray clamps;
+  clamps.AddMesh(clamp);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetCheckSurfaces(clamps);
+  job.SetImpellerGeos(geometry);
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+
+  Distance distance(job);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+  distance.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 

@@ -128,6 +128,12 @@ TEST(ImpellerTilting, PathsDontJerk) {
        1},
       // The lines tell nothing about the arcs.
       {"in channels", {.bladeCount = 7}, Strategy::TsTiltLines, 1, Pattern::IpRoughing},
+      // There cuts lean very differently from the links between them.
+      {"between cuts of a channel",
+       {.bladeCount = 2, .thickness = 3, .twist = -0.5, .from = 10, .to = 80, .lean = 0.4},
+       Strategy::TsFixedLeadLagAngle,
+       1,
+       Pattern::IpRoughing},
       // There the channel's walls turn round the edges, and cuts between them are shorter.
       {"at low edges",
        {.bladeCount = 2, .thickness = 3.3, .twist = -1, .from = 7, .to = 86, .lean = 0.25},

@@ -7,7 +7,6 @@
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/pickpoints.h"
-#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 namespace {
@@ -54,9 +53,8 @@ std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const mes
 
 }  // namespace
 
-meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
+meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
                                       const cadcam::krTCylCoordSpace<double>* axis) {
-  const meshtools::krMeshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(body, 40);
   if (surfaces.empty()) return {};
   const std::vector<double> weights = WeighSurfaces(surfaces, blades, axis);
   std::vector<size_t> order(surfaces.size());

@@ -11,6 +11,7 @@
 #include "platform/tpengine/impeller/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/anglesets.h"
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/spreadturns.h"
 
 namespace RotConfSpace {
 namespace {
@@ -125,10 +126,16 @@ class krAdaptiveTilter::Channel {
         return options_.tilter->FindFreeDirection(
             *end.position, end.region, {mathdef::NormalizeAngleSigned(azimuth), polars.Eval(cut.key)});
       };
+      const auto original = cut.slice->Clone();
       TiltBetween(*cut.slice, getDirection(cut.start, startAzimuths, startPolars),
                   getDirection(cut.end, endAzimuths, endPolars));
+      if (!cut.slice->IsIncomplete()) return;
+      // What suits the neighbours may leave no way from end to end.
+      TiltBetween(*original, {}, {});
+      if (!original->IsIncomplete()) *cut.slice = *original;
     });
     TiltLinks();
+    SpreadSharpTurns(*options_.tilter, blade_);
   }
 
  private:

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "mathdef/krangles.h"
+#include "misc/krparallelfor.h"
 
 namespace RotConfSpace {
 namespace {
@@ -16,6 +17,24 @@ constexpr double kSharpTurn = 10 * mathdef::kDegToRad;
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
+
+struct Place {
+  const krToolPosition* position;
+  krPositionTiltInfo* info;
+  bool isColliding = false;  // there, or on the way to there
+};
+
+std::vector<Place> CollectPlaces(krCut& cut, krPositionTiltInfos& infos) {
+  std::vector<Place> places;
+  for (const auto& position : cut) places.push_back({position.get(), &infos[position]});
+  return places;
+}
+
+template <class Function>
+void ForEach(std::vector<Place>& places, const Function& check) {
+  misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
+                      [&](int32_t i) { check(places[static_cast<size_t>(i)]); });
+}
 
 }  // namespace
 
@@ -113,16 +132,20 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
 }
 
 bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& infos) const {
+  std::vector<Place> places = CollectPlaces(cut, infos);
+  ForEach(places, [&](Place& place) {
+    place.isColliding =
+        !place.info->hasMap && !place.info->keepDirection &&
+        (!tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position)));
+  });
   bool isFree = true;
   std::vector<krPositionTiltInfo*> run;  // colliding positions since the last sample
-  for (const auto& position : cut) {
-    krPositionTiltInfo& info = infos[position];
-    if (info.hasMap) {
+  for (const Place& place : places) {
+    if (place.info->hasMap) {
       if (!run.empty()) run[run.size() / 2]->hasMap = true;
       run.clear();
-    } else if (!info.keepDirection &&
-               (!tilter_.LiesAlongBlade(*position) || meshes_.CheckPosition(GetFrame(*position)))) {
-      run.push_back(&info);
+    } else if (place.isColliding) {
+      run.push_back(place.info);
       isFree = false;
     }
   }
@@ -131,11 +154,20 @@ bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& info
 
 bool krCutChecker::CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& infos) const {
   if (params_.checkPositionsOnly) return true;
+  std::vector<Place> places = CollectPlaces(cut, infos);
+  const auto isLeftOut = [](const krPositionTiltInfo& a, const krPositionTiltInfo& b) {
+    return (a.hasMap && b.hasMap) || (a.keepDirection && b.keepDirection);
+  };
+  ForEach(places, [&](Place& to) {
+    if (&to == &places.front()) return;
+    const Place& from = *(&to - 1);
+    to.isColliding =
+        !isLeftOut(*from.info, *to.info) && IsMoveToNextColliding(cut, *from.position, *to.position);
+  });
   bool isFree = true;
-  for (auto from = cut.begin(), to = from; from != cut.end() && ++to != cut.end(); from = to) {
-    krPositionTiltInfo &a = infos[*from], &b = infos[*to];
-    if ((a.hasMap && b.hasMap) || (a.keepDirection && b.keepDirection)) continue;
-    if (!IsMoveToNextColliding(cut, **from, **to)) continue;
+  for (size_t i = 1; i < places.size(); ++i) {
+    krPositionTiltInfo &a = *places[i - 1].info, &b = *places[i].info;
+    if (!places[i].isColliding || isLeftOut(a, b)) continue;
     a.hasMap = b.hasMap = true;
     isFree = false;
   }

@@ -284,4 +284,31 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   return paths;
 }
 
+std::optional<double> krImpellerAdaptive::FindTurn(const krImpellerAdaptive& other, double tolerance) const {
+  const auto isSame = [tolerance](double a, double b) { return std::abs(a - b) <= tolerance; };
+  const auto isSameRange = [&](const Range& a, const Range& b) {
+    return isSame(a.lowest, b.lowest) && isSame(a.highest, b.highest);
+  };
+  if (!isSameRange(untrimmed_, other.untrimmed_) || options_.extendLow != other.options_.extendLow ||
+      options_.extendHigh != other.options_.extendHigh)
+    return {};
+  std::vector<Point> turns;  // radius and angle
+  for (const Wall krImpellerAdaptive::*side : {&krImpellerAdaptive::left_, &krImpellerAdaptive::right_}) {
+    const Wall &wall = this->*side, &otherWall = other.*side;
+    if (wall.points.size() < 2 || otherWall.points.size() < 2 ||
+        !isSameRange(wall.onSurface, otherWall.onSurface) ||
+        !isSame(wall.points.front().x, otherWall.points.front().x) ||
+        !isSame(wall.points.back().x, otherWall.points.back().x))
+      return {};
+    for (const auto* points : {&wall.points, &otherWall.points}) {
+      for (const Point& p : *points)
+        turns.emplace_back(profile_->FindT(p.x).x, wall.GetAngle(p.x) - otherWall.GetAngle(p.x));
+    }
+  }
+  const auto [least, most] = std::ranges::minmax(turns, {}, &Point::y);
+  const double turn = (least.y + most.y) / 2;
+  const bool fits = std::ranges::all_of(turns, [&](const Point& p) { return isSame(p.x * p.y, p.x * turn); });
+  return fits ? std::optional(turn) : std::nullopt;
+}
+
 }  // namespace RotConfSpace

@@ -23,6 +23,9 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
   };
   // Cuts and links by turns, beginning with a cut. A step that isn't positive raises a krException.
   std::vector<krImpPrimPtr> CreatePaths(const Options& options);
+  // By how much the other channel has to turn about the part to lie where this one does, with its paths.
+  // Nothing if more than the tolerance is between their walls then. Both have their paths already.
+  std::optional<double> FindTurn(const krImpellerAdaptive& other, double tolerance) const;
 
  private:
   using Point = cadcam::krTPoint2d<double>;  // t and angle

@@ -207,12 +207,13 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
                                  const krImpellerAnalysisOptions& options) {
   DetectRotaryAxis(params, input.hub);
   if (ExtractHubContour(input, input.hub, options)) return;
-  Meshes floor = FindFloorSurfaces(input.hub, input.blades);
+  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
+  Meshes floor = FindFloorSurfaces(surfaces, input.blades);
   DetectRotaryAxis(params, floor);
-  floor = FindFloorSurfaces(input.hub, input.blades, &*space_);
+  floor = FindFloorSurfaces(surfaces, input.blades, &*space_);
   DetectRotaryAxis(params, floor);
-  const auto getHeights = [&](const Meshes& surfaces) {
-    const Range heights = GetHeights(*space_, *hubContour_, surfaces);
+  const auto getHeights = [&](const Meshes& meshes) {
+    const Range heights = GetHeights(*space_, *hubContour_, meshes);
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     return Range{heights.min / tolerance, heights.max / tolerance};
   };
@@ -220,7 +221,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     if (getHeights(input.hub).max < 1) return;
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
-    for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner)) {
+    for (const auto& surface : surfaces) {
       const Range heights = getHeights({surface});
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
@@ -265,7 +266,8 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   };
   // Its outer side may come with it, too.
   if (extract(shroud) ||
-      (extract(FindFloorSurfaces(shroud, blades, &*space_)) &&
+      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades,
+                                 &*space_)) &&
        GetHeights(*space_, *shroudContour_, shroud).min > -kHubTolerance * shroudContour_->GetLength())) {
     return;
   }

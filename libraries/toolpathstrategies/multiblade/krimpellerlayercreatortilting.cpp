@@ -183,7 +183,8 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
   const double smoothing = impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage();
   krTiltCuts(positionCreator_, MakeSideTiltReportCreator(),
              {.maxSideTilt = impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad,
-              .smoothingLength = 0.002 * GetSize() * smoothing})
+              .smoothingLength = 0.002 * GetSize() * smoothing,
+              .progress = surroundings_.progress})
       .krForEachSlice::Do(layer);
 }
 

@@ -31,6 +31,11 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLaye
   return CreateLayer(info, true);
 }
 
+double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCorner) const {
+  return std::max(0.0, inCorner.filletHubOffset.value_or(0) -
+                           impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
+}
+
 void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
   const auto& blades = geo_->separateBlades;
   if (!longest.cut || blades.size() < 2) return;
@@ -82,7 +87,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
-  input.filletRadius = std::max(0.0, inCorner->filletHubOffset.value_or(0) - hubOffset);
+  input.filletRadius = GetFilletRadius(*inCorner);
   // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
   // it stands higher by what it lacks, a tolerance at most.
   const double clearance =
@@ -205,7 +210,10 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
 
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   krNewBlendFinishCreator::Input input;
-  const krLongestCut first = FindLongestCut(*CreateCornerLayer());
+  const Layer corner = CreateCornerLayer();
+  // A reference tool that fits into the fillet left nothing to cut.
+  if (GetFilletRadius(*corner) > GetReferenceRadius()) return;
+  const krLongestCut first = FindLongestCut(*corner);
   MeasureOneBlade(first);
   krImpellerLayerInfo onHub = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
   onHub.SetBladeOffset(onHub.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());

@@ -249,9 +249,11 @@ void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
 void krImpellerMultiLayerCreator::SetLayerCount(int count, int stepsPerLayer) {
   uint64_t steps = std::max(0, count);
   if (Helper::IsHelical(params_) && steps > 0) steps = 2 * steps - 1;
+  // Adaptive paths take longest: each channel is a step more.
+  const uint64_t channels = Helper::IsAdaptive(params_) ? steps * geo_->separateBlades.size() : 0;
   if (Helper::IsAdaptivePreFinish(params_)) steps *= 2;
   progress_.SetSteps(steps);
-  progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer));
+  progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer + channels));
 }
 
 }  // namespace RotConfSpace

@@ -63,7 +63,7 @@ class krImpellerMultiLayerCreator {
   void SetSampledPoints();
   void SetSwarfCurves();
   // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
-  bool SwarfBlade(size_t blade);
+  bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
   // Holder and arbor have a check of their own. What is touched no deeper than this doesn't count.
   cc::krCollOpMeshSet MakeSwarfCheck(bool isOfBody, double depth) const;
@@ -110,6 +110,7 @@ class krImpellerMultiLayerCreator {
   void CreateNewBlendFinishLayers(Layers& layers);
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;
+  double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
   // Where the ball touches hub and blades, to be measured.
   Layer CreateCornerLayer();
   // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on

@@ -33,7 +33,8 @@ Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
     const meshtools::krOrientedMesh oriented =
         meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
-    if (oriented.isChanged) meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
+      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
   });
   return meshes;
 }
@@ -75,17 +76,23 @@ void krImpellerMultiLayerCreator::Setup() {
 void krImpellerMultiLayerCreator::CheckParams() const {
   using Cuts = krImpellerCutParams;
   const Cuts& cuts = impellerParams_.GetCutParams();
+  const krImpellerMachLayerDefParams& layers = impellerParams_.GetMachLayerDefParams();
+  const bool isNumberOfLayersGiven =
+      Helper::IsBlendBetweenHubAndShroud(params_) && layers.GetLimitNumberOfLayersFlg();
   RequirePositive(params_.GetCutTolerance(), L"The cut tolerance");
   if (Helper::IsHubFinish(params_)) {
     if (cuts.GetNumberOfIntermediateSlices() > 0)
       RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");
-  } else {
-    RequirePositive(impellerParams_.GetMachLayerDefParams().GetDistBetwLayers(), L"The layer distance");
+  } else if (!Helper::IsBlendFinish(params_) && !Helper::IsOutputSwarfPass(params_) &&
+             !isNumberOfLayersGiven) {
+    RequirePositive(layers.GetDistBetwLayers(), L"The layer distance");
   }
   if (Helper::NeedRoughAreas(params_)) {
     const bool isAdaptive = Helper::IsAdaptive(params_);
     if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
       RequirePositive(cuts.GetStepover(), L"The stepover");
+    else
+      RequirePositive(cuts.GetNoCutsPerSection(), L"The number of cuts in a channel");
     if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
       RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
   }

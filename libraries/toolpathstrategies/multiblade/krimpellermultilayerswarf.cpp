@@ -57,11 +57,10 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
   bool areCut = true;
-  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
-    const auto progress = progress_.GetCreateProgress();
-    progress->CheckAbort();
-    areCut &= SwarfBlade(i);
-    progress->SetFraction(1);
+  const size_t count = geo_->bladesWithFillets.size();
+  for (size_t i = 0; i < count; ++i) {
+    if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
+    areCut &= SwarfBlade(i, *progress_.GetCreateProgress());
   }
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
@@ -71,7 +70,7 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
       {}, kWarning);
 }
 
-bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
+bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
   using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
@@ -124,7 +123,9 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
   double cutWay = 1;
   // Where tools only lean along the blades, the way on the lowest layer tells how.
   const int last = progression_.layerCount - 1;
-  for (int layer = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last); layer <= last; ++layer) {
+  const int first = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last);
+  for (int layer = first; layer <= last; ++layer) {
+    progress.SetFraction(static_cast<double>(layer - first) / (last - first + 1));
     auto guide = hub->Offset(progression_.GetHubOffset(layer));
     if (geo_->GetShroudContour()) {
       const auto shroud =
@@ -155,6 +156,7 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade) {
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
     swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
+  progress.SetFraction(1);
   // On the lowest layer the tool meets all of the blade.
   constexpr double kLeastCut = 0.95;
   return !rails.hasOthers && cutWay > kLeastCut;

@@ -122,6 +122,13 @@ void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
     place = onCut ? shared.erase(place) : std::next(place);
   }
   std::sort(fixed.begin(), fixed.end());
+  // The start of closed cuts comes back as their end, off by a rounding.
+  double last = 0;
+  std::erase_if(fixed, [&](double height) {
+    if (std::min(height - last, cut.GetLength() - height) <= GetSmallestGap()) return true;
+    last = height;
+    return false;
+  });
 
   constexpr double kScale = 0.8;
   const std::vector<double> heights = cadcam::krPointDistributor::DistributePointsWithFixed(
@@ -136,7 +143,6 @@ void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
 // The first and the last position stay as well.
 void krMoveFinishingPositionsIntoReservoir::KeepPositionsAtHeights(krCut& cut,
                                                                    const std::vector<double>& heights) const {
-  constexpr double kSmallestGap = 1e-6;
   for (const auto& position : cut) position->isMarked = false;
   cut.front()->isMarked = cut.back()->isMarked = true;
   auto wanted = heights.begin();
@@ -147,7 +153,7 @@ void krMoveFinishingPositionsIntoReservoir::KeepPositionsAtHeights(krCut& cut,
       ++wanted;
     } else if (toBehind < -kSameHeight) {
       ++next;
-    } else if (options_.createsPositions && std::min(fromBefore, toBehind) > kSmallestGap) {
+    } else if (options_.createsPositions && std::min(fromBefore, toBehind) > GetSmallestGap()) {
       const auto created =
           krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByHeightUsingReservoir(before, behind,
                                                                                               *wanted);

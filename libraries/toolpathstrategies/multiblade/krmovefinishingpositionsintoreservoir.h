@@ -27,6 +27,8 @@ class krMoveFinishingPositionsIntoReservoir : public krForEachSliceAndCut {
   void operator()(krSlice& slice, krCut& cut) override;
 
  private:
+  // Positions closer than this are one.
+  double GetSmallestGap() const { return 1e-4 * options_.maxSpacing; }
   std::set<double>& GetBladePointSet();
   void Distribute(krCut& cut);
   void KeepPositionsAtHeights(krCut& cut, const std::vector<double>& heights) const;

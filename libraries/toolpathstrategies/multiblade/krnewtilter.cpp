@@ -156,7 +156,8 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    return !ChangeMethodOrSplit(at) && isDone;
+    // Near turns that are still sharp the path may take all that is free: wider windows don't help.
+    return !ChangeMethodOrSplit(at, isDone) && isDone;
   }
 
   std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
@@ -194,7 +195,7 @@ class CutTilting {
 
   // Where this method would have to split the piece, another one may do without; or the same one when the
   // tool may turn early, which is returned.
-  bool ChangeMethodOrSplit(Pieces::iterator at) {
+  bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
     const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
       return std::any_of((*at)->begin(), (*at)->end(),
                          [&](const auto& position) { return infos_[position].*mark; });
@@ -202,7 +203,7 @@ class CutTilting {
     const bool isUnusable = isAnyMarked(&krPositionTiltInfo::noFreeDirection);
     if (!isUnusable && !isAnyMarked(&krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
-    if (!isOtherMethod && (isUnusable || window_ > (*at)->GetLength())) {
+    if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       window_ = GetNarrowestWindow();
       SplitAtUnusablePositions(at);
       return false;
@@ -403,6 +404,7 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
 }
 
 bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const {
+  CheckAbort();  // most cuts are only checked
   return CutTilting(*this, slice, run).Run(cut);
 }
 
@@ -438,8 +440,10 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
     }
   }
   exclude(-position.GetHubDir(), kPi / 2);
-  exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
-  exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  if (!position.IsNonCutting()) {
+    exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
+    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+  }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);
   creator.AddPoints(map, position.GetSphereCenter(), clearance);

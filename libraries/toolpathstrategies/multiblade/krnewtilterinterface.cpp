@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <set>
 #include <vector>
 
@@ -71,61 +72,77 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
   collector.Do(layer);
-  ForEach(collector.slices, *this);
-  std::vector<krDirRoughingArea*> areas;
+  std::vector<Channel> channels;
   for (const auto& area : layer.GetRoughAreas()) {
     for (const auto& part : {area->first, area->second}) {
-      if (part) areas.push_back(part.get());
+      if (part) channels.push_back({part.get(), part->Clone()});
     }
   }
-  RefineAreas(areas);
+  ForEach(collector.slices, *this);
+  RefineChannels(channels);
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area) const {
   SliceCollector collector;
   collector.krForEachSlice::Do(area);
+  const Channel channel{&area, area.Clone()};
   ForEach(collector.slices, *this);
-  RefineAreas({&area});
+  RefineChannels({channel});
 }
 
-// Halves the distances between slices until those in the middle are free as they are interpolated.
-void krNewTilterInterface::RefineAreas(const std::vector<krDirRoughingArea*>& areas) const {
+// Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
+// has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
+// before, so that only what lies next to a wall is lost with it.
+void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) const {
   struct Places {
     std::set<double> all, refined;
   };
   struct Middle {
-    size_t area;
+    const Channel* channel;
+    Places* places;
     double place;
+    bool isBesideTorn;
     std::shared_ptr<krSlice> slice{};
     bool isFree = false;
   };
-  std::vector<Places> places(areas.size());
-  for (size_t i = 0; i < areas.size(); ++i) {
-    for (const auto& [place, slice] : *areas[i]) places[i].all.insert(place);
+  std::vector<Places> places(channels.size());
+  for (size_t i = 0; i < channels.size(); ++i) {
+    for (const auto& [place, slice] : *channels[i].area) places[i].all.insert(place);
     places[i].refined = places[i].all;
   }
   for (int pass = 0; pass < kRefinements; ++pass) {
     std::vector<Middle> middles;
-    for (size_t i = 0; i < areas.size(); ++i) {
+    for (size_t i = 0; i < channels.size(); ++i) {
+      const krDirRoughingArea& area = *channels[i].area;
+      const auto isTorn = [&](double place) {
+        return area.at(place)->IsIncomplete() && !channels[i].untilted->IsIncomplete();
+      };
       const auto& [all, refined] = places[i];
       for (auto before = all.begin(), after = before; before != all.end(); before = after) {
         if (++after == all.end()) break;
         if (!refined.contains(*before) && !refined.contains(*after)) continue;
         const double middle = (*before + *after) / 2;
-        if (!areas[i]->contains(middle)) middles.push_back({i, middle});
+        const int torn = isTorn(*before) + isTorn(*after);
+        if (area.contains(middle) || (torn == 2 && pass > 0)) continue;
+        middles.push_back({&channels[i], &places[i], middle, torn > 0});
       }
     }
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()), [&](int32_t i) {
       Middle& middle = middles[static_cast<size_t>(i)];
-      middle.slice = sliceCreator_.CreateOneSidedSlice(*areas[middle.area], middle.place);
-      middle.isFree = TestSlice(*middle.slice);
+      if (middle.isBesideTorn) {
+        middle.slice = sliceCreator_.CreateOneSidedSlice(*middle.channel->untilted, middle.place);
+        (*this)(*middle.slice);
+      } else {
+        middle.slice = sliceCreator_.CreateOneSidedSlice(*middle.channel->area, middle.place);
+        middle.isFree = TestSlice(*middle.slice);
+      }
     });
     for (Places& place : places) place.refined.clear();
     for (const Middle& middle : middles) {
       if (middle.isFree) continue;
-      areas[middle.area]->emplace(middle.place, middle.slice);
-      places[middle.area].all.insert(middle.place);
-      places[middle.area].refined.insert(middle.place);
+      middle.channel->area->emplace(middle.place, middle.slice);
+      middle.places->all.insert(middle.place);
+      middle.places->refined.insert(middle.place);
     }
   }
 }
@@ -135,12 +152,7 @@ void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, d
 }
 
 void krNewTilterInterface::TiltLink(krSlice& slice) const {
-  krNewTilterParams params = tilter_.GetParams();
-  params.minLeadAngle = -mathdef::kPi / 2;
-  params.maxLeadAngle = mathdef::kPi / 2;
-  krNewTilterInterface link = *this;
-  link.tilter_ = krNewTilter(params);
-  link.TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
+  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {
@@ -150,6 +162,20 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
   return TiltAnew(slice, {.checkFirst = true});
+}
+
+bool krNewTilterInterface::AreFree(const krBlade& blade) const {
+  const std::vector<std::shared_ptr<krSlice>> slices(blade.begin(), blade.end());
+  std::atomic<bool> areFree = true;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+    if (!areFree) return;
+    tilter_.CheckAbort();
+    const krCutChecker checker(tilter_);
+    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
+      if (!checker.CheckCutAndSwell(*cut)) areFree = false;
+    }
+  });
+  return areFree;
 }
 
 void krNewTilterInterface::SetProgress(const Progress& progress) {

@@ -29,8 +29,8 @@ class krNewTilterInterface {
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
   // the tool may tilt further without touching anything.
   void TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const;
-  // The same, ends kept, for a slice that cuts nothing: it has no limits of the lead, and is of no use in
-  // pieces. One that would be split is only marked incomplete.
+  // The same, ends kept, for a slice that is of no use in pieces. One that would be split is only marked
+  // incomplete.
   void TiltLink(krSlice& slice) const;
   // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
   bool TestSlice(krSlice& slice) const;
@@ -38,6 +38,8 @@ class krNewTilterInterface {
   // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
+  // Whether tools pass all these slices without touching anything, as they stand.
+  bool AreFree(const krBlade& blade) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
@@ -51,6 +53,7 @@ class krNewTilterInterface {
     return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
   }
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
+  double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
 
   void SetProgress(const Progress& progress);
   // Of krTiltMethods.
@@ -60,7 +63,11 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
-  void RefineAreas(const std::vector<krDirRoughingArea*>& areas) const;
+  struct Channel {
+    krDirRoughingArea* area;
+    std::shared_ptr<const krDirRoughingArea> untilted;
+  };
+  void RefineChannels(const std::vector<Channel>& channels) const;
 
   krNewTilter tilter_;
   krRoughAreaSliceCreator sliceCreator_;

@@ -83,17 +83,21 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   size_t i = 0;
   for (; i < layers.size(); ++i) {
-    progress.SetFraction(static_cast<double>(i) / static_cast<double>(layers.size()));
+    const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
+    const auto layerProgress =
+        progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
     pass layerPass;
-    const bool isIncomplete = !layer->GetRoughAreas().empty() &&
-                              roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), layerPass);
+    const bool isIncomplete =
+        !layer->GetRoughAreas().empty() &&
+        roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     if (avoidsIncompleteLayers && isIncomplete) break;
-    AddChannels(*layer, static_cast<int>(i), layerPass);
-    AddBlades(*layer, static_cast<int>(i), layerPass, cuts);
+    AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
+    layerProgress->SetFraction(1);
   }
   if (cuts.GetPassList().empty()) {
     if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) WarnOfEmptyToolPath(i < layers.size());
@@ -105,7 +109,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.
-void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& layerPass) {
+void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
+                                  interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   layer.adaptivePaths.Filter();
   krCutConverter::Options options = options_;
   options.retracts = false;
@@ -118,6 +123,7 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& 
       attributes.SetAttribute<13>(layerIndex);
       attributes.SetAttribute<Attributes::NonCutting>(path->IsNonCutting());
       for (const auto& cut : *path) {
+        progress.CheckAbort();
         const auto contour = misc::MakeAutoPointer<CContour>(attributes);
         converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
         cuts.GetContList().push_back(contour);
@@ -128,7 +134,8 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex, pass& 
   }
 }
 
-void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex, pass& layerPass, TPCuts& cuts) {
+void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
+                                interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
   int bladeIndex = 0;
@@ -137,6 +144,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex, pass& la
     for (const auto& bladeSlice : *blade) {
       const Attributes attributes = MakeAttributes(*bladeSlice, sliceIndex++, bladeIndex, layerIndex);
       for (const auto& cut : *bladeSlice) {
+        progress.CheckAbort();
         if (!ContinueHelix(*cut, *layer.GetPointCreator(), cuts)) {
           const auto contour = misc::MakeAutoPointer<CContour>(attributes);
           converter_.AddCut(*cut, *layer.GetPointCreator(), options_, *contour);

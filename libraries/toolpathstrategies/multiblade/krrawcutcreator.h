@@ -25,8 +25,10 @@ class krRawCutCreator {
                  TPCuts& cuts);
 
  private:
-  void AddChannels(krImpellerLayer& layer, int layerIndex, pass& layerPass);
-  void AddBlades(krImpellerLayer& layer, int layerIndex, pass& layerPass, TPCuts& cuts);
+  void AddChannels(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
+                   pass& layerPass);
+  void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
+                 pass& layerPass, TPCuts& cuts);
   bool ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts);
 
   const kr5axParams& params_;

@@ -66,7 +66,8 @@ std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, c
 
 }  // namespace
 
-bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerIndex, pass& layerPass) {
+bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
+                                              interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   krRoughingAreas& areas = layer.GetRoughAreas();
   if (krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) RemoveUnreachableCuts(areas);
   std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
@@ -84,6 +85,7 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
     const std::vector<std::shared_ptr<krSlice>> slices =
         MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
     for (size_t i = 0; i < plan.size(); ++i) {
+      progress.CheckAbort();
       const krDirRoughingArea& part = *GetPart(*area, plan[i]);
       const bool isTorn = part.IsIncomplete() || slices[i]->IsIncomplete();
       slice built =
@@ -92,7 +94,7 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
       layerPass.GetSliceList().push_back(std::move(built));
       isIncomplete = isIncomplete || isTorn;
     }
-    ++areaIndex;
+    progress.SetFraction(++areaIndex / static_cast<double>(order.size()));
   }
   return isIncomplete;
 }

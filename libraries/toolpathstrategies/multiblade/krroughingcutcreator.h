@@ -1,6 +1,7 @@
 // Clears the channels of a layer: makes the cuts that are planned for them.
 #pragma once
 
+#include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/krcutconverter.h"
@@ -16,7 +17,8 @@ class krRoughingCutCreator {
       : params_(params), offsetter_(offsetter), converter_(converter) {}
 
   // One slice for each cut. Returns whether something was cut that can't be reached as a whole.
-  bool CreateRoughingCuts(krImpellerLayer& layer, int layerIndex, pass& layerPass);
+  bool CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
+                          interact::krUpdateHandlerExecutant& progress, pass& layerPass);
   // Whether a channel of any layer so far had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
 

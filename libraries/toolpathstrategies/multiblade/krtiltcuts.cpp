@@ -5,6 +5,7 @@
 namespace RotConfSpace {
 
 void krTiltCuts::operator()(krSlice&, krCut& cut) {
+  if (options_.progress) options_.progress->CheckAbort();
   reports_->CreateCutReports(cut);
   cut.SetHeights();
   krBand band;

@@ -1,6 +1,7 @@
 // Leans tools to their side alone, as far as the job wants and nothing is in the way.
 #pragma once
 
+#include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/impeller/krforeachslice.h"
 #include "toolpathstrategies/multiblade/krsidetiltreportcreator.h"
 
@@ -11,6 +12,8 @@ class krTiltCuts : public krForEachSliceAndCut {
   struct Options {
     double maxSideTilt = 0;      // in radians, away from the blade
     double smoothingLength = 0;  // along the cut
+    // May be empty.
+    misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress = {};
   };
   krTiltCuts(const misc::krAutoPointer<krToolPositionCreator>& positionCreator,
              const misc::krAutoPointer<krSideTiltReportCreator>& reports, const Options& options)

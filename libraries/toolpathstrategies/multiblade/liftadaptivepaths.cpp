@@ -160,7 +160,11 @@ void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCr
   channel.SetHeights();
   Lifter lifter(creator, tipSource, lift);
   for (const auto& slice : channel) {
-    for (const auto& cut : *slice) slice->IsNonCutting() ? lifter.LiftLink(*cut) : lifter.LiftCut(*cut);
+    for (const auto& cut : *slice) {
+      slice->IsNonCutting() ? lifter.LiftLink(*cut) : lifter.LiftCut(*cut);
+      // What was taken out between them stays below, and most memory of large jobs would go there.
+      for (const auto& position : *cut) position->SetReservoir({});
+    }
   }
 }
 

@@ -27,7 +27,7 @@ constexpr int kManyCuts = 9999;
 const double kHalfSquareRoot = std::sqrt(0.5);
 
 krStepoverTable::Cut GetBladeCut(const Curves& curves) {
-  return {curves.centers, curves.bladeContacts};
+  return {curves.centers, curves.bladeContacts, curves.hubContacts};
 }
 krStepoverTable::Cut GetHubCut(const Curves& curves) {
   return {curves.centers, curves.hubContacts};
@@ -64,10 +64,17 @@ struct Side {
     range = other.range;
     spreading = other.spreading;
   }
+  // Steps are as wide as so many of them allow, instead of a stepover.
+  bool IsSpread() const { return range != Range::RdmCutCount && spreading == Spreading::SdmCutCount; }
   // Between cuts; the first one may be nearer to the corner by a share of it.
   double GetStep(double stepover, double nearer) const {
-    if (range == Range::RdmCutCount || spreading != Spreading::SdmCutCount) return stepover;
+    if (!IsSpread()) return stepover;
     return count == 0 ? kManyCuts : length / (count - nearer);
+  }
+  // Of the cut with this number, counted from the corner, beyond the last one.
+  double GetPlace(int number, double last, double firstStep, double step) const {
+    if (IsSpread()) return table.GetParameterAtDistance(firstStep + (number - 1) * step);
+    return table.GetParameterBeyond(last, number == 1 ? firstStep : step);
   }
 };
 
@@ -80,7 +87,12 @@ class Planner {
             params.GetHubSpreadingDeterminationMode(), params.GetHubMaxOffset()};
     hasLargeFillet_ = input.filletRadius > input.toolRadius + 1e-12;
     fillet_ = hasLargeFillet_ ? input.filletRadius - input.toolRadius : 0;
-    toFilletEnd_ = std::sqrt(fillet_ * input.filletRadius) * mathdef::kPi / 4;
+    if (!hasLargeFillet_) return;
+    // From the fillet's middle over its arc, and on over the hub.
+    const double arc = GetArc();
+    hub_.table.Append(0, {});
+    hub_.table.Append(arc, {arc, input.filletRadius * mathdef::kPi / 4});
+    hub_.table.Append(2 * arc, {arc, arc});
   }
 
   std::vector<krBlendCut> Plan() {
@@ -103,17 +115,19 @@ class Planner {
   void ResolveRanges();
   void AddBladeCuts();
   void AddHubCuts();
-  std::optional<krBlendCut> GetCutInFillet(double distance) const;
+  krBlendCut GetCutBesideMiddle(double place) const;
   std::vector<krBlendCut> GetSequence() const;
 
   // Where the ball hardly fits into the fillet it has to go there all round, as in a corner.
-  bool IsCorner() const { return 2 * toFilletEnd_ < stepover_; }
+  bool IsCorner() const { return 2 * hub_.table.GetDistanceAtParameter(GetArc()) < stepover_; }
   // Each layer is made once: those of both sides begin with the same one.
   const Curves& GetCurves(double offset) {
     const auto [entry, isNew] = curves_.try_emplace(offset);
     if (isNew) entry->second = input_.getCurves(offset);
     return entry->second;
   }
+  // The ball's way from the middle of a large fillet to its end on the hub.
+  double GetArc() const { return fillet_ * mathdef::kPi / 4; }
   // The first cut up the blade: in the corner, or where the ball touches the fillet's middle.
   double GetFirstOffset() const { return (1 - kHalfSquareRoot) * fillet_; }
   bool IsSpreadOverRange() const {
@@ -126,8 +140,7 @@ class Planner {
   const krBlendFinishInput& input_;
   Side blade_, hub_;
   bool hasLargeFillet_;
-  double fillet_;       // by how much the fillet is larger than the ball
-  double toFilletEnd_;  // from the fillet's middle to its end on the hub, as krStepoverTable measures
+  double fillet_;  // by how much the fillet is larger than the ball
   double stepover_ = 0;
   // A helix goes all round in the corner, and has half the way of others there to go over to the next cuts.
   // Where it has gone over already, these are half a step farther away.
@@ -184,7 +197,7 @@ bool Planner::SetReferenceCurves() {
 void Planner::Refine(Side& side, const krStepoverTable::GetCut& getCut) {
   const bool endsAtLine = side.range == Range::RdmReferenceTool && side.length < kNoLimit;
   const double end = side.table.GetParameterAtDistance(side.length);
-  side.table.Refine(0.3 * stepover_, 0.1 * stepover_, getCut);
+  side.table.Refine(0.6 * stepover_, 0.1 * stepover_, getCut);
   if (endsAtLine) side.length = side.table.GetDistanceAtParameter(end);
 }
 
@@ -245,19 +258,21 @@ void Planner::ResolveRanges() {
     const auto& foot = GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts;
     const double onHub = cadcam::GetMaxDistanceToPolyLine(lineOnHub_, foot) + hub_.overlap;
     hub_.limit = std::hypot(onHub, r) - r;
-    hub_.length = toFilletEnd_ + onHub;
+    hub_.length = hub_.table.GetDistanceAtParameter(GetArc() + onHub);
   }
-  if (hub_.range == Range::RdmMaxOffset)
-    hub_.length = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r) + toFilletEnd_;
+  if (hub_.range == Range::RdmMaxOffset) {
+    const double onHub = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r);
+    hub_.length = hub_.table.GetDistanceAtParameter(GetArc() + onHub);
+  }
 }
 
 void Planner::AddBladeCuts() {
-  const double step = blade_.GetStep(stepover_, nearer_);
+  const double step = blade_.GetStep(stepover_, nearer_) + input_.cutTolerance;
   double last = GetFirstOffset();
   if (last > blade_.limit) return;
   cuts_.push_front({.offset = last, .isInCorner = IsCorner()});
   for (int i = 1; i <= blade_.count; ++i) {
-    const double offset = blade_.table.GetParameterAtDistance((i - nearer_) * (step + input_.cutTolerance));
+    const double offset = blade_.GetPlace(i, last, (1 - nearer_) * step, step);
     if (offset > blade_.limit || !(offset > last)) break;
     cuts_.push_front({offset});
     last = offset;
@@ -268,34 +283,24 @@ void Planner::AddHubCuts() {
   const double step = hub_.GetStep(stepover_, nearer_);
   double last = 0;
   for (int i = 1; i <= hub_.count; ++i) {
-    double distance = (i - nearer_) * step - input_.cutTolerance;
-    if (hasLargeFillet_) {
-      if (const std::optional<krBlendCut> cut = GetCutInFillet(distance)) {
-        cuts_.push_back(*cut);
-        continue;
-      }
-      distance = std::hypot(distance - toFilletEnd_, input_.toolRadius) - input_.toolRadius;
-    } else {
-      distance = hub_.table.GetParameterAtDistance(distance);
-    }
-    if (distance > hub_.limit || !(distance > last)) break;
-    cuts_.push_back({-distance});
-    last = distance;
+    const double place = hub_.GetPlace(i, last, (1 - nearer_) * step - input_.cutTolerance, step);
+    const krBlendCut cut = hasLargeFillet_ ? GetCutBesideMiddle(place) : krBlendCut{-place};
+    if ((!cut.filletShare && -cut.offset > hub_.limit) || !(place > last)) break;
+    cuts_.push_back(cut);
+    last = place;
   }
 }
 
-// The distance runs from the fillet's middle over its arc and then straight on.
-std::optional<krBlendCut> Planner::GetCutInFillet(double distance) const {
-  const double r = input_.toolRadius;
-  const double end = toFilletEnd_ + r;
-  if (end <= distance) return {};
-  double left = end - distance, offset = r - std::hypot(r - left, r);
-  if (left > r) {
-    const double angle = (left - r) / toFilletEnd_ * mathdef::kPi / 4;
-    left = std::sin(angle) * fillet_ + r;
-    offset = (1 - std::cos(angle)) * fillet_;
+// The place is the centre's way from the fillet's middle, over its arc and then straight on.
+krBlendCut Planner::GetCutBesideMiddle(double place) const {
+  const double r = input_.toolRadius, beyond = place - GetArc();
+  if (beyond >= r) return {r - std::hypot(beyond, r)};
+  double left = r - beyond, offset = r - std::hypot(beyond, r);
+  if (beyond < 0) {
+    left = r + std::sin(-beyond / fillet_) * fillet_;
+    offset = (1 - std::cos(beyond / fillet_)) * fillet_;
   }
-  return krBlendCut{offset, left / (kHalfSquareRoot * fillet_ + r)};
+  return {offset, left / (kHalfSquareRoot * fillet_ + r)};
 }
 
 std::vector<krBlendCut> Planner::GetSequence() const {

@@ -73,6 +73,15 @@ void LevelTurns(double size, krCut& cut) {
 
 }  // namespace
 
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double start) {
+  const Walk walk(cut, false);
+  size_t from = 0;
+  while (from < walk.GetCount() && walk.GetHeight(from) < start) ++from;
+  const auto turn = FindSharpTurn(size, walk, from);
+  if (!turn) return {};
+  return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
+}
+
 bool HasSharpTurn(double size, krCut& cut) {
   cut.SetHeights();
   return FindSharpTurn(size, Walk(cut, cut.EndsAtStart())).has_value();
@@ -81,10 +90,12 @@ bool HasSharpTurn(double size, krCut& cut) {
 bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
   const Walk walk(cut, isClosed);
   const size_t count = walk.GetCount();
+  constexpr double kFarAway = 2;
   bool isLoosened = false;
-  // Twice as many each time. Goes back with a step of count - 1.
+  // Twice as many each time, but none far away. Goes back with a step of count - 1.
   const auto loosen = [&](size_t at, size_t step) {
     const size_t end = isClosed ? at : step == 1 ? 0 : count - 1;
+    double way = 0;
     int more = 1;
     do {
       krPositionTiltInfo& info = infos[walk[at]];
@@ -94,8 +105,10 @@ bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool 
         isLoosened |= !info.takesAllFree;
         info.takesAllFree = true;
       }
+      const krToolPosition& last = *walk[at];
       at = (at + step) % count;
-    } while (more > 0 && at != end);
+      way += cadcam::Distance(last.GetSphereCenter(), walk[at]->GetSphereCenter());
+    } while (more > 0 && at != end && way < kFarAway * size);
   };
   for (auto turn = FindSharpTurn(size, walk); turn; turn = FindSharpTurn(size, walk, turn->to)) {
     loosen(turn->from % count, count - 1);

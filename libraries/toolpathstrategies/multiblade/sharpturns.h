@@ -2,11 +2,18 @@
 // their end, too: where they begin is chosen later.
 #pragma once
 
+#include <optional>
+
 #include "toolpathstrategies/multiblade/krpositiontiltinfo.h"
 
 namespace RotConfSpace {
 
-// The size is always the wheel's.
+// The heights between which the tool turns.
+struct krTurn {
+  double from, to;
+};
+// The first one of an open cut that begins at this height or behind it. The size is always the wheel's.
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double start);
 bool HasSharpTurn(double size, krCut& cut);
 
 // Beside each sharp turn, lets further samples of the tilt path take all that is free. Returns whether there

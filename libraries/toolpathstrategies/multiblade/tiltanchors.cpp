@@ -95,10 +95,14 @@ class AnchorWalk {
 
   Reach LookAhead() const {
     Reach reach;
-    reach.slopes = collMap::MakeRectangle(1.01 * slopeBound_, 1.01 * slopeBound_);
     for (size_t i = at_.next; i < samples_.size(); ++i) {
       const double distance = samples_[i].height - at_.anchor.height;
       if (distance <= 0) continue;
+      if (reach.first == 0) {
+        // All directions lie within half a turn of each other.
+        const double steepest = 1.01 * std::min(slopeBound_, kPi / distance);
+        reach.slopes = collMap::MakeRectangle(steepest, steepest);
+      }
       krSweepPolySet slopes =
           IntersectWithScaledPeriodic(reach.slopes, at_.anchor.angles, distance, GetMap(i));
       if (slopes.IsEmpty()) break;

@@ -118,10 +118,9 @@ void IntersectLeadingMaps(Iterator first, Iterator end) {
 }
 
 // Whether a path that turns no faster leads through all regions, and what of them it can reach. Otherwise
-// `failed` tells the sample that can't be reached. Where only feasibility is asked, open cuts are done with
-// one walk: what is reached forward leads back, too.
+// `failed` tells the sample that can't be reached.
 bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isClosed, const Regions& regions,
-                     Regions& reached, size_t& failed, bool isOnlyAsked = false) {
+                     Regions& reached, size_t& failed) {
   const size_t count = regions.size();
   reached.resize(count);
   if (count > 0) reached[0] = regions[0];
@@ -144,8 +143,64 @@ bool IsSlopeFeasible(double slope, const std::vector<Sample>& samples, bool isCl
     return !reached[to].IsEmpty() && pass(isForward, true, reached);
   };
   if (!pass(true, false, regions) || (isClosed && !close(count - 1, 0, true))) return false;
-  if (isOnlyAsked && !isClosed) return true;
   return pass(false, false, reached) && (!isClosed || close(0, count - 1, false));
+}
+
+// Turns are counted in steps, 32 of which are half a turn over the wheel's size.
+constexpr int kTurnSteps = 32, kFastestTurn = 600 * kTurnSteps;
+
+// The slowest turn above one that isn't feasible; 0 without one. What is feasible stays so for faster turns.
+template <class Function>
+int FindSlowestTurn(int infeasible, const Function& isFeasible) {
+  int feasible = 0;
+  for (int step = 1; feasible == 0; step *= 2) {
+    const int turn = std::min(infeasible + step, kFastestTurn);
+    if (isFeasible(turn)) {
+      feasible = turn;
+    } else if (turn == kFastestTurn) {
+      return 0;
+    } else {
+      infeasible = turn;
+    }
+  }
+  while (feasible - infeasible > 1) {
+    const int middle = (feasible + infeasible) / 2;
+    (isFeasible(middle) ? feasible : infeasible) = middle;
+  }
+  return feasible;
+}
+
+// The same for a path from the first sample to the last. Where the next one can't be reached, the tool has to
+// turn faster. That changes nothing up to the last sample of which all was reached.
+int FindSlowestTurnThroughAll(double step, const std::vector<Sample>& samples, const Regions& regions,
+                              size_t& failed) {
+  int turn = 1;
+  size_t start = 0;
+  Regions reached(regions.size());
+  if (!regions.empty()) reached[0] = regions[0];
+  const auto reach = [&](size_t i, int candidate) {
+    const double margin = (samples[i].height - samples[i - 1].height) * step * candidate;
+    reached[i] = IntersectWithDilated(reached[i - 1], regions[i], margin, margin);
+    return !reached[i].IsEmpty();
+  };
+  for (size_t i = 1; i < regions.size(); ++i) {
+    if (!reach(i, turn)) {
+      const auto isFeasible = [&](int candidate) {
+        for (size_t j = start + 1; j <= i; ++j) {
+          if (!reach(j, candidate)) return false;
+        }
+        return true;
+      };
+      turn = FindSlowestTurn(turn, isFeasible);
+      if (turn == 0) {
+        failed = i;
+        return 0;
+      }
+      isFeasible(turn);
+    }
+    if (reached[i] == regions[i]) start = i;
+  }
+  return turn;
 }
 
 // All directions at these angles to the axis.
@@ -208,33 +263,26 @@ std::optional<double> FindSlopeBound(const krNewTilter& tilter, krCut& cut, krPo
     IntersectLeadingMaps(regions.begin(), regions.end());
     IntersectLeadingMaps(regions.rbegin(), regions.rend());
   }
-  const double size = tilter.GetParams().impellerSize;
-  const double steepest = 600 * kPi / size, resolution = 0.04 * kPi / size;
-  double infeasible = 0, slope = kPi / size;
+  const double step = kPi / (kTurnSteps * tilter.GetParams().impellerSize);
   size_t failed = 0;
-  // What a slower turn reaches lies within what a faster one does.
-  Regions narrowed = regions, reached;
-  const auto isFeasible = [&](double candidate) {
-    if (!IsSlopeFeasible(candidate, samples, isClosed, narrowed, reached, failed, true)) return false;
-    narrowed.swap(reached);
-    return true;
+  Regions reached;
+  const auto isFeasible = [&](int turn) {
+    return turn > 0 && IsSlopeFeasible(step * turn, samples, isClosed, regions, reached, failed);
   };
-  while (!isFeasible(slope)) {
-    if (slope == steepest) {
-      samples[failed].info->splitBefore = true;
-      return {};
-    }
-    infeasible = slope;
-    slope = std::min(2 * slope, steepest);
+  int turn = FindSlowestTurnThroughAll(step, samples, regions, failed);
+  bool leadsBack = isFeasible(turn);
+  if (turn > 0 && isClosed && !leadsBack) {
+    turn = FindSlowestTurn(turn, isFeasible);
+    leadsBack = isFeasible(turn);
   }
-  while (slope - infeasible > resolution) {
-    const double middle = (slope + infeasible) / 2;
-    (isFeasible(middle) ? slope : infeasible) = middle;
+  if (turn == 0) {
+    samples[failed].info->splitBefore = true;
+    return {};
   }
-  // Within rounding the whole regions may say no where the narrowed ones said yes: then they stay whole.
-  if (IsSlopeFeasible(slope, samples, isClosed, regions, reached, failed)) regions.swap(reached);
+  // Within rounding what leads to an open cut's end may not lead back: then the regions stay whole.
+  if (leadsBack) regions.swap(reached);
   for (size_t i = 0; i < samples.size(); ++i) samples[i].info->reducedMap = std::move(regions[i]);
-  return slope;
+  return step * turn;
 }
 
 }  // namespace RotConfSpace

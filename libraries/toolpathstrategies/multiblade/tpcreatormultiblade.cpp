@@ -128,8 +128,8 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
                                   tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
-  krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight).AddRealLinks(cuts);
-  progress->SetFraction(1);
+  krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight)
+      .AddRealLinks(cuts, *progress);
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

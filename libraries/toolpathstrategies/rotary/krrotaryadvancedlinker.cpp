@@ -112,7 +112,8 @@ double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& poin
 double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
   const Point& p = place.position;
   const double layer = p.z * std::cos(settings_.coneAngle) - p.y * std::sin(settings_.coneAngle);
-  return layer >= settings_.uncutFrom - 1e-6 ? GetWayUp(place, settings_.stockRadius) : settings_.depthStep;
+  return GetWayUp(place,
+                  layer >= settings_.uncutFrom - 1e-6 ? settings_.stockRadius : p.z + settings_.depthStep);
 }
 
 // On the cylinder unrolled.

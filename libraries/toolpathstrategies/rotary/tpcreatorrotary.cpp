@@ -138,13 +138,15 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   if (!layerPass.GetSliceList().empty()) {
     cuts.GetPassList().push_back(std::move(layerPass));
     logger.ResetStartTime();
-    LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance);
+    LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
+             *progress->CreateChild(L"Linking", 0, 0.9, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
   }
   logger.WriteCSV();
 }
 
-void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config, double outermostLayer) {
+void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config, double outermostLayer,
+                                       interact::krUpdateHandlerExecutant& progress) {
   const auto getRadius = [&](const cadcam::krTMesh<double>& mesh) {
     return rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
   };
@@ -174,7 +176,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       .depthStep = config.depthStep,
       .allowsRamps = !config.finishing};
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
-  krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts);
+  krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);
 }
 

@@ -11,7 +11,8 @@ class TPCreatorRotaryAdvanced : public TPCreator {
 
  private:
   void CreateCuts(TPCuts& cuts);
-  void LinkCuts(TPCuts& cuts, const rotary::krRotaryConfig& config, double outermostLayer);
+  void LinkCuts(TPCuts& cuts, const rotary::krRotaryConfig& config, double outermostLayer,
+                interact::krUpdateHandlerExecutant& progress);
 };
 
 class TPCreatorFactoryRotary : public TPCreatorFactoryInterface {

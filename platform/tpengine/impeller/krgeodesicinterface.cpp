@@ -57,13 +57,29 @@ PathPoint Interpolate(const PathPoint& a, const PathPoint& b, double share) {
 class Leg {
  public:
   Leg() = default;
-  explicit Leg(Path path) : path_(std::move(path)), shares_(path_.size()) {
-    for (size_t i = 1; i < path_.size(); ++i) {
-      const PathPoint &a = path_[i - 1], &b = path_[i];
+  // No step of a stepover by these lengths is wider, wherever it begins: over the end of a fillet, and over
+  // facets from which the contact jumps, a step is worth more than its parts.
+  Leg(Path path, double stepover) : path_(std::move(path)), shares_(path_.size()) {
+    const auto getStep = [&](size_t from, size_t to) {
+      const PathPoint &a = path_[from], &b = path_[to];
       const double way = cadcam::Distance(a.center, b.center);
-      const double contactWay = cadcam::Distance(a.GetContact(), b.GetContact());
-      shares_[i] = shares_[i - 1] + std::max(std::sqrt(way * contactWay), way / 2);
+      return std::max(std::sqrt(way * cadcam::Distance(a.GetContact(), b.GetContact())), way / 2);
+    };
+    std::vector<double> ways(path_.size()), worth(path_.size());
+    for (size_t i = 1; i < path_.size(); ++i) {
+      ways[i] = ways[i - 1] + cadcam::Distance(path_[i - 1].center, path_[i].center) +
+                cadcam::Distance(path_[i - 1].GetContact(), path_[i].GetContact());
     }
+    for (size_t from = 0, to = 1; to < path_.size(); ++from) {
+      to = std::max(to, from + 1);
+      while (to + 1 < path_.size() && getStep(from, to) < stepover) ++to;
+      const double way = ways[to] - ways[from];
+      for (size_t i = from + 1; i <= to && way > 0; ++i)
+        worth[i] = std::max(worth[i], getStep(from, to) / way);
+      if (to + 1 == path_.size()) break;
+    }
+    for (size_t i = 1; i < path_.size(); ++i)
+      shares_[i] = shares_[i - 1] + (ways[i] - ways[i - 1]) * worth[i];
     length_ = shares_.back();
     if (length_ == 0) return;
     for (double& share : shares_) share /= length_;
@@ -83,14 +99,14 @@ class Leg {
 
 // On the floor and up the wall. In between the ball touches both, or the middle of a fillet: there rounding
 // tells which contact is found, so the first way ends with the one before.
-std::pair<Leg, Leg> SplitInCorner(const Path& path) {
+std::pair<Leg, Leg> SplitInCorner(const Path& path, double stepover) {
   const Point onFloor = path.front().direction, onWall = path.back().direction;
   const auto corner = std::find_if(path.begin() + 1, path.end() - 1, [&](const PathPoint& point) {
     return cadcam::Distance(point.direction, onWall) < cadcam::Distance(point.direction, onFloor);
   });
   Path floorPath(path.begin(), corner + 1);
   floorPath.back().direction = (corner - 1)->direction;
-  return {Leg(std::move(floorPath)), Leg(Path(corner, path.end()))};
+  return {Leg(std::move(floorPath), stepover), Leg(Path(corner, path.end()), stepover)};
 }
 
 // Ways side by side would cross where the floor's curve bends a little to and fro: its directions are evened
@@ -236,7 +252,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
       if (!ways[i].isNew) return;
-      ways[i].legs = SplitInCorner(Roll(ways[i].partners));
+      ways[i].legs = SplitInCorner(Roll(ways[i].partners), stepover);
       // Few ways come in between later on.
       if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(partners.size())));
     });

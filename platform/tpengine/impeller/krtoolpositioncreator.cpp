@@ -138,6 +138,29 @@ void krToolPositionCreator::UpdateSphereCenter(krToolPosition& position, bool is
   if (renewsToolDir) UpdateToolDir(position);
 }
 
+void krToolPositionCreator::TurnAboutPart(krToolPosition& position, double angle) const {
+  const auto& space = *layer_.cylCoordSpace;
+  const auto turn = [&](const Point& point) {
+    auto place = space.ToCylindrical(point);
+    place.angle += angle;
+    return space.ToCartesian(place);
+  };
+  const auto turnDirection = [&](const Point& direction) {
+    return turn(space.GetOrigin() + direction) - space.GetOrigin();
+  };
+  position.SetAngleAroundPart(position.GetAngleAroundPart() + angle);
+  position.SetSphereCenter(turn(position.GetSphereCenter()));
+  position.SetToolDir(turnDirection(position.GetToolDir()));
+  position.SetHubDir(turnDirection(position.GetHubDir()));
+  position.SetCutDir(turnDirection(position.GetCutDir()));
+  position.SetTiltAround(turnDirection(position.GetTiltAround()));
+  if (position.referencePoint) position.referencePoint = turn(*position.referencePoint);
+  if (position.referenceNormal) position.referenceNormal = turnDirection(*position.referenceNormal);
+  position.SetSphereTriangle(krToolPosition::NoTriangle);
+  if (!position.GetReservoir()) return;
+  for (const auto& taken : *position.GetReservoir()) TurnAboutPart(*taken, angle);
+}
+
 void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
   const auto getHeight = [this](const krToolPosition& position) {
     return layer_.contour->GetContour()->GetSignedDistance(*layer_.cylCoordSpace, position.GetSphereCenter());

@@ -95,6 +95,8 @@ class krToolPositionCreator {
   // to tilt around and then the tool's direction when asked to.
   void UpdateSphereCenter(krToolPosition& position, bool isLeadingToTrailing = false,
                           bool renewsTiltAround = false, bool renewsToolDir = false) const;
+  // Takes the position with all that belongs to it round the part's axis, by an angle in radians.
+  void TurnAboutPart(krToolPosition& position, double angle) const;
   // From one position to the next the ball goes straight on. Where it would leave the layer by more than the
   // tolerance, others are put between them.
   void FollowLayer(krCut& cut, double tolerance) const;

@@ -31,6 +31,21 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
+size_t CountContours(TPCuts& cuts) {
+  size_t count = 0;
+  for (pass& p : cuts.GetPassList()) {
+    for (slice& s : p.GetSliceList()) count += s.GetContList().size();
+  }
+  return count;
+}
+
+// Where there is no room above the end of a lead, the tool may go back as far as the cut.
+CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
+  CContour whole = cut;
+  if (lead.IsSet()) whole.points.insert(whole.points.end(), lead->points.begin() + 1, lead->points.end());
+  return whole;
+}
+
 // What to add to a tool's axis to lean it: nothing, then a little and more to all sides.
 std::vector<Point> GetLeans(const Point& axis) {
   constexpr int kSides = 16;
@@ -51,8 +66,10 @@ std::vector<Point> GetLeans(const Point& axis) {
 krLayerLinker::krLayerLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions)
     : params_(params), toolDiameter_(toolDiameter), collisions_(collisions) {}
 
-void krLayerLinker::AddRealLinks(TPCuts& cuts) {
+void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   RemoveEmptyContours(cuts);
+  const size_t count = CountContours(cuts);
+  size_t linked = 0;
   Contour previous;
   slice* lastSlice = nullptr;
   for (pass& cutsPass : cuts.GetPassList()) {
@@ -61,6 +78,7 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts) {
       ContourList& contours = cutsSlice.GetContList();
       bool startsSlice = true;
       for (auto contour = contours.begin(); contour != contours.end(); ++contour) {
+        progress.SetFraction(static_cast<double>(linked++) / static_cast<double>(count));
         const Contours links =
             previous ? BuildLink(*previous, **contour,
                                  GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
@@ -74,6 +92,7 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts) {
   }
   if (!previous) return;
   for (const Contour& link : BuildLastExit(*previous)) lastSlice->GetContList().push_back(link);
+  progress.SetFraction(1);
 }
 
 krLayerLinker::Area krLayerLinker::GetLinkConnectionAreaType(const CContour&, const CContour&,
@@ -115,13 +134,12 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
   const double gap = Distance(end.position, start.position);
-  if (gap <= 1e-12 && GetTurnCount(end, start) == 1) return {};
+  if (gap <= 1e-9 && GetTurnCount(end, start) == 1) return {};
   const krMoveHandling& moves = ChooseMoveHandling(gap, area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
   const Contour leadIn = BuildFreeLead(to, true, leads.GetLeadInController());
-  Contours links =
-      BuildLinkWithoutLeads(leadOut.IsSet() ? *leadOut : from, leadIn.IsSet() ? *leadIn : to, moves);
+  Contours links = BuildLinkWithoutLeads(AddLeadOut(from, leadOut), leadIn.IsSet() ? *leadIn : to, moves);
   if (leadOut.IsSet()) links.insert(links.begin(), leadOut);
   if (leadIn.IsSet()) links.push_back(leadIn);
   return links;
@@ -178,7 +196,7 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
   const krLinkParams& links = params_.GetLinkParams();
   const krLastExit& exit = links.GetLastExit();
   const Contour leadOut = BuildFreeLead(from, false, exit.GetLeadController());
-  const CContour& last = leadOut.IsSet() ? *leadOut : from;
+  const CContour last = AddLeadOut(from, leadOut);
   Contours way;
   if (leadOut.IsSet()) way.push_back(leadOut);
   using Type = krLastExit::Type;
@@ -387,15 +405,17 @@ CContour krLayerLinker::BuildSmoothConnection(const CIntersectionPoint& from, co
   const Point da = startDirection * gap, db = endDirection * gap;
   // The second derivative is 12 gaps at most, a chord leaves the curve by an eighth of that times its step
   // squared.
-  const int steps =
-      std::clamp(static_cast<int>(std::ceil(std::sqrt(1.5 * gap / params_.GetCutTolerance()))), 4, 1000);
+  const int steps = std::max(
+      std::clamp(static_cast<int>(std::ceil(std::sqrt(1.5 * gap / params_.GetCutTolerance()))), 4, 1000),
+      GetTurnCount(from, to));
   CContour link;
   for (int i = 0; i <= steps; ++i) {
     const double t = static_cast<double>(i) / steps, s = 1 - t;
     CIntersectionPoint point = from;
     point.position =
         a * (s * s * (1 + 2 * t)) + da * (t * s * s) + b * (t * t * (1 + 2 * s)) - db * (t * t * s);
-    point.toolAxis = point.normal = (from.toolAxis * s + to.toolAxis * t).Normalized();
+    point.toolAxis = point.normal =
+        CIntersectionPoint::Vector(mathdef::TurnTowards(Point(from.toolAxis), Point(to.toolAxis), t));
     link.AddTail(point);
   }
   return link;

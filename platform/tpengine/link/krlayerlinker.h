@@ -6,6 +6,7 @@
 
 #include <functional>
 
+#include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/link/krlinkcollisionutils.h"
 #include "platform/tpengine/params/kr5axparams.h"
 
@@ -24,7 +25,7 @@ class krLayerLinker {
 
   // Puts links in front of the contours that they lead to, and a way out behind the last one. Contours that
   // meet need none. Empty contours are removed.
-  void AddRealLinks(TPCuts& cuts);
+  void AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
 
  protected:
   // What lies between two cuts.

@@ -187,6 +187,29 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
   EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1}).empty());
 }
 
+TEST(krImpellerAdaptive, FindsTurnedChannels) {
+  const Channel channel;
+  const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});
+  const auto clear = [&](double turn, double dent, double end) {
+    std::vector<double> ts;
+    for (double t = 10; t <= end; t += 0.5) ts.push_back(t);
+    krDirRoughingArea area;
+    area[0] = channel.MakeSlice([&](double t) { return 0.3 * std::sin(t / 12) + turn; }, {ts});
+    area[1] = channel.MakeSlice([&](double t) { return 1.2 + turn - (t == 40 ? dent / 10 : 0); }, {ts});
+    krImpellerAdaptive adaptive(profile);
+    adaptive.Do(area);
+    adaptive.CreatePaths({.step = 1.5, .cornerRadius = 2, .linkRadius = 1});
+    return adaptive;
+  };
+  constexpr double kTolerance = 0.01;
+  const krImpellerAdaptive first = clear(0, 0, 90);
+  EXPECT_NEAR(clear(2, 0, 90).FindTurn(first, kTolerance).value(), 2, 1e-9);
+  EXPECT_NEAR(clear(2, kTolerance, 90).FindTurn(first, kTolerance).value(), 2, kTolerance / 10);
+  EXPECT_FALSE(clear(2, 3 * kTolerance, 90).FindTurn(first, kTolerance));
+  EXPECT_FALSE(first.FindTurn(clear(2, 3 * kTolerance, 90), kTolerance));
+  EXPECT_FALSE(clear(2, 0, 89.5).FindTurn(first, kTolerance));
+}
+
 // The shortest way round the end of a wide channel leads far out, where the layer has ended.
 TEST(krImpellerAdaptive, PathsStayOnTheLayer) {
   const Channel channel;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 
+#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
@@ -61,6 +62,18 @@ struct ImpellerJob : testing::Test {
     const auto layers = creator.Create();
     space = creator.GetCylCoordSpace();
     return layers;
+  }
+  // From the top of the blade down.
+  void SetBlendFinish(int cutsOnBlade, int cutsOnHub, double stepover) {
+    using Blend = krImpellerBlendFinishParams;
+    impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+    Blend& blend = impeller.GetBlendFinishParams();
+    blend.SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+    blend.SetHubRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+    blend.SetBladeCutCount(cutsOnBlade);
+    blend.SetHubCutCount(cutsOnHub);
+    blend.SetStepover(stepover);
+    blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
   }
   misc::krstring GetError(const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
     try {
@@ -164,18 +177,11 @@ TEST_F(ImpellerJob, TrianglesMayFaceEitherSide) {
 
 // From the corner up the blade and away from it, one step apart.
 TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
-  using Blend = krImpellerBlendFinishParams;
-  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
-  Blend& blend = impeller.GetBlendFinishParams();
-  blend.SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
-  blend.SetHubRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
-  blend.SetBladeCutCount(2);
-  blend.SetHubCutCount(2);
-  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  SetBlendFinish(2, 2, 1);
   const auto layers = Create()->GetRcs();
   ASSERT_EQ(layers.size(), 5);
   const double aboveHub[] = {2, 1, 0, 0, 0};
-  constexpr double kSteepness = 0.9;  // of the blades where they lean most: there cuts are a stepover apart
+  constexpr double kSteepness = 0.8;  // of the blades where they lean most: there cuts are a stepover apart
   for (int i = 0; i < 5; ++i) {
     ASSERT_EQ(layers[i]->GetBlades().size(), 5);
     const krCut& cut = *layers[i]->GetBlades().front()->front()->front();
@@ -187,6 +193,36 @@ TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
       EXPECT_NEAR(height, aboveHub[i] * kSteepness, 0.15) << i;
     }
   }
+}
+
+// The blades lean most at a few places only.
+TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
+  constexpr double kStepover = 2.5;
+  SetBlendFinish(3, 0, kStepover);
+  const auto layers = Create()->GetRcs();
+  cadcam::kr3dDistCalcPolyLineOpt cuts;
+  double highest = 0;
+  for (const auto& layer : layers) {
+    for (const auto& blade : layer->GetBlades()) {
+      const krCut& cut = *blade->front()->front();
+      for (auto at = std::next(cut.begin()); at != cut.end(); ++at)
+        cuts.AddLine({(*std::prev(at))->GetSphereCenter(), (*at)->GetSphereCenter()});
+      highest = std::max(highest, Wheel::GetWayFromHub(cut.front()->GetSphereCenter()).first);
+    }
+  }
+  cuts.Init();
+  constexpr double kLean = 0.5 * kBallRadius;  // so far above or below its centre the ball touches a blade
+  double widest = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    for (double height = 0; height < 1; height += 0.01) {
+      const Wheel::Point point = wheel.GetPlace(0, place, height);
+      const double up = Wheel::GetWayFromHub(point).first;
+      if (up > kBallRadius + kLean && up < highest - kLean)
+        widest = std::max(widest, cuts.Calculate(point).distance);
+    }
+  }
+  EXPECT_GT(widest, std::hypot(kBallRadius, 0.45 * kStepover));
+  EXPECT_LT(widest, std::hypot(kBallRadius, 0.51 * kStepover) + kTolerance);
 }
 
 // From the contact line of a larger ball on the blade to the one on the hub.
@@ -292,6 +328,25 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_EQ(count, whole.front().size());
 }
 
+// All of the surface comes with its other side, so that no triangle has to be turned.
+TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades.front()});
+  const auto whole = Create()->GetSwarfPaths();
+  blades.front()->ChangeTriangles([](auto& triangles) {
+    for (size_t i = 0, count = triangles.size(); i < count; ++i) {
+      triangles.push_back(triangles[i]);
+      std::swap(triangles.back().vertices[0], triangles.back().vertices[1]);
+      triangles.back().normal = -triangles.back().normal;
+    }
+  });
+  const auto doubled = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+  ASSERT_EQ(doubled.size(), 1);
+  EXPECT_EQ(doubled.front().size(), whole.front().size());
+}
+
 TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
@@ -372,6 +427,19 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     }
     set(good);
   }
+  for (const int bad : {0, -1}) {
+    impeller.GetCutParams().SetNoCutsPerSection(bad);
+    EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
+  }
+}
+
+TEST_F(ImpellerJob, LayersOfGivenNumberNeedNoDistance) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(0);
+  EXPECT_NE(GetError(), L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(2);
+  EXPECT_EQ(Create()->GetRcs().size(), 2);
 }
 
 }  // namespace

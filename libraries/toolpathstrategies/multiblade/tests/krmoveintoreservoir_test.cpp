@@ -20,6 +20,7 @@ void ExpectClose(const krCut& cut, const krCut& original, double tolerance) {
   for (auto next = std::next(cut.begin()); next != cut.end(); ++next) {
     const auto a = (*std::prev(next))->GetSphereCenter(), b = (*next)->GetSphereCenter();
     EXPECT_LT(cadcam::Distance(a, b), kSpacing + 1e-9);
+    EXPECT_GT(cadcam::Distance(a, b), 1e-4 * kSpacing);
   }
   for (const auto& position : original) {
     double nearest = 1e9;
@@ -97,6 +98,11 @@ TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
       blades.push_back(MakeBlade(channel, angle, isSecond ? 2.5 : 2, isSecond));
     }
     if (isSecond) blades.reverse();
+    // The same places are found again with roundings.
+    for (const auto& blade : blades) {
+      for (const auto& position : *blade->front()->front())
+        position->SetBladePosition(position->GetBladePosition() + (isSecond ? 3e-7 : 0));
+    }
     const krBlades original = blades.Clone();
     krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, Channel::kBallRadius}, data).Do(blades);
     ASSERT_EQ(data->size(), 2u);

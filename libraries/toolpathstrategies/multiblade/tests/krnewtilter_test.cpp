@@ -8,6 +8,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/smoothcontour.h"
 #include "misc/krparallelfor.h"
+#include "misc/krupdatehandlermanager.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
@@ -255,6 +256,31 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
+// Something lies where the ball would pass on its way along one wall.
+TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const Point place = channel.MakePosition(1, 50)->GetSphereCenter(), side(0, 0, 0.1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(place - side, place + side, place + place.Normalized() * 0.1);
+  const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  obstacle->Assign(triangles);
+  setup.AddMeshes(0, {obstacle}, false);
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krDirRoughingArea area;
+  for (const double at : {0.0, 1.0}) {
+    area[at] = channel.MakeSlice([&](double) { return at; }, {ts});
+    for (const auto& position : *area[at]->front()) position->SetCutDir({0, 0, 1});
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(area);
+  EXPECT_TRUE(area[1]->IsIncomplete());
+  const krRoughAreaSliceCreator creator(channel.creator);
+  EXPECT_EQ(test::GetTs(*creator.CreateOneSidedSlice(area, 0.7)), std::vector<std::vector<double>>{ts});
+  EXPECT_GT(test::GetTs(*creator.CreateOneSidedSlice(area, 0.99)).size(), 1);
+}
+
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
 TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   const test::Channel channel;
@@ -314,7 +340,8 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const krVariableOffsetter noOffsets;
   krCutConverter converter(noOffsets, nullptr, 0);
   pass cuts;
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, cuts));
+  auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, progress, cuts));
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);
@@ -432,7 +459,10 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   for (const double lead : {-70 * kDegToRad, 70 * kDegToRad}) {
     const auto link = channel.MakeSlice([](double) { return 1; }, {ts});
     const krCut& cut = *link->front();
-    for (const auto& position : cut) position->SetCutDir({0, 0, 1});
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+    }
     const Point direction = cut.front()->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead));
     for (const auto& end : {cut.front(), cut.back()}) {
       end->SetToolDir(direction);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -142,19 +143,19 @@ TEST_F(BlendFinish, CutsComeInTheirOrder) {
   }
 }
 
-// Steps over the fillet's arc and on over the hub are as wide as the stepover. In the arc this is the
-// geometric mean of what centre and contact go: as much stays between two cuts there as on the hub.
+// Steps over the fillet's arc, over its end and on over the hub are as wide as the stepover: the geometric
+// mean of what centre and contact go. As much stays between two cuts there as on the hub.
 TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
   input.filletRadius = 10;
-  const double fillet = input.filletRadius - input.toolRadius, mean = std::sqrt(fillet * input.filletRadius);
+  const double fillet = input.filletRadius - input.toolRadius;
   SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
   params.SetHubCutCount(12);
   params.SetSequencingMode(Sequencing::SeqSteepFirst);
-  // The ball's centre over the middle of the fillet's circle, and its way along the surface from there.
-  double way = 0;
+  // From the middle of the fillet's arc.
+  double lastCenter = 0, lastContact = 0;
+  int count = 0;
   for (const krBlendCut& cut : PlanBlendFinish(params, input)) {
     if (cut.offset > 0 && !cut.filletShare) continue;
-    way += params.GetStepover();
     double x;  // beyond the fillet's end
     if (cut.filletShare) {
       x = input.toolRadius - *cut.filletShare * (std::sqrt(0.5) * fillet + input.toolRadius);
@@ -166,10 +167,35 @@ TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
     } else {
       x = std::sqrt(std::pow(input.toolRadius - cut.offset, 2) - std::pow(input.toolRadius, 2));
     }
-    const double expected = way - kTolerance - mean * std::acos(-1) / 4;
-    EXPECT_NEAR(x, expected < 0 ? fillet * std::sin(expected / mean) : expected, 1e-9) << way;
+    const double angle = mathdef::kPi / 4 + std::asin(std::clamp(x / fillet, -1.0, 0.0));
+    const double center = fillet * angle + std::max(x, 0.0);
+    const double contact = input.filletRadius * angle + std::max(x, 0.0);
+    EXPECT_NEAR(std::sqrt((center - lastCenter) * (contact - lastContact)),
+                params.GetStepover() - (count == 0 ? kTolerance : 0), 1e-9)
+        << count;
+    lastCenter = center;
+    lastContact = contact;
+    ++count;
   }
-  EXPECT_EQ(way, 12);
+  EXPECT_EQ(count, 12);
+}
+
+// A blade that leans out at one end only, where the cuts lie farther apart.
+TEST_F(BlendFinish, StepsAreMeasuredWhereTheyAreWidest) {
+  input.getCurves = [&](double offset) {
+    const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
+    cadcam::kr3dPolyLine<double> centers, contacts;
+    for (int i = 0; i <= 100; ++i) {
+      const double lean = i < 5 ? 0.2 * (5 - i) : 0;
+      centers.AddPoint({r + away + lean * up, 10.0 * i, r + up});
+      contacts.AddPoint({lean * up, 10.0 * i, r + up});
+    }
+    return Curves{centers, contacts, MakeLine(r + away, 0)};
+  };
+  SetRange(Range::RdmCutCount, Spreading::SdmStepover);
+  params.SetBladeCutCount(2);
+  params.SetHubCutCount(0);
+  ExpectOffsets(GetOffsets(), {std::sqrt(2), std::sqrt(0.5), 0}, "at the end");
 }
 
 // A reference tool that fits into the fillet left nothing.

@@ -4,6 +4,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "misc/krupdatehandlermanager.h"
 #include "platform/tpengine/params/krfirstentry.h"
 #include "platform/tpengine/params/krgapsalongcut.h"
 #include "platform/tpengine/params/krleadcontroller.h"
@@ -30,6 +31,7 @@ struct Job {
   }
   // What leads from the first cut to the second, or to the first if it is the only one.
   Contours Link() {
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     krRotaryAdvancedLinker(params, 10, collisions,
                            {.space = space,
                             .clearanceRadius = kClearance,
@@ -39,7 +41,7 @@ struct Job {
                             .depthStep = kDepthStep,
                             .allowsRamps = true,
                             .axialLimits = axialLimits})
-        .AddRealLinks(cuts);
+        .AddRealLinks(cuts, progress);
     ContourList& path = cuts.GetPassList().front().GetSliceList().front().GetContList();
     const auto isCut = [](const auto& contour) { return !contour->linkType; };
     const auto first = std::find_if(path.begin(), path.end(), isCut);
@@ -152,17 +154,21 @@ TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
   }
 }
 
+// On the outermost layer the whole stock stands above the cut, later what the layer above has left.
 TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
-  Job job;
-  job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
-  job.AddCut(0, 0, 20, kRadius + 3);
-  for (CIntersectionPoint& point :
-       job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
-    point.toolAxis = {0, std::sqrt(0.75), 0.5};
-  const std::vector<CIntersectionPoint>& way = job.Link().front()->points;
-  ASSERT_EQ(3, way.size());
-  EXPECT_TRUE(way[1].markFlag);
-  EXPECT_NEAR(kRadius + 5 + 0.5 * 0.5, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+  for (const auto& [radius, surface] :
+       {std::pair(kRadius + 3, kRadius + 5), {kRadius, kRadius + kDepthStep}}) {
+    Job job;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+    job.AddCut(0, 0, 20, radius);
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+      point.toolAxis = {0, std::sqrt(0.75), 0.5};
+    const std::vector<CIntersectionPoint>& way = job.Link().front()->points;
+    ASSERT_EQ(3, way.size());
+    EXPECT_TRUE(way[1].markFlag);
+    EXPECT_NEAR(surface + 0.5 * 0.5, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+  }
 }
 
 // It falls at the asked angle at most, from above the material to the start of the cut, and along the cut

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "mathdef/krangles.h"
@@ -100,6 +101,38 @@ TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
   for (size_t k = 1; k < paths.size(); ++k) {
     for (size_t i = 0; i < paths[k].size(); ++i)
       EXPECT_LT(cadcam::Distance(paths[k - 1][i].center, paths[k][i].center), 2.1 * kStepover);
+  }
+}
+
+// Contacts jump over the facets of a fillet, and steps over its ends are wider than the sum of their parts.
+TEST(krGeodesicInterface, StepsInLargeFilletsAreNoWiderThanTheStepover) {
+  constexpr int kArc = 20, kAround = 180;
+  for (const double fillet : {3.6, 5.0}) {
+    const auto mesh = meshtools::test::MakeGrid(kArc + 3, kAround, true, [=](uint32_t i, uint32_t j) {
+      const double angle = 2 * mathdef::kPi * j / kAround;
+      const double a = mathdef::kPi / 2 * (std::clamp<int>(i, 1, kArc + 1) - 1) / kArc;
+      const double beyond = i == 0 ? 20 : 0, above = i == kArc + 2 ? 20 : 0;
+      return At(kColumnRadius + fillet * (1 - std::sin(a)) + beyond, angle,
+                fillet * (1 - std::cos(a)) + above);
+    });
+    for (const double stepover : {0.9, 1.3}) {
+      const auto paths = Geodesics({mesh}, kBallRadius)
+                             .CalculateGeodesicPathsByMorph(
+                                 Geodesics::PairByLength(MakeRing(15, kBallRadius, 90),
+                                                         MakeRing(kColumnRadius + kBallRadius, 11.5, 90)),
+                                 stepover, 0.01)
+                             .paths;
+      double widest = 0;
+      for (size_t k = 1; k < paths.size(); ++k) {
+        for (size_t i = 0; i < paths[k].size(); ++i) {
+          const auto &a = paths[k - 1][i], &b = paths[k][i];
+          widest = std::max(widest, std::sqrt(cadcam::Distance(a.center, b.center) *
+                                              cadcam::Distance(a.GetContact(), b.GetContact())));
+        }
+      }
+      EXPECT_LT(widest, 1.06 * stepover) << fillet;  // facets are wide
+      EXPECT_GT(widest, 0.85 * stepover) << fillet;
+    }
   }
 }
 

@@ -6,6 +6,7 @@
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "mathdef/krangles.h"
+#include "misc/krupdatehandlermanager.h"
 #include "platform/tpengine/params/krfirstentry.h"
 #include "platform/tpengine/params/krgapsalongcut.h"
 #include "platform/tpengine/params/krlastexit.h"
@@ -66,9 +67,10 @@ struct Job {
   // All contours in the order in which they are run. They must make one way, on which the tool keeps off the
   // post and moves rapidly only above the material.
   std::vector<misc::krAutoPointer<CContour>> Link() {
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     krCartesianLinker(params, 2 * kToolRadius, collisions,
                       krClearanceBody(params.GetLinkParams(), {part}, kToolRadius), kMaterial)
-        .AddRealLinks(cuts);
+        .AddRealLinks(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
       for (const slice& s : p.GetSliceList())
@@ -207,20 +209,35 @@ TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
   }
 }
 
-// It ends under a ceiling right above the tool.
+// It ends under a ceiling right above the tool, maybe with a short way out.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
-  Job job;
-  job.AddRing(0, 30, 95, 100);
-  job.AddCut({-78, 0, 0}, {-60, 0, 0});
-  const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
-  for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
-  job.AddCut({-78, 40, 0}, {-78, 50, 0});
-  const auto path = job.Link();
-  ASSERT_EQ((std::vector<int>{0, -1, 5, 5, 2, 0, -1, 5}), GetKinds(path));
-  EXPECT_LT(-78, path[2]->points.back().position.x);
-  for (const auto& contour : path) {
-    EXPECT_FALSE(contour->points.front().isColliding);
-    EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  for (const bool hasLead : {false, true}) {
+    SCOPED_TRACE(hasLead);
+    Job job;
+    krLeadParams arc(measures::krUnitsFactory::Metric);
+    arc.SetType(krLeadParams::Type::VerticalTangArc);
+    arc.SetArcDiaOverToolDia(10);
+    krLeadController lead(arc);
+    lead.SetIsUsed(hasLead);
+    krLeadInOutController leads(measures::krUnitsFactory::Metric);
+    leads.SetLeadOutController(lead);
+    krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+    for (krMoveHandling* moves : {&gaps.GetSmallMoveHandling(), &gaps.GetLargeMoveHandling()})
+      moves->SetMoveLeadController(leads);
+    job.AddRing(0, 30, 95, 100);
+    job.AddCut({-78, 0, 0}, {-60, 0, 0});
+    const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
+    job.AddCut({-78, 40, 0}, {-78, 50, 0});
+    const auto path = job.Link();
+    std::vector<int> kinds{0, -1, 5, 5, 2, 0, -1, 5};
+    if (hasLead) kinds.insert(kinds.begin() + 2, 10);
+    ASSERT_EQ(kinds, GetKinds(path));
+    EXPECT_LT(-78, path[2 + hasLead]->points.back().position.x);
+    for (const auto& contour : path) {
+      EXPECT_FALSE(contour->points.front().isColliding);
+      EXPECT_FALSE(job.collisions.IsCollide(*contour));
+    }
   }
 }
 
@@ -246,13 +263,15 @@ TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
   const struct {
     double degrees;
     std::vector<int> kinds;
+    Action action = Action::ActionGapDirect;
   } cases[] = {{2, {0, -1, -1, 5}},
                {30, {0, -1, 2, -1, 5}},
+               {30, {0, -1, 2, -1, 5}, Action::ActionGapBlendSpline},
                {60, {0, -1, 5, 2, 0, -1, 5}}};  // the last would cut into the table
   for (const auto& c : cases) {
     SCOPED_TRACE(c.degrees);
     Job job;
-    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(c.action);
     job.AddCut({-30, -10, 3}, {-30, 0, 3});
     job.AddCut({-30, 0, 3}, {-30, 10, 3});
     const double angle = c.degrees * mathdef::kDegToRad;
