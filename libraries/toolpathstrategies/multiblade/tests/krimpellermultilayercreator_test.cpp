@@ -431,6 +431,11 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     impeller.GetCutParams().SetNoCutsPerSection(bad);
     EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
   }
+
+  SetBlendFinish(1, 1, 1);
+  job.SetResearchProjectSettings(L"NewBlendFinish=true");
+  geoSet.ImpellerGeos.BladeSurfaces = {};  // comes second
+  EXPECT_EQ(GetError(), L"New blend finish only supports reference tool.");
 }
 
 TEST_F(ImpellerJob, LayersOfGivenNumberNeedNoDistance) {
