@@ -175,6 +175,7 @@ cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, d
     if (mesh) check.AddMesh(mesh, {depth, offset, offset}, tolerance);
   };
   add(geo_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  add(geo_->filletMesh, offsets.GetBladeOffset());
   add(geo_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
   add(geo_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
   add(geo_->hubMesh, offsets.GetHubOffset());

@@ -404,6 +404,40 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
   }
 }
 
+// A neighbour of which only the fillet is given is in the holder's way like any other surface.
+TEST_F(ImpellerJob, HoldersOfSwarfPassesKeepOffFillets) {
+  constexpr double kShoulder = 30, kHolderRadius = 20, kHolderHeight = 40;
+  const Wheel dense = {.bladeCount = 12};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(0)});
+  geoSet.ImpellerGeos.FilletSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(1)});
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krSpherMill mill({units, 2 * kBallRadius, kShoulder, kShoulder,
+                                  cadcam::CreateCylindricalHolder(2 * kHolderRadius, kHolderHeight, units),
+                                  cadcam::krArborDefinition(units)});
+  const auto paths = Create(mill.Clone())->GetSwarfPaths();
+  ASSERT_FALSE(paths.empty());
+  double deepest = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    for (const double height : {0.25, 0.5, 0.75, 1.0}) {
+      const Wheel::Point point = dense.GetPlace(1, place, height);
+      for (const auto& path : paths) {
+        for (const auto& tool : path) {
+          const Wheel::Point way = point - tool.point;
+          const double up = way.Dot(tool.axis);
+          deepest = std::max(deepest, std::min({kHolderRadius - way.Cross(tool.axis).Length(), up - kShoulder,
+                                                kShoulder + kHolderHeight - up}));
+        }
+      }
+    }
+  }
+  EXPECT_LT(deepest, 2 * kTolerance);
+}
+
 // What can't be used is told before anything is calculated.
 TEST_F(ImpellerJob, SaysWhatIsWrong) {
   const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
