@@ -101,7 +101,8 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
                  FindRail(curves.second, space, second, tolerances)};
   rails.hasOthers = std::any_of(curves.second.begin() + !curves.second.empty(), curves.second.end(),
                                 [&](const krSilhouetteCurve& curve) {
-                                  return curve.IsClosed() && curve.GetLength() > rails.second.GetLength() / 4;
+                                  return (curve.IsClosed() || !rails.second.IsClosed()) &&
+                                         curve.GetLength() > rails.second.GetLength() / 4;
                                 });
   return rails;
 }
@@ -120,7 +121,7 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
     rails = FindRails(mesh, space, floor, top, tolerances);
   result.lower = GetWithoutRepeatedPoints(rails.first.points);
   result.upper = GetWithoutRepeatedPoints(rails.second.points);
-  result.hasOtherBlades = rails.hasOthers;
+  result.hasOthers = rails.hasOthers;
   return result;
 }
 

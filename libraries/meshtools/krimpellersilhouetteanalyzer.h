@@ -44,7 +44,9 @@ struct krImpellerSilhouetteAnalyzer {
   // The longest curve along each contour; empty where there is none. Closed ones start at the lowest t.
   struct Rails {
     krSilhouetteCurve first, second;
-    bool hasOthers = false;  // closed along the second contour, and more than a quarter as long
+    // More than a quarter as long along the second contour: of a blade that runs into this one, or the other
+    // flank of a blade without edges.
+    bool hasOthers = false;
   };
   static Rails FindRails(const cadcam::krOpenMesh& mesh, const Space& space, const krContour& first,
                          const krContour& second, const krRailTolerances& tolerances,
@@ -55,7 +57,7 @@ struct krImpellerSilhouetteAnalyzer {
   struct SwarfRails {
     cadcam::kr3dPolyLine<double> lower, upper;
     meshtools::krMeshes surfaces;
-    bool hasOtherBlades = false;  // with tops of their own: blades may run into each other
+    bool hasOthers = false;  // as above
   };
   static SwarfRails FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
                                    const krContour& floor, const krContour& top, const krContour& trail,

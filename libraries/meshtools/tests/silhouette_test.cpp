@@ -126,8 +126,16 @@ TEST(krImpellerSilhouetteAnalyzer, NoticesBladesThatRunIntoEachOther) {
     for (const auto& flank : MakePatches(wheel, {{1, 0.1, 0.9}, {-1, 0.1, 0.9}})) blades.push_back(flank);
     const auto rails = Analyzer::FindSwarfRails(blades, kSpace, *hub, *top,
                                                 *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
-    EXPECT_EQ(rails.hasOtherBlades, count > 0);
+    EXPECT_EQ(rails.hasOthers, count > 0);
   }
+}
+
+TEST(krImpellerSilhouetteAnalyzer, NoticesBladesWithoutEdges) {
+  const Wheel wheel;
+  const auto rails = Analyzer::FindSwarfRails(MakePatches(wheel, {{1, 0.2, 0.8}, {-1, 0.2, 0.8}}), kSpace,
+                                              *MakeContour(wheel.hub), *MakeContour(wheel.tips),
+                                              *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
+  EXPECT_TRUE(rails.hasOthers);
 }
 
 TEST(krImpellerSilhouetteAnalyzer, TellsLowEdgesFromTops) {

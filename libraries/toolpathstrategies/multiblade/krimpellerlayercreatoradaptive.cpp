@@ -83,7 +83,24 @@ std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const k
 struct ClearedChannel {
   krImpellerAdaptive walls;
   std::shared_ptr<const krBlade> paths;
+  bool isExample;  // for channels that are alike
 };
+
+// What stands beside one channel only must not leave gaps in the others. Gaps that two have in common come
+// from the wheel.
+bool IsExample(const std::vector<ClearedChannel>& cleared, const krImpellerAdaptive& channel,
+               double tolerance, const krBlade& paths, size_t plannedCount) {
+  const bool isWhole = paths.size() == plannedCount && std::ranges::none_of(paths, [](const auto& slice) {
+                         return slice->empty() || slice->IsIncomplete();
+                       });
+  return isWhole || std::ranges::any_of(cleared, [&](const ClearedChannel& other) {
+           constexpr double kSameLength = 0.002;
+           const double length = paths.GetLength();
+           return paths.size() == other.paths->size() &&
+                  std::abs(other.paths->GetLength() - length) <= kSameLength * length &&
+                  channel.FindTurn(other.walls, tolerance);
+         });
+}
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
 // beside one of them.
@@ -92,6 +109,7 @@ std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
                                      const krToolPositionCreator& creator,
                                      const krNewTilterInterface& tilter) {
   for (const ClearedChannel& other : cleared) {
+    if (!other.isExample) continue;
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn) continue;
     auto paths = other.paths->Clone();
@@ -197,6 +215,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
   lift.holder = MakeHolderChecker();
 
+  const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
   std::vector<ClearedChannel> cleared;
   for (const auto& area : layer.GetRoughAreas()) {
     krImpellerAdaptive channel(layer.contour);
@@ -207,19 +226,14 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
-    auto blade = RepeatPaths(cleared, channel, 0.25 * GetCalcTol(), *positionCreator_, *layer.tilter);
+    auto blade = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
       blade = std::make_shared<krBlade>();
       for (const krImpPrimPtr& way : ways)
         blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
       tilter.TiltBlade(*blade);
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
-      // What stands beside this channel only must not leave gaps in the others.
-      const bool isWhole =
-          blade->size() == ways.size() && std::ranges::none_of(*blade, [](const auto& slice) {
-            return slice->empty() || slice->IsIncomplete();
-          });
-      if (isWhole) cleared.push_back({channel, blade});
+      cleared.push_back({channel, blade, IsExample(cleared, channel, sameWalls, *blade, ways.size())});
     }
     layer.adaptivePaths.push_back(blade);
     AdvanceProgress(1);

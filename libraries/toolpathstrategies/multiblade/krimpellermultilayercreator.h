@@ -65,7 +65,7 @@ class krImpellerMultiLayerCreator {
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
   void SetSwarfCurves();
-  // Returns whether a pass cuts more than half of the blade. One that others run into stands for all of them.
+  // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
   bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
   // Holder and arbor have a check of their own. What is touched no deeper than this doesn't count.

@@ -13,6 +13,7 @@
 #include "platform/tpengine/params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/krimpelleranalysis.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/samplepoints.h"
 
 namespace RotConfSpace {
@@ -96,6 +97,7 @@ void krImpellerMultiLayerCreator::CheckParams() const {
     if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
       RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
   }
+  if (Helper::IsNewBlendFinish(params_)) krNewBlendFinishCreator::CheckParams(params_);
   if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
     RequirePositive(params_.GetDistance(), L"The distance of points");
 }

@@ -65,8 +65,9 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
   if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
-      L"Some blades are cut by less than half: they leave the tool no room, or run into each other.", {},
-      kWarning);
+      L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
+      L"edges.",
+      {}, kWarning);
 }
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
@@ -119,7 +120,7 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   };
 
   const auto hub = Contour::CreateReal(geo_->GetFloorContour());
-  double longest = 0;
+  double cutWay = 1;
   // Where tools only lean along the blades, the way on the lowest layer tells how.
   const int last = progression_.layerCount - 1;
   const int first = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last);
@@ -138,6 +139,8 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
     std::list<std::list<cc::krStaticPos>> pieces(1);
+    cutWay = 0;
+    double wayBefore = 0;
     for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
       curve.push_back(position.tool);
       const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
@@ -145,19 +148,18 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
       if (!isCutting || position.isAfterGap ||
           (!pieces.back().empty() && !canGo(pieces.back().back(), position.tool)))
         pieces.emplace_back();
-      if (isCutting) pieces.back().push_back(position.tool);
+      if (!isCutting) continue;
+      if (!pieces.back().empty()) cutWay += position.way - wayBefore;
+      wayBefore = position.way;
+      pieces.back().push_back(position.tool);
     }
     pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
-    double length = 0;
-    for (const auto& piece : pieces) {
-      for (auto to = std::next(piece.begin()); to != piece.end(); ++to)
-        length += cadcam::Distance(std::prev(to)->point, to->point);
-    }
-    longest = std::max(longest, length);
     swarfPaths_.splice(swarfPaths_.end(), pieces);
   }
   progress.SetFraction(1);
-  return !rails.hasOtherBlades && longest > rails.lower.GetLength() / 2;
+  // On the lowest layer the tool meets all of the blade.
+  constexpr double kLeastCut = 0.95;
+  return !rails.hasOthers && cutWay > kLeastCut;
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {

@@ -113,8 +113,7 @@ std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine 
 
 }  // namespace
 
-krNewBlendFinishCreator::krNewBlendFinishCreator(const kr5axParams& params, const Input& input)
-    : params_(params), input_(input) {
+void krNewBlendFinishCreator::CheckParams(const kr5axParams& params) {
   const Params& blend = Helper::GetBlendFinishParams(params);
   constexpr auto kReference = Params::RangeDeterminationMode::RdmReferenceTool;
   if (Helper::GetImpellerParams(params).GetCutParams().GetBladeFinishingMode() !=

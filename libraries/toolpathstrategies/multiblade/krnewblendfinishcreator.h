@@ -29,8 +29,10 @@ class krNewBlendFinishCreator {
     krGeodesicInterface::Progress progress;
   };
 
-  // Raises for jobs that aren't supported. The parameters must outlive the creator.
-  krNewBlendFinishCreator(const kr5axParams& params, const Input& input);
+  // Raises for jobs that aren't supported.
+  static void CheckParams(const kr5axParams& params);
+  // The parameters must outlive the creator.
+  krNewBlendFinishCreator(const kr5axParams& params, const Input& input) : params_(params), input_(input) {}
 
   // One blade for each layer, in the order of machining. Helical jobs have transitions between their cuts.
   std::vector<std::shared_ptr<krBlade>> Create() const;

@@ -172,6 +172,7 @@ bool krNewTilterInterface::AreFree(const krBlade& blade) const {
     tilter_.CheckAbort();
     const krCutChecker checker(tilter_);
     for (const auto& cut : *slices[static_cast<size_t>(i)]) {
+      for (const auto& position : *cut) position->keepsDirection = false;
       if (!checker.CheckCutAndSwell(*cut)) areFree = false;
     }
   });

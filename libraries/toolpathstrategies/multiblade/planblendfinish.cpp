@@ -71,6 +71,12 @@ struct Side {
     if (!IsSpread()) return stepover;
     return count == 0 ? kManyCuts : length / (count - nearer);
   }
+  // Way and offset then tell the same place: surfaces may end before the reference tool's line.
+  void EndAtFirst() {
+    if (range == Range::RdmCutCount) return;
+    limit = std::min(limit, table.GetParameterAtDistance(length));
+    length = std::min(length, table.GetDistanceAtParameter(limit));
+  }
   // Of the cut with this number, counted from the corner, beyond the last one.
   double GetPlace(int number, double last, double firstStep, double step) const {
     if (IsSpread()) return table.GetParameterAtDistance(firstStep + (number - 1) * step);
@@ -243,16 +249,8 @@ void Planner::FillHubTable() {
 
 void Planner::ResolveRanges() {
   const double r = input_.toolRadius;
-  if (blade_.range == Range::RdmReferenceTool && blade_.count != 0)
-    blade_.limit = std::min(blade_.limit, blade_.table.GetParameterAtDistance(blade_.length));
-  if (blade_.range == Range::RdmMaxOffset && blade_.count != 0)
-    blade_.length = blade_.table.GetDistanceAtParameter(blade_.limit);
-  if (!hasLargeFillet_) {
-    if (hub_.range == Range::RdmReferenceTool)
-      hub_.limit = std::min(hub_.limit, hub_.table.GetParameterAtDistance(hub_.length));
-    if (hub_.range == Range::RdmMaxOffset) hub_.length = hub_.table.GetDistanceAtParameter(hub_.limit);
-    return;
-  }
+  if (blade_.count != 0) blade_.EndAtFirst();
+  if (!hasLargeFillet_) return hub_.EndAtFirst();
   // Over the fillet to its end, and on over the hub.
   if (hub_.range == Range::RdmReferenceTool) {
     const auto& foot = GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts;

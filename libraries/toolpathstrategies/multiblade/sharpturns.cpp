@@ -73,10 +73,10 @@ void LevelTurns(double size, krCut& cut) {
 
 }  // namespace
 
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double start) {
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd) {
   const Walk walk(cut, false);
   size_t from = 0;
-  while (from < walk.GetCount() && walk.GetHeight(from) < start) ++from;
+  while (from + 1 < walk.GetCount() && walk.GetHeight(from + 1) <= lastEnd) ++from;
   const auto turn = FindSharpTurn(size, walk, from);
   if (!turn) return {};
   return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};

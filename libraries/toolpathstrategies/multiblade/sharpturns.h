@@ -12,8 +12,8 @@ namespace RotConfSpace {
 struct krTurn {
   double from, to;
 };
-// The first one of an open cut that begins at this height or behind it. The size is always the wheel's.
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double start);
+// The first one of an open cut, or the next one behind the end of another. The size is always the wheel's.
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd = -1);
 bool HasSharpTurn(double size, krCut& cut);
 
 // Beside each sharp turn, lets further samples of the tilt path take all that is free. Returns whether there

@@ -30,7 +30,7 @@ class Chain {
   void SpreadTurns(const krNewTilterInterface& tilter) {
     const double size = tilter.GetImpellerSize();
     path_.SetHeights();
-    for (auto turn = FindSharpTurn(size, path_, 0); turn; turn = FindSharpTurn(size, path_, turn->to)) {
+    for (auto turn = FindSharpTurn(size, path_); turn; turn = FindSharpTurn(size, path_, turn->to)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }

@@ -99,7 +99,8 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
   const auto mix = [&](const auto& a, const auto& b) { return a * (1 - share) + b * share; };
   return {{mix(from.tool.point, to.tool.point), mathdef::TurnTowards(from.tool.axis, to.tool.axis, share),
            from.tool.reference},
-          mix(from.reach, to.reach)};
+          mix(from.reach, to.reach),
+          mix(from.way, to.way)};
 }
 
 }  // namespace
@@ -209,6 +210,8 @@ bool krImpellerSwarfing::Drop(const krBullNoseDropper& dropper, const Rails& rai
   };
   const double step = tool_.radius / 8;
   double height = (rails.lower - tool.point).Dot(tool.axis) - tool_.centerHeight;
+  // Far away the hub isn't below the blade.
+  if (std::abs(height) > 2 * (cadcam::Distance(rails.lower, rails.upper) + tool_.radius)) return false;
   while (height > lift && getRise(height) == 0) height -= step;
   lift = std::max(lift, height);
   constexpr int kMostRises = 20;
@@ -232,9 +235,9 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::MoveBeside(const Poin
     places[i].upper += ways[i].upper * GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
   }
   LeaveFillets(rails, places);
-  for (auto& [place, top] : places) {
-    const auto nearest = surfaces_.FindClosest(place);
-    place += GetWayOff(place, nearest) * (GetRadius(0) - nearest.distance);
+  for (Rails& place : places) {
+    const auto nearest = surfaces_.FindClosest(place.lower);
+    place.lower += GetWayOff(place.lower, nearest) * (GetRadius(0) - nearest.distance);
   }
   return places;
 }
@@ -314,7 +317,8 @@ std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::v
   }
   std::vector<Rails> fitted;
   for (int i = 0; i <= count; ++i)
-    fitted.push_back({lower.Evaluate(i * step), getUpper(i * step + leads[i])});
+    fitted.push_back(
+        {lower.Evaluate(i * step), getUpper(i * step + leads[i]), static_cast<double>(i) / count});
   return fitted;
 }
 
@@ -339,7 +343,13 @@ krImpellerSwarfing::Gouge krImpellerSwarfing::FindDeepestGouge(const krSwarfPath
   const double spacing = std::max(tool_.radius / 2, (edge - tool_.centerHeight) / kMostSamples);
   const int below = static_cast<int>(std::ceil((edge - tool_.centerHeight) / spacing));
   std::vector<double> heights;
-  for (int i = 0; i < below; ++i) heights.push_back(std::lerp(tool_.centerHeight, edge, i / double(below)));
+  for (int i = 0; i < below; ++i) {
+    heights.push_back(std::lerp(tool_.centerHeight, edge, i / double(below)));
+    if (i > 0) continue;
+    // A fillet that the tool stands in may end just above.
+    for (double up = tool_.radius / 4; up < spacing && up <= tool_.radius; up *= 2)
+      heights.push_back(tool_.centerHeight + up);
+  }
   for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
   std::vector<Sample> samples;
   for (size_t i = 0; i < heights.size(); ++i) {
@@ -386,6 +396,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   constexpr int kMostRounds = 30, kFits = 3;
   const double height = cadcam::Distance(rails.lower, rails.upper);
   Place place{rails, rails.lower, rails.upper, {}};
+  place.position.way = rails.way;
   double lift = 0;
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
@@ -396,7 +407,6 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     tool.point = place.lower - tool.axis * tool_.centerHeight;
     if (!Drop(dropper, rails, tool, lift)) return {};
     place.position.reach = (place.upper - tool.point).Dot(tool.axis);
-    if (std::abs(place.position.reach) > 2 * (height + tool_.radius)) return {};  // the hub isn't below
     if (i < kFits) {
       // Beside low blades, too, the tool leans as they do.
       const double middle = ((rails.lower + rails.upper) / 2 - tool.point).Dot(tool.axis);
@@ -432,20 +442,28 @@ bool krImpellerSwarfing::IsWayFree(const krSwarfPathPoint& from, const krSwarfPa
   return true;
 }
 
+// Deepest in the middle of its way a tool cuts into the hub.
+bool krImpellerSwarfing::StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                                       const krBullNoseDropper& dropper) const {
+  const krSwarfPathPoint middle = GetBetween(from, to, 0.5);
+  cc::krStaticPos onHub = middle.tool;
+  return dropper.Drop(onHub) &&
+         (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
+}
+
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
   const auto canGo = [&](const krSwarfPathPoint& start, const krSwarfPathPoint& end) {
-    const krSwarfPathPoint middle = GetBetween(start, end, 0.5);
-    cc::krStaticPos onHub = middle.tool;
-    return IsWayFree(start, end) && dropper.Drop(onHub) &&
-           (onHub.point - middle.tool.point).Dot(onHub.axis) <= params_.GetCutTolerance() / 2;
+    return IsWayFree(start, end) && StaysAboveHub(start, end, dropper);
   };
   bool isFree = canGo(from.position, to.position);
   if (!isFree && depth < kMostHalvings) {
-    if (const auto between = PlaceTool(
-            {(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2}, dropper)) {
+    if (const auto between =
+            PlaceTool({(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2,
+                       (from.rails.way + to.rails.way) / 2},
+                      dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
       AddPlaces(*between, to, dropper, depth + 1, section);
       return;
@@ -469,7 +487,7 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
                                                        double length,
                                                        const krBullNoseDropper& dropper) const {
   const Point center = end.tool.point + end.tool.axis * tool_.centerHeight;
-  const Rails beside{center, center + end.tool.axis};
+  const Rails beside{center, center + end.tool.axis * std::max(end.reach, tool_.radius)};
   const auto isPlaced = [&](krSwarfPathPoint& position) {
     constexpr int kMostRounds = 10;
     double lift = 0;
@@ -547,7 +565,8 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
     return position;
   };
   const auto isFree = [&](const krSwarfPathPoint& from, const krSwarfPathPoint& to) {
-    return !cc::CheckMove(flat_->surfaces, flat_->whole, {from.tool, to.tool});
+    return !cc::CheckMove(flat_->surfaces, flat_->whole, {from.tool, to.tool}) &&
+           StaysAboveHub(from, to, dropper);
   };
   Section low(section.size()), result;
   misc::krParallelFor({}, 0, static_cast<int32_t>(section.size()),
@@ -559,7 +578,7 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
                           const krSwarfPathPoint& lowFrom, const krSwarfPathPoint& lowTo,
                           int halvings) -> void {
     const bool isLower = lowFrom.reach > from.reach || lowTo.reach > to.reach;
-    if (isLower && !isFree(lowFrom, lowTo) && isFree(from, to)) {
+    if (isLower && !isFree(lowFrom, lowTo)) {
       if (halvings > 0) {
         const krSwarfPathPoint middle = GetBetween(from, to, 0.5), lowMiddle = slide(middle);
         self(self, from, middle, lowFrom, lowMiddle, halvings - 1);

@@ -20,6 +20,7 @@ struct krSwarfPathPoint {
   cc::krStaticPos tool;
   // How far the blade's top lies above the tip; negative where the tool passes over the blade.
   double reach = 0;
+  double way = 0;           // along the blade, from 0 to 1
   bool isAfterGap = false;  // the tool can't go there straight from the position before
 };
 
@@ -30,6 +31,7 @@ class krImpellerSwarfing {
   // Places that belong together on the rails, or beside them.
   struct Rails {
     Point lower, upper;
+    double way = 0;  // from 0 to 1
   };
 
   // The rails run round the foot and the top of the blade. The tool follows the lower one and leaves what
@@ -66,6 +68,8 @@ class krImpellerSwarfing {
   std::optional<Place> PlaceTool(const Rails& rails, const krBullNoseDropper& dropper) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
+  bool StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                     const krBullNoseDropper& dropper) const;
   double GetRadius(double height) const;
   bool IsBelow(const Point& wayOut, const Point& side) const;
   void LeaveFillets(const std::vector<Rails>& rails, std::vector<Rails>& places) const;

@@ -354,29 +354,34 @@ TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
   EXPECT_EQ(doubled.front().size(), whole.front().size());
 }
 
-TEST_F(ImpellerJob, WarnsOfBladesWithoutSwarfPasses) {
+TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
   impeller.GetMachLayerDefParams().SetNoLayers(1);
   geoSet.ImpellerGeos.BladeSurfaces =
       misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[0], blades[1]});
-  // The tool shall keep off the second one.
-  geoSet.ImpellerGeos.CheckSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[1]});
   impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
   impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(1);
-  std::vector<std::wstring> warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings.push_back(text);
-    return 1;
-  });
-  const size_t count = Create()->GetSwarfPaths().size();
-  os::SetMessageBoxHandler({});
-  EXPECT_EQ(count, 1);
-  EXPECT_EQ(
-      warnings,
-      std::vector<std::wstring>{
-          L"Some blades are cut by less than half: they leave the tool no room, or run into each other."});
+  // The tool shall keep off the second one, or off a fifth of it.
+  const Wheel part = {.from = 40, .to = 56};
+  const struct {
+    meshtools::krMeshes keepOff;
+    size_t pathCount, warningCount;
+  } cases[] = {{{}, 2, 0}, {{blades[1]}, 1, 1}, {{part.MakeBlade(1)}, 4, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    EXPECT_EQ(Create()->GetSwarfPaths().size(), c.pathCount);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings, std::vector<std::wstring>(c.warningCount,
+                                                  L"Some blades are cut only in part: they leave the tool no "
+                                                  L"room, run into each other, or lack their edges."));
+  }
 }
 
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.
@@ -433,6 +438,11 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     impeller.GetCutParams().SetNoCutsPerSection(bad);
     EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
   }
+
+  SetBlendFinish(1, 1, 1);
+  job.SetResearchProjectSettings(L"NewBlendFinish=true");
+  geoSet.ImpellerGeos.BladeSurfaces = {};  // comes second
+  EXPECT_EQ(GetError(), L"New blend finish only supports reference tool.");
 }
 
 TEST_F(ImpellerJob, LayersOfGivenNumberNeedNoDistance) {

@@ -140,12 +140,23 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
 
 // A flat tip stands on the hub or in the fillet, where a ball in the tool would stop long before.
 TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
-  constexpr double kRadius = 3.2, kTolerance = 0.01;
+  constexpr double kTolerance = 0.01;
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
-  const struct { double corner, fillet, stock; } cases[] = {{0, 0, 0}, {0, 3.5, 0}, {1, 3.5, 0}, {0, 2, 0.4}};
+  const struct {
+    double corner, fillet, stock, radius = 3.2, lean = 0;
+    double rising = 0;  // share of the places at which the tool steps over the edge of a fillet
+  } cases[] = {
+      {0, 0, 0},
+      {0, 3.5, 0},
+      {1, 3.5, 0},
+      {0, 2, 0.4},
+      {0, 1.2, 0, 1.14, 0.33, 0.2},
+      {0, 1.2, 0, 1.14, -0.1, 0.05},
+  };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const Wheel wheel{.thickness = 2.5, .twist = -0.5, .from = 14, .to = 65, .fillet = c.fillet};
+    const Wheel wheel{
+        .thickness = 2.5, .twist = -0.5, .from = 14, .to = 65, .fillet = c.fillet, .lean = c.lean};
     std::vector<Point> lower, upper, surface;
     for (int place = 0; place <= Wheel::kPlaces; ++place) {
       const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
@@ -155,41 +166,67 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
     }
     const auto hub =
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-    const krBullNoseDropper dropper(space, hub, 2 * kRadius, c.corner, kTolerance / 2);
+    const krBullNoseDropper dropper(space, hub, 2 * c.radius, c.corner, kTolerance / 2);
     krSwarfParams params;
     params.SetCutTolerance(kTolerance);
     params.SetStockRemain(c.stock);
-    const auto section = krImpellerSwarfing({kRadius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
+    const auto section = krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
                              .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     // The distance of a point from the solid tool, negative inside.
     const auto getDistance = [&](const Point& point, const cc::krStaticPos& tool) {
       const Point from = point - tool.point;
       const double height = from.Dot(tool.axis), radius = (from - tool.axis * height).Length();
-      const double out = radius - (kRadius - c.corner), down = c.corner - height;
+      const double out = radius - (c.radius - c.corner), down = c.corner - height;
       return (out > 0 && down > 0 ? std::hypot(out, down) : std::max(out, down)) - c.corner;
     };
     const auto contour = hub->GetContour(1e-3);
+    const auto getHubRoom = [&](const Point& tip, const Point& axis) {
+      const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+      double room = 1e308;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.02) {
+        const Point rim = tip + axis * c.corner +
+                          (side * std::cos(angle) + other * std::sin(angle)) * (c.radius - c.corner);
+        room = std::min(room, contour->GetSignedDistance(space, rim) - c.corner);
+      }
+      return room;
+    };
+    size_t risingCount = 0;
     for (const auto& position : section) {
-      double room = 1e308, lowRoom = 1e308, hubRoom = 1e308;
+      double room = 1e308, lowRoom = 1e308;
       // So much lower the tool would cut into what holds it.
       cc::krStaticPos low = position.tool;
-      low.point -= low.axis * (kRadius / 6);
+      low.point -= low.axis * (c.radius / 6);
       for (const Point& point : surface) {
         room = std::min(room, getDistance(point, position.tool));
         lowRoom = std::min(lowRoom, getDistance(point, low));
       }
-      const Point side = cadcam::GetPerpendicular(low.axis), other = low.axis.Cross(side);
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.02) {
-        const Point rim = position.tool.point + low.axis * c.corner +
-                          (side * std::cos(angle) + other * std::sin(angle)) * (kRadius - c.corner);
-        hubRoom = std::min(hubRoom, contour->GetSignedDistance(space, rim) - c.corner);
-      }
+      const double hubRoom = getHubRoom(low.point + low.axis * (c.radius / 6), low.axis);
       EXPECT_GT(room, c.stock - kTolerance);
       EXPECT_GT(hubRoom, -kTolerance);
-      EXPECT_TRUE(hubRoom < 2 * kTolerance || lowRoom < c.stock) << hubRoom << " " << lowRoom;
+      if (hubRoom > 2 * kTolerance && lowRoom > c.stock) ++risingCount;
+    }
+    EXPECT_LE(risingCount, c.rising * section.size());
+    // Nor does it cut into the hub on its way.
+    for (size_t i = 1; i < section.size(); ++i) {
+      if (section[i].isAfterGap) continue;
+      const cc::krStaticPos &from = section[i - 1].tool, &to = section[i].tool;
+      EXPECT_GT(getHubRoom((from.point + to.point) / 2, mathdef::TurnTowards(from.axis, to.axis, 0.5)),
+                -1.2 * kTolerance);
     }
   }
+}
+
+TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
+  constexpr double kRadius = 3;
+  const Wheel wheel;
+  const auto hub = krVirtualContour::CreateReal(krContour::FromPoints({{1e8, 0}, {1e8, 50}}));
+  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * kRadius, kRadius, 0.01);
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
+                                    MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false));
+  EXPECT_TRUE(swarfing.CalculateToolpath(dropper).empty());
 }
 
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.

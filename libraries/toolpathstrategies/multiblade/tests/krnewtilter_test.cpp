@@ -475,6 +475,19 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   }
 }
 
+TEST(NewTilter, GivenDirectionsMayTouchSomething) {
+  const WheelSetup setup;
+  krImpellerLayer layer = setup.MakeLayer(15);
+  krBlade& blade = *layer.GetBlades().front();
+  krCut& cut = *blade.front()->front();
+  cut.resize(2);
+  for (const auto& position : cut) {
+    position->SetToolDir(-position->GetHubDir());
+    position->keepsDirection = true;
+  }
+  EXPECT_FALSE(krNewTilterInterface(setup.params).AreFree(blade));
+}
+
 TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {
   const test::Channel channel;
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);

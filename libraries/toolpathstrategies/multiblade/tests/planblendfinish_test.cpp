@@ -92,6 +92,15 @@ TEST_F(BlendFinish, CutsCoverTheirRange) {
   ExpectOffsets(GetOffsets(), {3.47, 1.73, 0, -2, -4}, "spread over the reference tool's range");
 }
 
+// The larger ball touches a blade that goes on above the real one.
+TEST_F(BlendFinish, CutsAreSpreadUpToTheBladesTop) {
+  params.SetReferenceToolRadius(40);
+  params.SetBladeCutCount(3);
+  params.SetHubCutCount(1);
+  SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
+  ExpectOffsets(GetOffsets(), {20, 10, 0, -37}, "spread");
+}
+
 // Contacts jump to and fro on a mesh, so that ways over finer layers are longer.
 TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
   const auto getHeight = [](double offset) {
