@@ -17,7 +17,7 @@ bool IsZero(double angle) {
   return std::abs(angle) <= 1e-12;
 }
 
-bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool goesBothWays) {
+bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool isZigZag) {
   const krImpellerTiltParams& tilt = krImpellerParamsHelper::GetImpellerParams(params).GetTiltParams();
   if (krImpellerParamsHelper::IsNewTilt(params) && !IsZero(tilt.GetMinLeadAngle() + tilt.GetMaxLeadAngle()))
     return false;
@@ -26,7 +26,7 @@ bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool goesBothWa
                              ? IsZero(tilt.GetLeadAngleTrailingToLeadingEdge()) &&
                                    IsZero(tilt.GetLeadAngleLeadingToTrailingEdge())
                              : IsZero(tilt.GetLeadAngle());
-  return goesBothWays && hasNoLead;
+  return isZigZag && hasNoLead;
 }
 
 }  // namespace
@@ -34,14 +34,13 @@ bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool goesBothWa
 bool DoSetRoughingDirections(const kr5axParams& params, int railMode, krRoughingAreas& areas) {
   const Direction direction =
       krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection();
-  const bool goesBothWays = krImpellerParamsHelper::IsHubFinish(params) ||
-                            direction == Direction::CdZigZagStartFromLeadEdge ||
-                            direction == Direction::CdZigZagStartFromTrailEdge;
-  if (LeansAlikeBothWays(params, railMode, goesBothWays)) return true;
+  const bool isZigZag =
+      direction == Direction::CdZigZagStartFromLeadEdge || direction == Direction::CdZigZagStartFromTrailEdge;
+  if (LeansAlikeBothWays(params, railMode, isZigZag)) return true;
   for (const auto& area : areas) {
     if (!area->first) continue;
-    if (goesBothWays || direction == Direction::CdZigStartFromLeadEdge) area->second = area->first->Reverse();
-    if (!goesBothWays && direction != Direction::CdZigStartFromTrailEdge) area->first.reset();
+    if (isZigZag || direction == Direction::CdZigStartFromLeadEdge) area->second = area->first->Reverse();
+    if (!isZigZag && direction != Direction::CdZigStartFromTrailEdge) area->first.reset();
   }
   return false;
 }

@@ -7,8 +7,7 @@ class kr5axParams;
 namespace RotConfSpace {
 
 // Gives each channel its cuts for the directions in which the job cuts. They come along the walls from the
-// trailing to the leading edge. Finishing a hub needs both directions whatever the job asks: channels that
-// are blocked on the way are cut from both ends.
+// trailing to the leading edge.
 //
 // Where tools lean the same way in both directions nothing changes yet and true is returned: the way back is
 // the reverse of the finished cuts. The rail mode is that of the layer.
