@@ -49,6 +49,7 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
       {"layers in a large fillet of an upright blade", L"", {.bladeCount = 1, .twist = 0, .fillet = 5}},
       {"layers on a helix, tilted together", L"TiltLater=true", {.bladeCount = 1}, kHelical, 1},
       {"layers on a helix in a large fillet", L"", {.bladeCount = 1, .fillet = 5}, kHelical, 1},
+      {"rolling round each blade", L"NewBlendFinish=true", {.bladeCount = 2}},
       {"rolling on a helix as high as the blade goes",
        L"NewBlendFinish=true",
        {.bladeCount = 1},

@@ -197,6 +197,41 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// Between the splitters' inner ends the ball finds no way through.
+TEST(ImpellerRoughing, HubsAreFinishedOnBothSidesOfNarrowPlaces) {
+  RoughingJob job;
+  krMeshArray blades;
+  std::vector<meshtools::krMeshPointer> meshes;
+  std::map<int, const Mesh*> surfaces{{0, job.hub.Get()}};
+  for (int blade = 0; blade < 15; ++blade) {
+    const bool isSplitter = blade % 5 > 0;
+    const double to = isSplitter ? 68 : 85.5;
+    meshes.push_back(
+        Wheel{.bladeCount = 15, .thickness = 5.8, .twist = 0.012 * to, .to = to}.MakeBlade(blade));
+    blades.AddMesh(*meshes.back());
+    surfaces[blade + 1] = meshes.back().Get();
+  }
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  Distance distance(job);
+  distance.tool.emplace(surfaces);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  for (const auto direction :
+       {Cuts::CutDirection::CdZigStartFromLeadEdge, Cuts::CutDirection::CdHelicalStartFromTrailingEdge}) {
+    impeller.GetCutParams().SetCutDirection(direction);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    const auto ways = GetBallWays(path);
+    EXPECT_EQ(CountMissedPlaces(ways, distance, kBallRadius + 0.01, kBallRadius + 0.01), 0);
+    double room = kBallRadius;
+    for (const auto& [from, to] : ways) room = std::min({room, distance(from), distance((from + to) / 2)});
+    EXPECT_GT(room, kBallRadius - job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+  }
+}
+
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   const cutcheck::Mill mill{.diameter = 8,

@@ -272,9 +272,14 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);
   DoCheckCollisions(layer);
-  if (reversesFinishedCuts_) {
+  // Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction.
+  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) {
     for (const auto& area : layer.GetRoughAreas()) {
-      if (area->first) area->second = area->first->Reverse();
+      if (area->first && !area->second) {
+        area->second = area->first->Reverse();
+      } else if (area->second && !area->first) {
+        area->first = area->second->Reverse();
+      }
     }
   }
   layer.GetRoughAreas().Filter();

@@ -15,7 +15,6 @@
 #include "toolpathstrategies/multiblade/givenblades.h"
 #include "toolpathstrategies/multiblade/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/krimpellermultilayercreator.h"
-#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/planblendfinish.h"
 
 namespace RotConfSpace {
@@ -36,7 +35,7 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
                            impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
 }
 
-void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
+void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest, std::optional<size_t> blade) {
   const auto& blades = geo_->separateBlades;
   if (!longest.cut || blades.size() < 2) return;
   std::map<int, const cadcam::krTMesh<double>*> meshes;
@@ -51,7 +50,7 @@ void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest) {
   const auto findBlade = [&](const krToolPosition::Point& point) {
     return owners[distance.FindClosest(point).meshKey];
   };
-  const size_t measured = findBlade(longest.cut->front()->GetSphereCenter());
+  const size_t measured = blade ? *blade : findBlade(longest.cut->front()->GetSphereCenter());
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
   one->SetBladeSurfaces(blades[measured]);
   one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades[measured]));
@@ -208,47 +207,77 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
                                              true);
 }
 
-void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish(
+    const krLongestCut& inCorner, std::optional<size_t> blade) {
+  MeasureOneBlade(inCorner, blade);
+  krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
+  info.SetBladeOffset(info.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
+  const Layer onHub = CreateLayer(info, false, krReferenceTool::OnHub);
+  const Layer onBlade = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
+                                    krReferenceTool::OnBlade);
   krNewBlendFinishCreator::Input input;
-  const Layer corner = CreateCornerLayer();
-  // A reference tool that fits into the fillet left nothing to cut.
-  if (GetFilletRadius(*corner) > GetReferenceRadius()) return;
-  const krLongestCut first = FindLongestCut(*corner);
-  MeasureOneBlade(first);
-  krImpellerLayerInfo onHub = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
-  onHub.SetBladeOffset(onHub.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
-  const Layer besideBlade = CreateLayer(onHub, false, krReferenceTool::OnHub);
-  const Layer inCorner = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
-                                     krReferenceTool::OnBlade);
-  input.referenceOnHub = FindLongestCut(*besideBlade, first);
-  input.referenceOnBlade = FindLongestCut(*inCorner, first);
+  input.referenceOnHub = FindLongestCut(*onHub, inCorner);
+  input.referenceOnBlade = FindLongestCut(*onBlade, inCorner);
   input.referenceRadius = GetReferenceRadius();
-  input.finder = inCorner->contactAndNormalFinder;
+  input.finder = onBlade->contactAndNormalFinder;
   input.space = cylCoordSpace_;
   input.hubContour = geo_->GetFloorContour();
   const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
-  input.hub = MakeHub(*besideBlade, -bladeOffset);
+  input.hub = MakeHub(*onHub, -bladeOffset);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
-  progress_.SetExpectedLayers(3);  // rolling is a third of the work
-  input.progress = progress_.GetCreateProgress();
   input.surfaces = geo_->GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  return input;
+}
 
-  const auto blades = krNewBlendFinishCreator(params_, input).Create();
+void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+  const Layer corner = CreateCornerLayer();
+  // A reference tool that fits into the fillet left nothing to cut.
+  if (GetFilletRadius(*corner) > GetReferenceRadius()) return;
+  std::vector<krNewBlendFinishCreator::Input> inputs;
+  for (const krLongestCut& cut : FindLongestCuts(*corner)) {
+    if (!cut.cut->RunsRoundPart()) {
+      inputs.push_back(MeasureNewBlendFinish(cut));
+      continue;
+    }
+    for (size_t i = 0; i < geo_->separateBlades.size(); ++i) inputs.push_back(MeasureNewBlendFinish(cut, i));
+  }
+
+  std::vector<std::vector<std::shared_ptr<krBlade>>> rounds;  // of each blade
+  size_t count = 0;
+  for (auto& input : inputs) {
+    progress_.SetExpectedLayers(3 * inputs.size() - rounds.size());  // rolling is a third of the work
+    input.progress = progress_.GetCreateProgress();
+    rounds.push_back(krNewBlendFinishCreator(params_, input).Create());
+    count += rounds.back().size();
+  }
+  SetLayerCount(static_cast<int>(krImpellerParamsHelper::IsHelical(params_) ? (count + 1) / 2 : count), 4);
+  for (const auto& blade : rounds) {
+    Layers made = CreateNewBlendFinishLayers(blade);
+    // Round some blades there are more cuts than round others.
+    const bool hasMore = made.size() > layers.size();
+    if (hasMore) std::swap(made, layers);
+    for (size_t i = 0; i < made.size(); ++i) {
+      krBlades& blades = layers[i]->GetBlades();
+      blades.splice(hasMore ? blades.begin() : blades.end(), made[i]->GetBlades());
+    }
+  }
+}
+
+krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(
+    const std::vector<std::shared_ptr<krBlade>>& rounds) {
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
-  const int rounds = static_cast<int>(blades.size());
-  SetLayerCount(isHelical ? (rounds + 1) / 2 : rounds, 4);
+  Layers layers(rounds.size());
   const auto create = [&](size_t i, krImpellerLayerInfo info) {
-    info.givenBlade = blades[i];
+    info.givenBlade = rounds[i];
     info.projectsOnHubOnly = true;
     layers[i] = CreateLayer(info);
   };
   const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  layers.resize(blades.size());
-  for (size_t i = 0; i < blades.size(); i += isHelical ? 2 : 1) create(i, info);
+  for (size_t i = 0; i < rounds.size(); i += isHelical ? 2 : 1) create(i, info);
   // Between two rounds the tool leans as it does at their ends.
-  for (size_t i = 1; isHelical && i < blades.size(); i += 2) {
+  for (size_t i = 1; isHelical && i < rounds.size(); i += 2) {
     krImpellerLayerInfo between = info;
     SetReferences(*layers[i - 1], *layers[i + 1], between);
     create(i, between);
@@ -261,6 +290,7 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     }
   }
   krNewBlendFinishCreator::SetBlendHeights(params_, layers);
+  return layers;
 }
 
 }  // namespace RotConfSpace

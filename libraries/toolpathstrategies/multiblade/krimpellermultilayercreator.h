@@ -1,6 +1,8 @@
 // Turns an impeller job into its machining layers.
 #pragma once
 
+#include <optional>
+
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
@@ -14,6 +16,7 @@
 #include "toolpathstrategies/multiblade/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/krtiltcache.h"
 #include "toolpathstrategies/multiblade/krtoolenclosingballextractor.h"
 #include "toolpathstrategies/multiblade/layercurves.h"
@@ -108,14 +111,18 @@ class krImpellerMultiLayerCreator {
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);
+  // Round one blade.
+  Layers CreateNewBlendFinishLayers(const std::vector<std::shared_ptr<krBlade>>& rounds);
+  krNewBlendFinishCreator::Input MeasureNewBlendFinish(const krLongestCut& inCorner,
+                                                       std::optional<size_t> blade = {});
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;
   double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
   // Where the ball touches hub and blades, to be measured.
   Layer CreateCornerLayer();
   // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on
-  // coarse layers have no other.
-  void MeasureOneBlade(const krLongestCut& longest);
+  // coarse layers have no other. A cut that runs round the whole part doesn't tell which.
+  void MeasureOneBlade(const krLongestCut& longest, std::optional<size_t> blade = {});
   meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);

@@ -176,6 +176,7 @@ void Planner::SetRanges() {
   if (!(stepover_ > 0 && std::isfinite(stepover_)))
     throw misc::krException(0, L"The stepover of a blend finish must be above 0");
   for (Side* side : {&blade_, &hub_}) {
+    if (side->range == Range::RdmSameAsOtherSide) side->range = Range::RdmCutCount;  // neither has its own
     if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
     if (side->range == Range::RdmMaxOffset) side->limit = side->maxOffset;
   }

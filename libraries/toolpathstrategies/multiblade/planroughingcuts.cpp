@@ -47,8 +47,9 @@ class Planner {
         for (int level = finalCutLevels_ - 1; level >= 0; --level)
           PlanFinalCuts(static_cast<double>(level) / finalCutLevels_ + lift);
       }
-      if (isZigZag_ && !alternates_) side_ = !side_;
+      if (hasTwoPasses_ || (isZigZag_ && !alternates_)) side_ = !side_;
     }
+    if (!isZigZag_) side_ = Helper::IsStartFromLeadingEdge(params_);  // as the next channel wants it
     return std::move(cuts_);
   }
 
@@ -74,7 +75,8 @@ class Planner {
     order_ = cutParams_.GetCutOrdering() == Ordering::CoLeftToRight   ? Order::Ascending
              : cutParams_.GetCutOrdering() == Ordering::CoRightToLeft ? Order::Descending
                                                                       : Order::FromCenter;
-    if (!isZigZag_ || !krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) return;
+    if (!isZigZag_ && !Helper::IsHubFinish(params_)) return;
+    if (!krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) return;
     const bool isFirstIncomplete = !area_.first || area_.first->IsIncomplete();
     const bool isSecondIncomplete = !area_.second || area_.second->IsIncomplete();
     if (isFirstIncomplete != isSecondIncomplete) {
@@ -88,7 +90,7 @@ class Planner {
       hasTwoPasses_ = true;
     }
     const bool isClimb = cutParams_.GetCutOrdering() == Ordering::CoFromCenterAwayClimb;
-    if ((isFirstIncomplete || isSecondIncomplete) &&
+    if (isZigZag_ && (isFirstIncomplete || isSecondIncomplete) &&
         (isClimb || cutParams_.GetCutOrdering() == Ordering::CoFromCenterAwayConventional)) {
       order_ = side_ != isClimb ? Order::Ascending : Order::Descending;
     }

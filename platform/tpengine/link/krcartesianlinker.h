@@ -4,6 +4,7 @@
 
 #include "platform/tpengine/link/krclearancebody.h"
 #include "platform/tpengine/link/krlayerlinker.h"
+#include "platform/tpengine/link/kruncutstock.h"
 
 class krCartesianLinker : public krLayerLinker {
  public:
@@ -30,6 +31,10 @@ class krCartesianLinker : public krLayerLinker {
     return clearance_.GetWayOut(place);
   }
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
+  void PrepareStock(const TPCuts& cuts) override { stock_ = {cuts, toolDiameter_ / 2, materialHeight_}; }
+  double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override {
+    return stock_.GetHeight(place, cutsDone, lowest);
+  }
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
   // An arc that touches the cut. Other types of leads raise.
@@ -38,4 +43,5 @@ class krCartesianLinker : public krLayerLinker {
  private:
   const krClearanceBody& clearance_;
   const double materialHeight_;
+  krUncutStock stock_;
 };

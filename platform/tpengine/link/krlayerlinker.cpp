@@ -69,7 +69,8 @@ krLayerLinker::krLayerLinker(const kr5axParams& params, double toolDiameter, krL
 void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   RemoveEmptyContours(cuts);
   const size_t count = CountContours(cuts);
-  size_t linked = 0;
+  PrepareStock(cuts);
+  cutsDone_ = 0;
   Contour previous;
   slice* lastSlice = nullptr;
   for (pass& cutsPass : cuts.GetPassList()) {
@@ -78,13 +79,14 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutan
       ContourList& contours = cutsSlice.GetContList();
       bool startsSlice = true;
       for (auto contour = contours.begin(); contour != contours.end(); ++contour) {
-        progress.SetFraction(static_cast<double>(linked++) / static_cast<double>(count));
+        progress.SetFraction(static_cast<double>(cutsDone_) / static_cast<double>(count));
         const Contours links =
             previous ? BuildLink(*previous, **contour,
                                  GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
                      : BuildFirstEntry(**contour);
         contours.insert(contour, links.begin(), links.end());
         previous = *contour;
+        ++cutsDone_;
         lastSlice = &cutsSlice;
         startsSlice = startsPass = false;
       }
@@ -311,10 +313,10 @@ CIntersectionPoint krLayerLinker::GoUp(const CIntersectionPoint& place, double h
 krLayerLinker::Contour krLayerLinker::BuildRetractPart(const CContour& from, const Rise& rise) {
   const CIntersectionPoint& end = from.points.back();
   const double height = std::min(GetClearanceHeight(end), rise.limit);
+  const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
   // A tool that leans over may touch what stands beside the cut.
-  const double material = rise.lean == Point() ? 0 : GetMaterialHeight(end);
-  const double feedHeight =
-      std::min(height, std::max(material, params_.GetLinkParams().GetRetractFeedPlaneIncremental()));
+  const double feedHeight = std::min(height, rise.lean == Point() ? GetUncutHeight(end, cutsDone_, lowest)
+                                                                  : std::max(GetMaterialHeight(end), lowest));
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));

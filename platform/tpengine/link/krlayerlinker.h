@@ -59,6 +59,13 @@ class krLayerLinker {
   virtual std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint&) const { return {}; }
   // How far the tool must go up from a place on a cut until it is above the material round it.
   virtual double GetMaterialHeight(const CIntersectionPoint& place) const = 0;
+  // Called with all cuts before they are linked.
+  virtual void PrepareStock(const TPCuts&) {}
+  // How far the tool must go straight up from the end of a cut until it is past all that is left after the
+  // first cuts; at least the lowest height.
+  virtual double GetUncutHeight(const CIntersectionPoint&, size_t /*cutsDone*/, double lowest) const {
+    return lowest;
+  }
   // A smooth curve from cut to cut.
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
   // Where a tool can't go straight down.
@@ -124,4 +131,5 @@ class krLayerLinker {
   Contour ReportCollisions(const Contour& contour);
 
   krLinkCollisionUtils& collisions_;
+  size_t cutsDone_ = 0;  // before the link that is built
 };

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <functional>
+#include <set>
 
 #include "cadcam/contours/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -233,20 +234,26 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   blend.SetReferenceToolRadius(5);
   blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
   job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
+  const meshtools::krMeshes given(blades.begin(), blades.begin() + 2);
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
   const auto layers = Create()->GetRcs();
   ASSERT_GT(layers.size(), 3);
-  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(given));
   for (const auto& layer : layers) {
-    ASSERT_EQ(layer->GetBlades().size(), 1);
-    const krCut& cut = *layer->GetBlades().front()->front()->front();
-    EXPECT_GT(cut.size(), 20);
-    for (const auto& position : cut) {
-      const Wheel::Point center = position->GetSphereCenter();
-      const double radius = std::hypot(center.x, center.y);
-      if (radius > 95 || center.z > 55) continue;
-      const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
-      EXPECT_NEAR(gap, kBallRadius, 2 * kTolerance);
+    std::set<int> finished;
+    for (const auto& blade : layer->GetBlades()) {
+      const krCut& cut = *blade->front()->front();
+      EXPECT_GT(cut.size(), 20);
+      finished.insert(distance.FindClosest(cut.front()->GetSphereCenter()).meshKey);
+      for (const auto& position : cut) {
+        const Wheel::Point center = position->GetSphereCenter();
+        const double radius = std::hypot(center.x, center.y);
+        if (radius > 95 || center.z > 55) continue;
+        const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
+        EXPECT_NEAR(gap, kBallRadius, 2 * kTolerance);
+      }
     }
+    EXPECT_EQ(finished.size(), given.size());
   }
   EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
   EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);

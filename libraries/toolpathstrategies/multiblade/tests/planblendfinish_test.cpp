@@ -121,6 +121,11 @@ TEST_F(BlendFinish, OneSideFollowsTheOther) {
   params.SetBladeMaxOffset(3.5);
   params.SetHubMaxOffset(1.5);
   ExpectOffsets(GetOffsets(), {3, 2, 1, 0, -1, -2, -3}, "both");
+
+  SetRange(Range::RdmSameAsOtherSide, Spreading::SdmCutCount);
+  params.SetBladeCutCount(1);
+  params.SetHubCutCount(2);
+  ExpectOffsets(GetOffsets(), {6, 3, 0, -3, -6}, "neither has a range: a ball's radius apart");
 }
 
 TEST_F(BlendFinish, NoCutLiesAboveTheBlade) {

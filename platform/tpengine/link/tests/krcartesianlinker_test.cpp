@@ -209,6 +209,44 @@ TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
   }
 }
 
+// Nearly flat on the layer, the tool goes up over what the next cuts remove.
+TEST(krCartesianLinker, FeedsOverWhatLaterCutsRemove) {
+  const struct {
+    const char* name;
+    double degrees;
+    Point next;
+    double feedWay;
+  } cases[] = {
+      {"in its way", 88, {0, -10, 60}, 30 + kToolRadius},      {"beside its way", 88, {0, 20, 60}, 5},
+      {"on the layer below", 88, {0, -10, 60 - kMaterial}, 5}, {"behind it", 88, {-60, -10, 60}, 5},
+      {"above it an upright tool", 0, {0, -10, 60}, 5},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    job.params.GetLinkParams().SetClearancePlaneHeight(100);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    job.AddCut({0, -20, 60}, {0, 0, 60});  // done before: it isn't in the way any more
+    job.AddCut({-30, -20, 60}, {-30, 0, 60});
+    job.AddCut(c.next, c.next + Point(0, 20, 0));
+    const double angle = c.degrees * mathdef::kDegToRad;
+    for (const auto& cut : job.cuts.GetPassList().front().GetSliceList().front().GetContList()) {
+      for (CIntersectionPoint& point : cut->points) {
+        point.toolAxis = {std::sin(angle), 0, std::cos(angle)};
+        point.normal = {0, 0, 1};
+      }
+    }
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5, 2, 0, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+    const std::vector<CIntersectionPoint>& way = path[6]->points;
+    ASSERT_EQ(3, way.size());
+    EXPECT_FALSE(way[1].markFlag);
+    EXPECT_TRUE(way[2].markFlag);
+    EXPECT_NEAR(c.feedWay, Distance(way[0].position, way[1].position), 0.1);
+  }
+}
+
 // It ends under a ceiling right above the tool, maybe with a short way out.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
   for (const bool hasLead : {false, true}) {
