@@ -11,6 +11,7 @@
 #include "meshtools/krrevolvedprofilemeshcreator.h"
 #include "platform/tpengine/params/krimpellercutparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
+#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
 #include "platform/tpengine/params/krlinkparams.h"
@@ -68,6 +69,22 @@ struct Job : krShapeDepot {
   const meshtools::krMeshPointer hub = Wheel::MakeHub();
   interact::krUpdateHandlerGeneric handler;
 };
+
+// Puts a clamp of one triangle beside the wheel, which the tool has to keep off.
+inline Mesh AddClamp(const Point& a, const Point& b, const Point& c, Job& job) {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(a, b, c);
+  Mesh clamp(kMetric);
+  clamp.Assign(triangles);
+  krMeshArray clamps;
+  clamps.AddMesh(clamp);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetCheckSurfaces(clamps);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  return clamp;
+}
 
 // A host that watches a job and may stop it.
 struct Watcher : interact::krUpdateHandlerGeneric {

@@ -63,16 +63,7 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
   const Point corner = end.tip + end.axis * (kMill.holderLength + 1.5 * kClearance) +
                        side * (kMill.holderDiameter + kClearance) / 2;
 
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(corner, corner + side, corner + side + end.axis);
-  Mesh clamp(kMetric);
-  clamp.Assign(triangles);
-  krMeshArray clamps;
-  clamps.AddMesh(clamp);
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  geometry.SetCheckSurfaces(clamps);
-  job.SetImpellerGeos(geometry);
-  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  AddClamp(corner, corner + side, corner + side + end.axis, job);
   impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(kClearance);
   positions = cutcheck::GetPositions(job.CalcToolPath(report));
   double nearest = 1e308;

@@ -119,16 +119,7 @@ TEST(ImpellerRoughing, KeepsOffAClampBesideOneChannel) {
   const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   const cutcheck::Position& inTheWay = positions[positions.size() * 3 / 4];
   const Point side = cadcam::GetPerpendicular(inTheWay.axis), place = inTheWay.tip + inTheWay.axis * 40;
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(place, place + side, place + inTheWay.axis);
-  Mesh clamp(kMetric);
-  clamp.Assign(triangles);
-  krMeshArray clamps;
-  clamps.AddMesh(clamp);
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  geometry.SetCheckSurfaces(clamps);
-  job.SetImpellerGeos(geometry);
-  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  const Mesh clamp = AddClamp(place, place + side, place + inTheWay.axis, job);
 
   Distance distance(job);
   const cadcam::krToolPath& path = job.CalcToolPath(report);
