@@ -76,6 +76,12 @@ bool RunOppositeWays(const Points& lower, const Points& upper) {
   return GetArea(lower).Dot(GetArea(upper)) < 0;
 }
 
+bool GoRoundBlade(const std::vector<Rails>& pairs) {
+  constexpr double kSame = 1e-6;
+  return cadcam::Distance(pairs.front().lower, pairs.back().lower) < kSame &&
+         cadcam::Distance(pairs.front().upper, pairs.back().upper) < kSame;
+}
+
 // Unit vectors away from the blade, whichever way its surfaces face: outwards is where a rail that goes round
 // the blade has its outside.
 std::vector<Rails> FindWaysOut(const std::vector<Rails>& pairs) {
@@ -83,8 +89,11 @@ std::vector<Rails> FindWaysOut(const std::vector<Rails>& pairs) {
   Point middle;
   for (const Rails& pair : pairs) middle = middle + pair.lower / static_cast<double>(pairs.size());
   double outside = 0;
-  for (size_t i = 0; i < pairs.size(); ++i) {
-    const Rails &before = pairs[i == 0 ? 0 : i - 1], &after = pairs[std::min(i + 1, pairs.size() - 1)];
+  const bool isClosed = GoRoundBlade(pairs);
+  const size_t last = pairs.size() - 1;
+  for (size_t i = 0; i <= last; ++i) {
+    const Rails &before = pairs[i > 0 ? i - 1 : isClosed ? last - 1 : 0];
+    const Rails &after = pairs[i < last ? i + 1 : isClosed ? 1 : last];
     const Point up = pairs[i].upper - pairs[i].lower;
     ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
     outside += (pairs[i].lower - middle).Dot(ways[i].lower);

@@ -126,6 +126,8 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
     const auto section =
         krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
+    // The path ends as it began.
+    EXPECT_GT(section.front().tool.axis.Dot(section.back().tool.axis), std::cos(mathdef::kDegToRad));
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     for (const auto& position : section) {
       EXPECT_EQ(position.isAfterGap, &position == &section.front());
@@ -149,7 +151,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {0, 0, 0},
       {0, 3.5, 0},
       {1, 3.5, 0},
-      {0, 2, 0.4},
+      {0, 2, 0.4, 3.2, 0, 0.005},
       {0, 1.2, 0, 1.14, 0.33, 0.2},
       {0, 1.2, 0, 1.14, -0.1, 0.05},
   };
