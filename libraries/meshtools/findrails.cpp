@@ -1,5 +1,9 @@
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krimpellersilhouetteanalyzer.h"
@@ -11,6 +15,8 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 using Analyzer = krImpellerSilhouetteAnalyzer;
+
+constexpr double kCrease = 30;  // degrees
 
 krSilhouetteCurve FindRail(Analyzer::Curves& curves, const Analyzer::Space& space, const krContour& contour,
                            const krRailTolerances& tolerances) {
@@ -46,13 +52,11 @@ double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
   return high - low;
 }
 
-double GetHeight(const krContour& floor, const Analyzer::Space& space, const meshtools::krMeshes& blade) {
-  double height = 0;
-  for (const auto& mesh : blade) {
-    for (const Point& point : mesh->GetPoints())
-      height = std::max(height, std::abs(floor.GetSignedDistance(space, point)));
-  }
-  return height;
+double GetDepth(const krContour& top, const Analyzer::Space& space, const cadcam::krTMesh<double>& surface) {
+  double depth = 0;
+  for (const Point& point : surface.GetPoints())
+    depth = std::max(depth, std::abs(top.GetSignedDistance(space, point)));
+  return depth;
 }
 
 // Where blades are low, whole edges are near to the top, but begin at the floor.
@@ -63,28 +67,66 @@ bool LiesAtTop(const cadcam::krTMesh<double>& surface, const Analyzer::Space& sp
   });
 }
 
-// The top may be one mesh with the flanks, or several of its own. That of a leaning blade leans, too. Parts
-// of the blade's edges can lie on the same contour, but are short.
+// Whether the surface faces elsewhere than what lies next to it, but for a quarter of its area.
+bool TurnsAway(const cadcam::krTMesh<double>& surface, const meshtools::krMeshes& others) {
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& mesh : others) byNumber.emplace(static_cast<int>(byNumber.size()), mesh.Get());
+  const distTool::krDistToolMeshPoint distance(byNumber);
+  const double cosine = std::cos(kCrease * mathdef::kDegToRad);
+  double area = 0, aligned = 0;
+  for (size_t i = 0; i < surface.GetNumberOfTriangles(); ++i) {
+    const Point a = surface.GetTrianglePoint(i, 0), b = surface.GetTrianglePoint(i, 1),
+                c = surface.GetTrianglePoint(i, 2);
+    const Point normal = (b - a).Cross(c - a), other = distance.FindClosest((a + b + c) / 3).normal;
+    const double size = normal.Length();
+    area += size;
+    if (std::abs(normal.Dot(other)) > size * other.Length() * cosine) aligned += size;
+  }
+  return aligned < 0.25 * area;
+}
+
+// The top may be one mesh with the flanks, or several of its own. It may slope, but doesn't go on as the
+// flanks do. Parts of the blade's edges can lie on the same contour, but are short.
 meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
                               const krContour& floor, const krContour& top) {
-  const double length = GetLengthAlong(top, space, blade), distance = 0.2 * GetHeight(floor, space, blade);
-  meshtools::krMeshes kept;
-  for (const auto& surface : blade) {
-    meshtools::krMeshes regions = meshtools::SplitMeshesIntoSmoothRegions({surface}, 30);
-    const bool isWhole = regions.size() == 1;
-    const size_t removed = std::erase_if(regions, [&](const meshtools::krMeshPointer& region) {
-      return RemoveMeshesOnContourSurface({region}, space, top, distance, 70).empty() &&
-             LiesAtTop(*region, space, floor, top) &&
-             (isWhole || GetLengthAlong(top, space, {region}) > length / 4);
-    });
-    if (removed == 0) {
-      kept.push_back(surface);
-    } else if (!regions.empty()) {
-      kept.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*regions.front()));
-      for (size_t i = 1; i < regions.size(); ++i) kept.back()->Append(*regions[i]);
+  struct Region {
+    meshtools::krMeshPointer mesh;
+    size_t surface;
+    double depth;
+  };
+  std::vector<Region> regions;
+  std::vector<size_t> counts;
+  for (size_t i = 0; i < blade.size(); ++i) {
+    const meshtools::krMeshes split = meshtools::SplitMeshesIntoSmoothRegions({blade[i]}, kCrease);
+    for (const auto& mesh : split) regions.push_back({mesh, i, GetDepth(top, space, *mesh)});
+    counts.push_back(split.size());
+  }
+  // From below: each is compared with the flanks up to there.
+  std::ranges::stable_sort(regions, std::greater(), &Region::depth);
+  const double length = GetLengthAlong(top, space, blade);
+  const auto mayBeTop = [&](const Region& region) {
+    return LiesAtTop(*region.mesh, space, floor, top) &&
+           (GetLengthAlong(top, space, {region.mesh}) > length / 4 ||
+            (counts[region.surface] == 1 &&
+             RemoveMeshesOnContourSurface({region.mesh}, space, top, length, 70).empty()));
+  };
+  meshtools::krMeshes sides;
+  std::vector<meshtools::krMeshes> kept(blade.size());
+  for (const Region& region : regions) {
+    if (mayBeTop(region) && TurnsAway(*region.mesh, sides)) continue;
+    sides.push_back(region.mesh);
+    kept[region.surface].push_back(region.mesh);
+  }
+  meshtools::krMeshes result;
+  for (size_t i = 0; i < blade.size(); ++i) {
+    if (kept[i].size() == counts[i]) {
+      result.push_back(blade[i]);
+    } else if (!kept[i].empty()) {
+      result.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*kept[i].front()));
+      for (size_t k = 1; k < kept[i].size(); ++k) result.back()->Append(*kept[i][k]);
     }
   }
-  return kept;
+  return result;
 }
 
 }  // namespace

@@ -177,7 +177,9 @@ TEST(krImpellerSilhouetteAnalyzer, LeavesOutSharpSeamsIfAsked) {
 }
 
 // The top of a blade that leans stands askew.
-TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
+class ClosedBlade : public testing::TestWithParam<double> {};
+
+TEST_P(ClosedBlade, HasAnUpperRail) {
   const Wheel wheel;
   const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
   const auto makePatch = [&](uint32_t first, uint32_t last, uint32_t start, uint32_t columns) {
@@ -186,7 +188,7 @@ TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
       const double round = 2 * std::numbers::pi * std::min(column, 80 - column) / 80;
       const double s = 0.5 - 0.4 * std::cos(round);
       const double side = i > 11 ? 0 : column < 40 ? std::sin(round) : -std::sin(round);
-      const double height = std::min(1.0, i / 11.0) * (1 + 0.2 * side);
+      const double height = std::min(1.0, i / 11.0) * (1 + GetParam() * side);
       const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
       return wheel.GetPoint(p, s + 7 * side / p.x);
     });
@@ -208,6 +210,7 @@ TEST(krImpellerSilhouetteAnalyzer, FindsTheUpperRailOfClosedBlades) {
     EXPECT_EQ(rails.upper.GetPoints(), open.upper.GetPoints());
   }
 }
+INSTANTIATE_TEST_SUITE_P(Slopes, ClosedBlade, testing::Values(0.2, 0.25));
 
 TEST(krImpellerSilhouetteAnalyzer, LeavesOutFacesOfTheTop) {
   const Wheel wheel;

@@ -137,6 +137,7 @@ TEST(ImpellerBlend, LeavesNoRidges) {
        kZig,
        0,
        8},
+      {"rolling up a blade that leans far", L"NewBlendFinish=true", {.bladeCount = 1, .lean = 0.3}, kZig},
   };
   for (Case c : cases) {
     SCOPED_TRACE(c.name);

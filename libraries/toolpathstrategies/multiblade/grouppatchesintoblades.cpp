@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <numeric>
+#include <span>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 
@@ -17,8 +18,8 @@ constexpr double kStep = 0.1;
 
 class Patch {
  public:
-  explicit Patch(const meshtools::krSurfacePatch& patch)
-      : mesh_(patch.mesh), box_(mesh_->GetBoundingBox()), borders_(patch.borders) {}
+  explicit Patch(meshtools::krMeshPointer mesh, std::span<const cadcam::krPointList> borders = {})
+      : mesh_(std::move(mesh)), box_(mesh_->GetBoundingBox()), borders_(borders) {}
 
   bool IsBoxNear(const Patch& other, double distance) const {
     for (int i = 0; i < 3; ++i) {
@@ -72,7 +73,7 @@ class Patch {
 
   meshtools::krMeshPointer mesh_;
   Box box_;
-  const std::vector<cadcam::krPointList>& borders_;
+  std::span<const cadcam::krPointList> borders_;
   std::unique_ptr<distTool::krDistToolMeshPoint> calculator_;
 };
 
@@ -97,12 +98,14 @@ class Sets {
 }  // namespace
 
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
-    const std::vector<meshtools::krSurfacePatch>& patches, double radius,
+    const std::vector<meshtools::krSurfacePatch>& patches, const meshtools::krMeshes& fillets, double radius,
     const std::function<bool(const cadcam::krTPoint3d<double>&)>& isTip) {
   if (!(radius > 0)) {
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
   }
-  std::vector<Patch> boundaries(patches.begin(), patches.end());
+  std::vector<Patch> boundaries;
+  for (const auto& patch : patches) boundaries.emplace_back(patch.mesh, patch.borders);
+  for (const auto& fillet : fillets) boundaries.emplace_back(fillet);
   // A fillet's upper border, say, may come near to the next blade's fillet or run through it, but lies on its
   // own blade's side.
   const auto comesNearest = [&](const Patch& own, Patch& other) {

@@ -159,11 +159,12 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   }
   if (hasFillets || options.splitBlades || options.adaptive) {
     const Meshes& bare = fillets_.bladesWithoutFillets;
-    separatedBlades_ = SplitBlades(bare.empty() ? input.blades : bare, input.toolRadius);
+    separatedBlades_ = bare.empty() ? SplitBlades(input.blades, input.fillets, input.toolRadius)
+                                    : SplitBlades(bare, fillets_.fillets, input.toolRadius);
     checkAbort();
   }
   if (options.joinFillets) {
-    bladesWithFillets_ = SplitBlades(bladesAndFillets, input.toolRadius);
+    bladesWithFillets_ = SplitBlades(bladesAndFillets, {}, input.toolRadius);
     if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
     checkAbort();
   }
@@ -287,6 +288,7 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
 }
 
 std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,
+                                                                        const Meshes& fillets,
                                                                         double radius) const {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
   // Deep in the hub blades may come near to each other: what lies there joins nothing.
@@ -306,7 +308,7 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
     const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
     return depth < std::min(radius, hubContour_->GetSignedDistance(*space_, point));
   };
-  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, radius, isTip);
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, fillets, radius, isTip);
   RemoveCrumbs(separated);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;

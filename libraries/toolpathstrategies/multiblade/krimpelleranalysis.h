@@ -101,7 +101,7 @@ class krImpellerAnalysis {
                          const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
-  std::vector<Meshes> SplitBlades(const Meshes& blades, double radius) const;
+  std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;

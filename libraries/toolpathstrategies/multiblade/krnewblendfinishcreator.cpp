@@ -161,20 +161,14 @@ PolyLine krNewBlendFinishCreator::CreateCurveOnHub() const {
 }
 
 // A fillet that the larger ball nearly fits into touches it anywhere. From a little higher the wall is nearer
-// than the fillet's foot.
+// than the fillet. A ball inside the one that touches the blade there is free, too.
 PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
-  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
+  const double rise = Helper::GetBlendFinishParams(params_).GetBladeOverlap() + 0.1 * input_.toolRadius;
   PolyLine centers;
   for (const auto& position : *input_.referenceOnBlade.cut) {
-    for (double rise = 0.1; rise < 1; rise += 0.1) {
-      const Point up = position->GetHubDir();
-      const Point center = position->GetSphereCenter() + up * (overlap + rise * input_.toolRadius);
-      const Point contact = input_.finder->FindNearestBladePoint(center).value();
-      const Point away = (center - contact).Normalized();
-      if (away.Dot(up) > std::sqrt(0.5)) continue;
-      centers.AddPoint(contact + away * input_.ballRadius);
-      break;
-    }
+    const Point center = position->GetSphereCenter() + position->GetHubDir() * rise;
+    const Point contact = input_.finder->FindNearestBladePoint(center).value();
+    centers.AddPoint(contact + (center - contact).Normalized() * input_.ballRadius);
   }
   return CreateBoundaryCurve(centers, input_.referenceOnBlade);
 }

@@ -316,20 +316,29 @@ TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), input.blades.size() - 1);
 }
 
+// Where fillets are given apart, blades are open at their feet, too.
 TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.toolRadius = 11;  // wider than the way from one tip to the next
-  input.blades.clear();
-  for (int i = 0; i < 30; ++i) {
-    input.blades.push_back(meshtools::test::MakeGrid(20, 80, true, [&](uint32_t row, uint32_t column) {
-      const double s = 0.02 + 0.93 * std::min(column, 79 - column) / 39, side = column < 40 ? 0.5 : -0.5;
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 19.0);
-      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 30 + side / p.x);
-    }));
+  for (const bool hasFillets : {false, true}) {
+    input.blades.clear();
+    for (int i = 0; i < 30; ++i) {
+      const auto add = [&](uint32_t from, uint32_t to, meshtools::krMeshes& meshes) {
+        meshes.push_back(
+            meshtools::test::MakeGrid(to - from + 1, 80, true, [&](uint32_t row, uint32_t column) {
+              const double s = 0.02 + 0.93 * std::min(column, 79 - column) / 39;
+              const double side = column < 40 ? 0.5 : -0.5;
+              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              return wheel.GetPoint(p, 2 * std::numbers::pi * i / 30 + side / p.x);
+            }));
+      };
+      if (hasFillets) add(0, 2, input.fillets);
+      add(hasFillets ? 2 : 0, 19, input.blades);
+    }
+    const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
 }
 
 // Only the sides are given, of blades lower than the tool's radius.
