@@ -27,9 +27,11 @@ class krCollOpMeshSet;
 namespace meshtools {
 class krBladeSpline;
 }
+class krBullNoseDropper;
 class krImpellerParams;
 class krOnTheFly5axData;
 class krOnTheFly5axDataHandler;
+class krSwarfParams;
 
 namespace RotConfSpace {
 
@@ -67,9 +69,12 @@ class krImpellerMultiLayerCreator {
   void SetSwarfCurves();
   // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
   bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
+  krSwarfParams MakeSwarfParams() const;
+  krBullNoseDropper MakeSwarfDropper(int layer) const;
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
-  // Holder and arbor have a check of their own. What is touched no deeper than this doesn't count.
-  cc::krCollOpMeshSet MakeSwarfCheck(bool isOfBody, double depth) const;
+  // The side is flutes and shoulder, the body all above. What is touched no deeper than this doesn't count.
+  enum class SwarfParts { Flutes, Shoulder, Side, Body };
+  cc::krCollOpMeshSet MakeSwarfCheck(SwarfParts checked, double depth, double bladeDepth) const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,

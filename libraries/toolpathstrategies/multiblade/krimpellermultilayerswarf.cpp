@@ -1,5 +1,6 @@
 // Ways round the blades for tools that cut with their side, one a layer.
 #include <algorithm>
+#include <memory>
 
 #include "collision/checking/krcollopmeshset.h"
 #include "mathdef/krangles.h"
@@ -71,7 +72,6 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
 }
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
-  using Contour = krVirtualContour;
   const double size = geo_->GetImpellerSize();
   const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
@@ -90,6 +90,87 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
       Helper::IsCounterClockwise(params_, false))
     std::reverse(lower.begin(), lower.end());
 
+  meshtools::krMeshes surfaces = rails.surfaces;
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
+  const double tolerance = params_.GetCutTolerance();
+  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance, tolerance),
+                            bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance, tolerance),
+                            flankWayCheck = MakeSwarfCheck(SwarfParts::Side, 2 * tolerance, 2 * tolerance);
+  const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
+    return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
+  };
+  struct Pass {
+    std::vector<cc::krStaticPos> curve;
+    // Where the tool passes over the blade, or something is in its way, the path has a gap.
+    std::list<std::list<cc::krStaticPos>> pieces{1};
+    double cutWay = 0;
+  };
+  const auto cut = [&](const krImpellerSwarfing& swarfing, const krBullNoseDropper& dropper) {
+    Pass pass;
+    double wayBefore = 0;
+    for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
+      pass.curve.push_back(position.tool);
+      const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
+                             !bodyCheck.CheckPosition(position.tool);
+      if (!isCutting || position.isAfterGap ||
+          (!pass.pieces.back().empty() && !canGo(pass.pieces.back().back(), position.tool)))
+        pass.pieces.emplace_back();
+      if (!isCutting) continue;
+      if (!pass.pieces.back().empty()) pass.cutWay += position.way - wayBefore;
+      wayBefore = position.way;
+      pass.pieces.back().push_back(position.tool);
+    }
+    pass.pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+    return pass;
+  };
+
+  // On the lowest layer the tool meets all of the blade. Where tools only lean along the blades, the way
+  // there tells how.
+  const int last = progression_.layerCount - 1;
+  if (last < 0) return !rails.hasOthers;
+  const krBullNoseDropper lowest = MakeSwarfDropper(last);
+  // Still a little beside its place, the tool may lie deeper in the blade.
+  const cc::krCollOpMeshSet fluteCheck = MakeSwarfCheck(SwarfParts::Flutes, tolerance, tool.radius / 2),
+                            shoulderCheck = MakeSwarfCheck(SwarfParts::Shoulder, tolerance, tool.radius / 20);
+  const auto isBlocked = [&](cc::krStaticPos position) {
+    return !lowest.Drop(position) || fluteCheck.CheckPosition(position) ||
+           shoulderCheck.CheckPosition(position) || bodyCheck.CheckPosition(position);
+  };
+  const krSwarfParams swarfParams = MakeSwarfParams();
+  const auto makeSwarfing = [&](const krImpellerSwarfing::krBlockedTest& test) {
+    return std::make_unique<krImpellerSwarfing>(tool, swarfParams, surfaces, lower, rails.upper.GetPoints(),
+                                                test);
+  };
+  constexpr double kLeastCut = 0.95;
+  // Elsewhere tools only lean as the blades do.
+  const bool isOutput = Helper::IsOutputSwarfPass(params_);
+  auto swarfing = makeSwarfing(isOutput ? isBlocked : krImpellerSwarfing::krBlockedTest());
+  Pass lowestPass = cut(*swarfing, lowest);
+  if (isOutput && lowestPass.cutWay <= kLeastCut) {
+    // Leaning less along the blade the tool may get farther.
+    auto upright = makeSwarfing({});
+    Pass other = cut(*upright, lowest);
+    if (other.cutWay > lowestPass.cutWay) {
+      swarfing = std::move(upright);
+      lowestPass = std::move(other);
+    }
+  }
+  const auto add = [&](Pass pass) {
+    geo_->swarfCurves.push_back(std::move(pass.curve));
+    swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
+  };
+  for (int layer = isOutput ? 0 : last; layer < last; ++layer) {
+    progress.SetFraction((layer + 1.0) / (last + 1));
+    add(cut(*swarfing, MakeSwarfDropper(layer)));
+  }
+  const bool isCut = lowestPass.cutWay > kLeastCut;
+  add(std::move(lowestPass));
+  progress.SetFraction(1);
+  return !rails.hasOthers && isCut;
+}
+
+krSwarfParams krImpellerMultiLayerCreator::MakeSwarfParams() const {
   krSwarfParams swarfParams;
   swarfParams.SetUnits(params_.GetUnits());
   swarfParams.SetStockRemain(impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset());
@@ -107,78 +188,40 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
     swarfParams.SetExtendAngle(swarf.GetExtensionStartAngle() * mathdef::kDegToRad);
   if (Helper::IsSecondStyleSwarf(params_) && Helper::IsOutputSwarfPass(params_))
     swarfParams.SetExtendAngle(params_.GetCollControl().GetAngularClearance() * mathdef::kDegToRad);
-  meshtools::krMeshes surfaces = rails.surfaces;
-  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
-  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
-  const krImpellerSwarfing swarfing(tool, swarfParams, surfaces, lower, rails.upper.GetPoints());
-  const double tolerance = params_.GetCutTolerance();
-  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(false, tolerance),
-                            bodyCheck = MakeSwarfCheck(true, tolerance),
-                            flankWayCheck = MakeSwarfCheck(false, 2 * tolerance);
-  const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
-    return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
-  };
-
-  const auto hub = Contour::CreateReal(geo_->GetFloorContour());
-  double cutWay = 1;
-  // Where tools only lean along the blades, the way on the lowest layer tells how.
-  const int last = progression_.layerCount - 1;
-  const int first = Helper::IsOutputSwarfPass(params_) ? 0 : std::max(0, last);
-  for (int layer = first; layer <= last; ++layer) {
-    progress.SetFraction(static_cast<double>(layer - first) / (last - first + 1));
-    auto guide = hub->Offset(progression_.GetHubOffset(layer));
-    if (geo_->GetShroudContour()) {
-      const auto shroud =
-          Contour::CreateReal(geo_->GetShroudContour())->Offset(progression_.GetShroudOffset(layer));
-      guide =
-          Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
-    }
-    const krBullNoseDropper dropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
-                                    ball_.cornerRadius, params_.GetCutTolerance() / 2);
-
-    // Where the tool passes over the blade, or something is in its way, the path has a gap.
-    std::vector<cc::krStaticPos>& curve = geo_->swarfCurves.emplace_back();
-    std::list<std::list<cc::krStaticPos>> pieces(1);
-    cutWay = 0;
-    double wayBefore = 0;
-    for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
-      curve.push_back(position.tool);
-      const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
-                             !bodyCheck.CheckPosition(position.tool);
-      if (!isCutting || position.isAfterGap ||
-          (!pieces.back().empty() && !canGo(pieces.back().back(), position.tool)))
-        pieces.emplace_back();
-      if (!isCutting) continue;
-      if (!pieces.back().empty()) cutWay += position.way - wayBefore;
-      wayBefore = position.way;
-      pieces.back().push_back(position.tool);
-    }
-    pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
-    swarfPaths_.splice(swarfPaths_.end(), pieces);
-  }
-  progress.SetFraction(1);
-  // On the lowest layer the tool meets all of the blade.
-  constexpr double kLeastCut = 0.95;
-  return !rails.hasOthers && cutWay > kLeastCut;
+  return swarfParams;
 }
 
-cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(bool isOfBody, double depth) const {
+krBullNoseDropper krImpellerMultiLayerCreator::MakeSwarfDropper(int layer) const {
+  using Contour = krVirtualContour;
+  auto guide = Contour::CreateReal(geo_->GetFloorContour())->Offset(progression_.GetHubOffset(layer));
+  if (geo_->GetShroudContour()) {
+    const auto shroud =
+        Contour::CreateReal(geo_->GetShroudContour())->Offset(progression_.GetShroudOffset(layer));
+    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
+  }
+  return krBullNoseDropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
+                           ball_.cornerRadius, params_.GetCutTolerance() / 2);
+}
+
+cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(SwarfParts checked, double depth,
+                                                                double bladeDepth) const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
-  parts.checkArbor = parts.checkHolder = isOfBody;
-  parts.checkShoulder = parts.checkCuttingPart = parts.checkTip = !isOfBody;
+  parts.checkArbor = parts.checkHolder = checked == SwarfParts::Body;
+  parts.checkShoulder = checked == SwarfParts::Side || checked == SwarfParts::Shoulder;
+  parts.checkCuttingPart = parts.checkTip = checked == SwarfParts::Side || checked == SwarfParts::Flutes;
   // No angle is left between the flank and the blade along which it lies.
-  if (!isOfBody || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
+  if (checked != SwarfParts::Body || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool_.GetTool(), parts);
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (mesh) check.AddMesh(mesh, {depth, offset, offset}, tolerance);
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double mostDepth, double offset) {
+    if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, tolerance);
   };
-  add(geo_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  add(geo_->filletMesh, offsets.GetBladeOffset());
-  add(geo_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  add(geo_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
-  add(geo_->hubMesh, offsets.GetHubOffset());
+  add(geo_->GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
+  add(geo_->filletMesh, bladeDepth, offsets.GetBladeOffset());
+  add(geo_->GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
+  add(geo_->GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+  add(geo_->hubMesh, depth, offsets.GetHubOffset());
   return check;
 }
 

@@ -12,6 +12,9 @@ namespace {
 // What leans more than this away from a blade's side belongs to a fillet.
 constexpr double kSteepest = 15 * mathdef::kDegToRad;
 
+// What uneven steps and leads of the tool's upper end count against its misfit.
+constexpr double kPace = 0.05, kSkew = 0.0005;
+
 using Point = cc::krStaticPos::Point;
 using Points = std::vector<Point>;
 using Curve = mathdef::krLinearSpline<double, Point>;
@@ -103,6 +106,37 @@ std::vector<Rails> FindWaysOut(const std::vector<Rails>& pairs) {
   return ways;
 }
 
+// The cheapest way through rows of costs, at most two places aside from row to row. What it costs to go aside
+// grows with the square. Closed ways end where they begin.
+std::vector<int> FindCheapestWay(const std::vector<std::vector<double>>& costs, double aside, bool isClosed) {
+  constexpr int kMostAside = 2;
+  const int rows = static_cast<int>(costs.size()), places = static_cast<int>(costs.front().size());
+  // Half a round more at each end: there the way no longer depends on where it began.
+  const int first = isClosed ? -rows / 2 : 0, count = isClosed ? 2 * rows : rows;
+  std::vector<std::vector<int>> before(count, std::vector<int>(places));
+  std::vector<double> sums(places), previous(places);
+  for (int i = 0; i < count; ++i) {
+    std::swap(sums, previous);
+    for (int k = 0; k < places; ++k) {
+      double least = 1e308;
+      for (int j = std::max(0, k - kMostAside); j <= std::min(places - 1, k + kMostAside); ++j) {
+        const double sum = previous[j] + aside * (j - k) * (j - k);
+        if (sum >= least) continue;
+        least = sum;
+        before[i][k] = j;
+      }
+      sums[k] = least + costs[(first + i + rows) % rows][k];
+    }
+  }
+  std::vector<int> way(rows);
+  int place = static_cast<int>(std::ranges::min_element(sums) - sums.begin());
+  for (int i = count - 1; i >= 0; --i) {
+    if (first + i >= 0 && first + i < rows) way[first + i] = place;
+    place = before[i][place];
+  }
+  return way;
+}
+
 // Tools turn evenly.
 krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& to, double share) {
   const auto mix = [&](const auto& a, const auto& b) { return a * (1 - share) + b * share; };
@@ -131,8 +165,8 @@ krImpellerSwarfing::FlatTool::FlatTool(const meshtools::krMeshes& surfaces, cons
 
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces, const Points& lowerRail,
-                                       const Points& upperRail)
-    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)) {
+                                       const Points& upperRail, const krBlockedTest& isBlocked)
+    : tool_(tool), params_(params), surfaces_(NumberMeshes(driveSurfaces)), isBlocked_(isBlocked) {
   rails_ = FitRails(MoveBeside(lowerRail, upperRail));
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
@@ -273,61 +307,145 @@ double krImpellerSwarfing::MeasureMisfit(const Rails& ends, const Point& lowerOu
   return misfit;
 }
 
+struct krImpellerSwarfing::RailCurves {
+  Curve lower, upper;  // by the same parameter, up to the length
+  double length = 0, height = 0;
+  bool isClosed;
+
+  Point GetUpper(double place) const {
+    return upper.Evaluate(isClosed ? place - std::floor(place / length) * length : place);
+  }
+};
+
+// How far ahead of the lower end the upper one runs on its rail.
+struct krImpellerSwarfing::Lead {
+  double value = 0, least = -1e308, most = 1e308;
+};
+
+// The flank of a leaning blade is straight along a line that leans along the blade, often by 30 degrees and
+// more: the best of all leads, at which the tool meets nothing else, and which follow each other gently.
+std::vector<krImpellerSwarfing::Lead> krImpellerSwarfing::FindLeads(const RailCurves& rails, double grid,
+                                                                    int count) const {
+  constexpr double kMostLead = 1.5;  // of the height
+  constexpr double kBlocked = 1000;
+  constexpr int kMostRounds = 100;
+  const int zero = static_cast<int>(kMostLead * rails.height / grid), places = 2 * zero + 1;
+  const int rows = std::max(2, static_cast<int>(std::ceil(rails.length / grid)));
+  const double step = rails.length / (rails.isClosed ? rows : rows - 1);
+  std::vector<std::vector<double>> costs(rows, std::vector<double>(places, 1e9));
+  misc::krParallelFor({}, 0, rows, [&](int32_t i) {
+    const Point lower = rails.lower.Evaluate(i * step), out = FindWayOut(lower);
+    for (int k = 0; k < places; ++k) {
+      const double lead = (k - zero) * grid, end = i * step + lead;
+      if (rails.isClosed || (end >= 0 && end <= rails.length))
+        costs[i][k] = MeasureMisfit({lower, rails.GetUpper(end)}, out) + kSkew * lead * lead;
+    }
+  });
+
+  enum class State : char { Unknown, Free, Blocked };
+  std::vector<std::vector<State>> states(rows, std::vector<State>(places));
+  const auto isBlocked = [&](int row, int place) {
+    State& state = states[row][place];
+    if (state == State::Unknown) {
+      cc::krStaticPos tool;
+      tool.point = rails.lower.Evaluate(row * step);
+      const Point way = rails.GetUpper(row * step + (place - zero) * grid) - tool.point;
+      if (way != Point()) tool.axis = way.Normalized();
+      state = isBlocked_(tool) ? State::Blocked : State::Free;
+      if (state == State::Blocked) costs[row][place] += kBlocked;
+    }
+    return state == State::Blocked;
+  };
+  // Only what lies on the way needs a test.
+  const double fineSteps = step / (rails.length / count);
+  const double aside = kPace * grid * grid / (fineSteps * fineSteps);
+  std::vector<int> way;
+  bool isNew = true;
+  for (int round = 0; round < kMostRounds && isNew; ++round) {
+    way = FindCheapestWay(costs, aside, rails.isClosed);
+    std::vector<char> areNew(rows);
+    misc::krParallelFor({}, 0, rows, [&](int32_t i) {
+      areNew[i] = states[i][way[i]] == State::Unknown && isBlocked(i, way[i]);
+    });
+    isNew = std::ranges::count(areNew, 1) > 0;
+  }
+
+  std::vector<Lead> found(rows), leads(count + 1);
+  misc::krParallelFor({}, 0, rows, [&](int32_t i) {
+    Lead& lead = found[i];
+    lead.value = (way[i] - zero) * grid;
+    if (isBlocked(i, way[i])) return;
+    if (way[i] > 0 && isBlocked(i, way[i] - 1)) lead.least = lead.value;
+    if (way[i] + 1 < places && isBlocked(i, way[i] + 1)) lead.most = lead.value;
+  });
+  for (int i = 0; i <= count; ++i) {
+    const double row = rails.length * i / count / step;
+    const int before = std::min(static_cast<int>(row), rows - 1);
+    const int after = rails.isClosed ? (before + 1) % rows : std::min(before + 1, rows - 1);
+    const Lead &a = found[before], &b = found[after];
+    const double value = std::lerp(a.value, b.value, row - before);
+    leads[i] = {value, std::min(value, std::max(a.least, b.least)),
+                std::max(value, std::min(a.most, b.most))};
+  }
+  return leads;
+}
+
 // A flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
 // ahead or behind along its rail: each place draws it to where the misfit's parabola has its lowest point,
 // and the neighbours keep pace with each other. Where the blade is flat, both ends do.
 std::vector<krImpellerSwarfing::Rails> krImpellerSwarfing::FitRails(const std::vector<Rails>& rails) const {
-  Curve lower, upper;
-  double length = 0;
+  RailCurves curves;
   for (size_t i = 0; i < rails.size(); ++i) {
     if (i > 0) {
-      length += std::max(cadcam::Distance(rails[i - 1].lower, rails[i].lower),
-                         cadcam::Distance(rails[i - 1].upper, rails[i].upper));
+      curves.length += std::max(cadcam::Distance(rails[i - 1].lower, rails[i].lower),
+                                cadcam::Distance(rails[i - 1].upper, rails[i].upper));
     }
-    lower.Insert(length, rails[i].lower);
-    upper.Insert(length, rails[i].upper);
+    curves.height = std::max(curves.height, cadcam::Distance(rails[i].lower, rails[i].upper));
+    curves.lower.Insert(curves.length, rails[i].lower);
+    curves.upper.Insert(curves.length, rails[i].upper);
   }
-  const int count = 1 + static_cast<int>(2 * length / tool_.radius);
-  const double step = length / count;
-  const bool isClosed = cadcam::Distance(rails.front().lower, rails.back().lower) < tool_.radius &&
-                        cadcam::Distance(rails.front().upper, rails.back().upper) < tool_.radius;
-  const auto getUpper = [&](double place) {
-    return upper.Evaluate(isClosed ? place - std::floor(place / length) * length : place);
-  };
+  curves.isClosed = cadcam::Distance(rails.front().lower, rails.back().lower) < tool_.radius &&
+                    cadcam::Distance(rails.front().upper, rails.back().upper) < tool_.radius;
+  const int count = 1 + static_cast<int>(2 * curves.length / tool_.radius);
+  const double step = curves.length / count;
 
-  // What uneven steps and leads count against the misfit.
-  constexpr double kPace = 0.05, kSkew = 0.0005;
   constexpr int kSweeps = 200;
-  std::vector<double> leads(count + 1);
+  std::vector<Lead> leads(count + 1);
+  double reach = 2 * tool_.radius;
+  if (isBlocked_) {
+    reach = std::max(curves.height / 16, step);
+    leads = FindLeads(curves, reach, count);
+  }
   struct Pull {
     double strength = 0, lead = 0;
   };
   std::vector<Pull> pulls(count + 1);
-  for (double reach = 2 * tool_.radius; reach > tool_.radius / 50; reach /= 2) {
+  for (; reach > tool_.radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
-      const Point place = lower.Evaluate(i * step), out = FindWayOut(place);
+      const Point place = curves.lower.Evaluate(i * step), out = FindWayOut(place);
       const auto measure = [&](double lead) {
-        return MeasureMisfit({place, getUpper(i * step + leads[i] + lead)}, out);
+        return MeasureMisfit({place, curves.GetUpper(i * step + leads[i].value + lead)}, out);
       };
       const double behind = measure(-reach), here = measure(0), ahead = measure(reach);
       const double slope = (ahead - behind) / (2 * reach);
       const double bend = (ahead - 2 * here + behind) / (reach * reach);
       const double strength = std::max(bend, std::abs(slope) / reach);
-      pulls[i] = {strength, strength > 0 ? leads[i] - slope / strength : 0};
+      pulls[i] = {strength, strength > 0 ? leads[i].value - slope / strength : 0};
     });
     for (int sweep = 0; sweep < kSweeps; ++sweep) {
-      for (int i = isClosed ? 0 : 1; i < count; ++i) {
-        const double neighbours = leads[i > 0 ? i - 1 : count - 1] + leads[i + 1];
-        leads[i] = (pulls[i].strength * pulls[i].lead + kPace * neighbours) /
-                   (pulls[i].strength + kSkew + 2 * kPace);
-        if (i == 0) leads[count] = leads[0];
+      for (int i = curves.isClosed ? 0 : 1; i < count; ++i) {
+        const double neighbours = leads[i > 0 ? i - 1 : count - 1].value + leads[i + 1].value;
+        leads[i].value = std::clamp((pulls[i].strength * pulls[i].lead + kPace * neighbours) /
+                                        (pulls[i].strength + kSkew + 2 * kPace),
+                                    leads[i].least, leads[i].most);
+        if (i == 0) leads[count].value = leads[0].value;
       }
     }
   }
   std::vector<Rails> fitted;
   for (int i = 0; i <= count; ++i)
-    fitted.push_back(
-        {lower.Evaluate(i * step), getUpper(i * step + leads[i]), static_cast<double>(i) / count});
+    fitted.push_back({curves.lower.Evaluate(i * step), curves.GetUpper(i * step + leads[i].value),
+                      static_cast<double>(i) / count});
   return fitted;
 }
 

@@ -1,6 +1,7 @@
 // Leads a tool round a blade that it cuts with its side.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -28,6 +29,8 @@ class krImpellerSwarfing {
  public:
   using Point = cc::krStaticPos::Point;
   using Section = std::vector<krSwarfPathPoint>;
+  // Whether a tool that stands about there meets more than the blade's side.
+  using krBlockedTest = std::function<bool(const cc::krStaticPos&)>;
   // Places that belong together on the rails, or beside them.
   struct Rails {
     Point lower, upper;
@@ -40,7 +43,7 @@ class krImpellerSwarfing {
   // start turned away from the blade by their angle.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                      const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
-                     const std::vector<Point>& upperRail);
+                     const std::vector<Point>& upperRail, const krBlockedTest& isBlocked = {});
 
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;
@@ -80,6 +83,9 @@ class krImpellerSwarfing {
   std::vector<Rails> MoveBeside(const std::vector<Point>& lower, std::vector<Point> upper) const;
   Point FindWayOut(const Point& place) const;
   double MeasureMisfit(const Rails& ends, const Point& lowerOut) const;
+  struct RailCurves;
+  struct Lead;
+  std::vector<Lead> FindLeads(const RailCurves& rails, double grid, int count) const;
   std::vector<Rails> FitRails(const std::vector<Rails>& rails) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
@@ -92,6 +98,7 @@ class krImpellerSwarfing {
   krSwarfTool tool_;
   krSwarfParams params_;
   distTool::krDistToolMeshPoint surfaces_;
+  krBlockedTest isBlocked_;
   std::optional<FlatTool> flat_;
   std::vector<Rails> rails_;  // beside the blade, as they fit it best
 };
