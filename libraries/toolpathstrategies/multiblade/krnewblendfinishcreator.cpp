@@ -84,33 +84,6 @@ std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& e
   return blade;
 }
 
-// Both curves run counter-clockwise. Partners start at the edge; flank lies beside flank, and round end
-// beside round end.
-std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine onBlade,
-                                                       const Point& reference, int edge) {
-  const auto split = [&](PolyLine& curve) {
-    const std::vector<Point> points = FindEdgePoints(curve, reference, true);
-    StartAt(points[edge], curve);
-    std::vector<PolyLine> pieces;
-    for (int i = 1; i < 4; ++i) {
-      auto [piece, rest] =
-          Utils::SplitAtParameter(curve, Utils::GetClosestParameter(curve, points[(edge + i) % 4]));
-      pieces.push_back(piece);
-      curve = rest;
-    }
-    pieces.push_back(curve);
-    return pieces;
-  };
-  const std::vector<PolyLine> hubPieces = split(onHub), bladePieces = split(onBlade);
-  std::vector<krGeodesicInterface::Partners> partners;
-  for (int i = 0; i < 4; ++i) {
-    const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
-    partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
-  }
-  partners.back() = partners.front();  // also the way up is the same
-  return partners;
-}
-
 }  // namespace
 
 void krNewBlendFinishCreator::CheckParams(const kr5axParams& params) {
@@ -177,20 +150,20 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const Params& blend = Helper::GetBlendFinishParams(params_);
   if (!input_.referenceOnHub.cut || !input_.referenceOnBlade.cut)
     throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
-  const PolyLine onHub = CreateCurveOnHub(), onBlade = CreateCurveOnBlade();
+  PolyLine onHub = CreateCurveOnHub();
+  const PolyLine onBlade = CreateCurveOnBlade();
 
   const Point reference = onHub.GetPoints().front();
-  const int edge = Helper::GetStartPoint(params_);
+  StartAt(FindEdgePoints(onHub, reference, true)[Helper::GetStartPoint(params_)], onHub);
   const bool isCounterClockwise = Helper::IsCounterClockwise(params_, false);
-  std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
-  if (!isCounterClockwise) std::ranges::reverse(partners);
   meshtools::krMeshes surfaces = input_.surfaces;
   surfaces.push_back(input_.hub);
   const krGeodesicInterface::Paths found = [&] {
     try {
       return krGeodesicInterface(surfaces, input_.ballRadius, input_.progress)
-          .CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(),
-                                         !IsSteepLast(params_));
+          .CalculateGeodesicPathsByMorph(onHub, onBlade, blend.GetStepover(),
+                                         0.25 * params_.GetCutTolerance(), !IsSteepLast(params_),
+                                         isCounterClockwise);
     } catch (const misc::krException& e) {
       constexpr unsigned kUserBreak = 6000;
       if (e.GetErrorCode() == kUserBreak) throw;
