@@ -49,6 +49,7 @@ double krImpellerMultiLayerCreator::GetReferenceRadius() const {
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
   return CreateLayer(info, true);
 }
 
@@ -112,6 +113,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto probe = [&](double offset, bool isCoarse) {
     krImpellerLayerInfo info = describe(offset);
     info.SetFindUntiltedCutsOnly(true);
+    info.keepsCutsWhole = true;
     return CreateLayer(info, isCoarse);
   };
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
