@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/planar/kr3dpolylineutils.h"
+#include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
@@ -24,6 +25,8 @@ using Path = krGeodesicInterface::Path;
 using Point = krToolPosition::Point;
 using PolyLine = krNewBlendFinishCreator::PolyLine;
 namespace Utils = cadcam::kr3dPolyLineUtils;
+
+constexpr double kFootAngle = mathdef::kPi / 6;  // a blade rises more steeply than this from the hub
 
 bool IsSteepLast(const kr5axParams& params) {
   return Helper::GetBlendFinishParams(params).GetSequencingMode() == Params::SequencingMode::SeqSteepLast;
@@ -134,14 +137,20 @@ PolyLine krNewBlendFinishCreator::CreateCurveOnHub() const {
 }
 
 // A fillet that the larger ball nearly fits into touches it anywhere. From a little higher the wall is nearer
-// than the fillet. A ball inside the one that touches the blade there is free, too.
+// than the fillet's foot. A ball inside the one that touches the blade there is free, too.
 PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
-  const double rise = Helper::GetBlendFinishParams(params_).GetBladeOverlap() + 0.1 * input_.toolRadius;
+  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
+  const double cosineAtFoot = std::cos(kFootAngle);
   PolyLine centers;
   for (const auto& position : *input_.referenceOnBlade.cut) {
-    const Point center = position->GetSphereCenter() + position->GetHubDir() * rise;
-    const Point contact = input_.finder->FindNearestBladePoint(center).value();
-    centers.AddPoint(contact + (center - contact).Normalized() * input_.ballRadius);
+    const Point up = position->GetHubDir();
+    Point contact, away = up;
+    for (double rise = 0.1; rise < 2 && away.Dot(up) > cosineAtFoot; rise += 0.1) {
+      const Point center = position->GetSphereCenter() + up * (overlap + rise * input_.toolRadius);
+      contact = input_.finder->FindNearestBladePoint(center).value();
+      away = (center - contact).Normalized();
+    }
+    centers.AddPoint(contact + away * input_.ballRadius);
   }
   return CreateBoundaryCurve(centers, input_.referenceOnBlade);
 }

@@ -92,8 +92,8 @@ std::vector<Rails> FindWaysOut(const std::vector<Rails>& pairs) {
   const bool isClosed = GoRoundBlade(pairs);
   const size_t last = pairs.size() - 1;
   for (size_t i = 0; i <= last; ++i) {
-    const Rails &before = pairs[i > 0 ? i - 1 : isClosed ? last - 1 : 0];
-    const Rails &after = pairs[i < last ? i + 1 : isClosed ? 1 : last];
+    const Rails& before = pairs[i > 0 ? i - 1 : isClosed ? last - 1 : 0];
+    const Rails& after = pairs[i < last ? i + 1 : isClosed ? 1 : last];
     const Point up = pairs[i].upper - pairs[i].lower;
     ways[i] = {(after.lower - before.lower).Cross(up), (after.upper - before.upper).Cross(up)};
     outside += (pairs[i].lower - middle).Dot(ways[i].lower);
@@ -421,12 +421,20 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
       const double middle = ((rails.lower + rails.upper) / 2 - tool.point).Dot(tool.axis);
       place.lower = MoveToTouch(tool, std::min(tool_.centerHeight, middle));
       place.upper = MoveToTouch(tool, place.position.reach);
+      if (rails.keepsDirection) {
+        const Point center = (place.lower + place.upper) / 2;
+        const Point half = tool.axis * ((place.upper - place.lower).Dot(tool.axis) / 2);
+        place.lower = center - half;
+        place.upper = center + half;
+      }
       lift = 0;
       continue;
     }
     const Gouge gouge = FindDeepestGouge(place.position);
     if (gouge.depth <= params_.GetCutTolerance() / 2) return place;
-    const double share = std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
+    const double share = rails.keepsDirection
+                             ? 0.5
+                             : std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
     const Point push = gouge.way * (gouge.depth / (share * share + (1 - share) * (1 - share)));
     place.lower += push * (1 - share);
     place.upper += push * share;
@@ -469,10 +477,10 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
   };
   bool isFree = canGo(from.position, to.position);
   if (!isFree && depth < kMostHalvings) {
-    if (const auto between =
-            PlaceTool({(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2,
-                       (from.rails.way + to.rails.way) / 2},
-                      dropper)) {
+    if (const auto between = PlaceTool(
+            {(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2,
+             (from.rails.way + to.rails.way) / 2, from.rails.keepsDirection || to.rails.keepsDirection},
+            dropper)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
       AddPlaces(*between, to, dropper, depth + 1, section);
       return;
@@ -616,10 +624,66 @@ krImpellerSwarfing::Section krImpellerSwarfing::SlideDown(const krBullNoseDroppe
   return result;
 }
 
+// Where the blade's side turns sharply, or a fillet leaves nothing of it, the tool would turn on the spot.
+// Neighbours share such turns: who stands beside more of the blade gives way less, and rather along the blade
+// than away from it.
+void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper,
+                                    std::vector<std::optional<Place>>& places) const {
+  struct Turn {
+    Place* place;
+    Point center, axis, wayOut;
+    double weight;
+  };
+  std::vector<Turn> turns;
+  double length = 0;
+  for (auto& place : places) {
+    if (!place) continue;
+    const cc::krStaticPos& tool = place->position.tool;
+    const Point center = tool.point + tool.axis * tool_.radius;
+    if (!turns.empty()) length += cadcam::Distance(turns.back().center, center);
+    const double height =
+        std::max(cadcam::Distance(place->rails.lower, place->rails.upper), tool_.radius / 50);
+    turns.push_back({&*place, center, tool.axis, FindWayOut((place->lower + place->upper) / 2).Normalized(),
+                     height * height});
+  }
+  const auto isLevel = [&](Turn& from, Turn& to) {
+    constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
+    const double most = kFastest * cadcam::Distance(from.center, to.center) / length;
+    const double angle = std::acos(std::clamp(from.axis.Dot(to.axis), -1.0, 1.0));
+    if (angle <= 1.01 * most) return true;
+    const Point way = (to.axis - from.axis).Normalized();
+    const auto giveWay = [&](const Turn& turn) {
+      return (way - turn.wayOut * (0.7 * turn.wayOut.Dot(way))) / turn.weight;
+    };
+    const Point first = giveWay(from), second = giveWay(to);
+    const double share = (angle - most) / (first + second).Dot(way);
+    from.axis = (from.axis + first * share).Normalized();
+    to.axis = (to.axis - second * share).Normalized();
+    return false;
+  };
+  constexpr int kMostRounds = 300;
+  bool areLevel = false;
+  for (int round = 0; round < kMostRounds && !areLevel; ++round) {
+    areLevel = true;
+    for (size_t i = 1; i < turns.size(); ++i) areLevel &= isLevel(turns[i - 1], turns[i]);
+    for (size_t i = turns.size(); i-- > 1;) areLevel &= isLevel(turns[i - 1], turns[i]);
+  }
+  misc::krParallelFor({}, 0, static_cast<int32_t>(turns.size()), [&](int32_t i) {
+    Place& place = *turns[i].place;
+    const Point& axis = turns[i].axis;
+    if (axis == place.position.tool.axis) return;
+    Rails rails = place.rails;
+    rails.upper = rails.lower + axis * cadcam::Distance(rails.lower, rails.upper);
+    rails.keepsDirection = true;
+    if (const auto levelled = PlaceTool(rails, dropper)) place = *levelled;
+  });
+}
+
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
   std::vector<std::optional<Place>> places(rails_.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
                       [&](int32_t i) { places[i] = PlaceTool(rails_[i], dropper); });
+  LevelTurns(dropper, places);
   Section section;
   const Place* last = nullptr;
   for (const auto& place : places) {

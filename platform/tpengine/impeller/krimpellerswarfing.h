@@ -31,7 +31,8 @@ class krImpellerSwarfing {
   // Places that belong together on the rails, or beside them.
   struct Rails {
     Point lower, upper;
-    double way = 0;  // from 0 to 1
+    double way = 0;               // from 0 to 1
+    bool keepsDirection = false;  // the tool may only move aside
   };
 
   // The rails run round the foot and the top of the blade. The tool follows the lower one and leaves what
@@ -66,6 +67,7 @@ class krImpellerSwarfing {
   };
 
   std::optional<Place> PlaceTool(const Rails& rails, const krBullNoseDropper& dropper) const;
+  void LevelTurns(const krBullNoseDropper& dropper, std::vector<std::optional<Place>>& places) const;
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
   bool StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,

@@ -234,26 +234,33 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   blend.SetReferenceToolRadius(5);
   blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
   job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
-  const meshtools::krMeshes given(blades.begin(), blades.begin() + 2);
-  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
-  const auto layers = Create()->GetRcs();
-  ASSERT_GT(layers.size(), 3);
-  const distTool::krDistToolMeshPoint distance(NumberMeshes(given));
-  for (const auto& layer : layers) {
-    std::set<int> finished;
-    for (const auto& blade : layer->GetBlades()) {
-      const krCut& cut = *blade->front()->front();
-      EXPECT_GT(cut.size(), 20);
-      finished.insert(distance.FindClosest(cut.front()->GetSphereCenter()).meshKey);
-      for (const auto& position : cut) {
-        const Wheel::Point center = position->GetSphereCenter();
-        const double radius = std::hypot(center.x, center.y);
-        if (radius > 95 || center.z > 55) continue;
-        const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
-        EXPECT_NEAR(gap, kBallRadius, 2 * kTolerance);
+  krMultiLayerRotConfSpace::Layers layers;
+  for (const int bladeCount : {16, 5}) {  // among 16 the ball doesn't get through everywhere
+    SCOPED_TRACE(bladeCount);
+    const Wheel crowded{.bladeCount = bladeCount};
+    const meshtools::krMeshes given{crowded.MakeBlade(0), crowded.MakeBlade(1)};
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
+    layers = Create()->GetRcs();
+    ASSERT_GT(layers.size(), 3);
+    for (const auto& layer : layers) {
+      ASSERT_EQ(layer->GetBlades().size(), given.size());
+      std::set<size_t> finished;
+      for (const auto& blade : layer->GetBlades()) {
+        const krCut& cut = *blade->front()->front();
+        EXPECT_GT(cut.size(), 20);
+        for (size_t i = 0; i < given.size(); ++i) {
+          const distTool::krDistToolMeshPoint distance({{0, given[i].Get()}});
+          const auto touches = [&](const auto& position) {
+            const Wheel::Point center = position->GetSphereCenter();
+            const double radius = std::hypot(center.x, center.y);
+            const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
+            return radius > 95 || center.z > 55 || std::abs(gap - kBallRadius) < 2 * kTolerance;
+          };
+          if (std::ranges::all_of(cut, touches)) finished.insert(i);
+        }
       }
+      EXPECT_EQ(finished.size(), given.size());
     }
-    EXPECT_EQ(finished.size(), given.size());
   }
   EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
   EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
