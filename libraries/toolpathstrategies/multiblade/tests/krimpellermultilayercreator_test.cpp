@@ -23,6 +23,7 @@
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/tests/wheel.h"
 
@@ -389,6 +390,33 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
                                                   L"Some blades are cut only in part: they leave the tool no "
                                                   L"room, run into each other, or lack their edges."));
   }
+}
+
+// Between strongly twisted blades the tool can't lean far ahead everywhere.
+TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
+  job.SetResearchProjectSettings(L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const std::pair<double, size_t> cases[] = {{0, 0}, {70, 1}};
+  double lengths[2];
+  for (const auto& [lead, warningCount] : cases) {
+    SCOPED_TRACE(lead);
+    impeller.GetTiltParams().SetMinLeadAngle(lead);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    const auto layers = Create()->GetRcs();
+    os::SetMessageBoxHandler({});
+    ASSERT_EQ(layers.size(), 1);
+    lengths[warningCount] = layers.front()->GetBlades().MeasureLength();
+    EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
+                                                  L"Some places of the blades stay uncut: the tool finds no "
+                                                  L"free direction there within the job's limits."));
+  }
+  EXPECT_GT(lengths[1], 0);
+  EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
 }
 
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.
