@@ -200,6 +200,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLay
     info.givenBlade = MorphLongestCuts(cut, FindNearestCut(last, cut), share);
     const Layer made = CreateLayer(info);
     if (layer) {
+      layer->plannedLength += made->plannedLength;
       layer->GetBlades().splice(layer->GetBlades().end(), made->GetBlades());
     } else {
       layer = made;
@@ -277,6 +278,7 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     for (size_t i = 0; i < made.size(); ++i) {
       krBlades& blades = layers[i]->GetBlades();
       blades.splice(hasMore ? blades.begin() : blades.end(), made[i]->GetBlades());
+      layers[i]->plannedLength += made[i]->plannedLength;
     }
   }
 }
