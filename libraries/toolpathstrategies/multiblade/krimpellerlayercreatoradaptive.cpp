@@ -113,12 +113,8 @@ std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn) continue;
     auto paths = other.paths->Clone();
-    for (const auto& slice : *paths) {
-      for (const auto& cut : *slice) {
-        for (const auto& position : *cut) creator.TurnAboutPart(*position, *turn);
-      }
-    }
-    if (tilter.AreFree(*paths)) return paths;
+    for (const auto& slice : *paths) creator.TurnAboutPart(*slice, *turn);
+    if (tilter.AreFree({paths->begin(), paths->end()})) return paths;
   }
   return {};
 }

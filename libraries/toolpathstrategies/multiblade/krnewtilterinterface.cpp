@@ -2,18 +2,21 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "mathdef/krangles.h"
 #include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krforeachslice.h"
+#include "toolpathstrategies/multiblade/alikechannels.h"
 #include "toolpathstrategies/multiblade/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
 
 constexpr int kRefinements = 4;
+constexpr double kSameEnd = 0.001;  // as a part of the wheel's size
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -61,6 +64,15 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   return key;
 }
 
+bool HaveSameGaps(const krDirRoughingArea& a, const krDirRoughingArea& b) {
+  constexpr double kSameLength = 0.002;
+  return std::ranges::equal(a, b, [](const auto& one, const auto& other) {
+    return one.first == other.first && one.second->size() == other.second->size() &&
+           std::abs(one.second->GetLength() - other.second->GetLength()) <=
+               kSameLength * one.second->GetLength();
+  });
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -69,25 +81,97 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 }  // namespace
 
+// Of alike channels one is tilted, and the others repeat it where nothing is in the way.
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
-  collector.Do(layer);
-  std::vector<Channel> channels;
-  for (const auto& area : layer.GetRoughAreas()) {
+  collector.krForEachSlice::Do(layer.GetBlades());
+  ForEach(collector.slices, *this);
+
+  std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
+  std::vector<Channel> due;
+  for (const AlikeChannels& kind : kinds) due.push_back(kind.channels[0]);
+  Tilt(due);
+  // What stands beside that one only must not leave gaps in the others: a second one shows whether these come
+  // from the wheel.
+  due.clear();
+  for (AlikeChannels& kind : kinds) {
+    if (kind.channels.size() < 3 || !kind.channels[0].area->IsIncomplete()) continue;
+    due.push_back(kind.channels[1]);
+    kind.tiltedCount = 2;
+  }
+  Tilt(due);
+
+  struct Repetition {
+    const AlikeChannels* kind;
+    size_t channel;
+    bool isDone = false;
+  };
+  std::vector<Repetition> repetitions;
+  for (const AlikeChannels& kind : kinds) {
+    for (size_t i = kind.tiltedCount; i < kind.channels.size(); ++i) repetitions.push_back({&kind, i});
+  }
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
+    Repetition& repetition = repetitions[static_cast<size_t>(i)];
+    repetition.isDone = Repeat(*repetition.kind, repetition.channel);
+  });
+  due.clear();
+  for (const Repetition& repetition : repetitions) {
+    if (!repetition.isDone) due.push_back(repetition.kind->channels[repetition.channel]);
+  }
+  Tilt(due);
+}
+
+void krNewTilterInterface::Do(krDirRoughingArea& area) const {
+  Tilt({{&area, area.Clone()}});
+}
+
+std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::FindAlike(
+    const krRoughingAreas& areas) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  std::vector<AlikeChannels> kinds;
+  for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
-      if (part) channels.push_back({part.get(), part->Clone()});
+      if (!part) continue;
+      const Channel channel{part.get(), part->Clone()};
+      const bool isSecond = part == area->second;
+      const auto kind = std::ranges::find_if(kinds, [&](const AlikeChannels& known) {
+        const krDirRoughingArea& other = *known.channels[0].untilted;
+        return area->kind && known.kind == area->kind && known.isSecond == isSecond &&
+               EndAlike(*part, other, kSameEnd * params.impellerSize) &&
+               (!params.swarfTilt || LeanAlike(*part, other, area->turn - known.turns[0], *creator_));
+      });
+      if (kind == kinds.end()) {
+        kinds.push_back({area->kind, isSecond, {channel}, {area->turn}});
+      } else {
+        kind->channels.push_back(channel);
+        kind->turns.push_back(area->turn);
+      }
     }
   }
+  return kinds;
+}
+
+void krNewTilterInterface::Tilt(const std::vector<Channel>& channels) const {
+  SliceCollector collector;
+  for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
   RefineChannels(channels);
 }
 
-void krNewTilterInterface::Do(krDirRoughingArea& area) const {
-  SliceCollector collector;
-  collector.krForEachSlice::Do(area);
-  const Channel channel{&area, area.Clone()};
-  ForEach(collector.slices, *this);
-  RefineChannels({channel});
+// False if none of the tilted ones can serve, or something is in the way.
+bool krNewTilterInterface::Repeat(const AlikeChannels& kind, size_t channel) const {
+  const size_t last = kind.tiltedCount - 1;
+  const krDirRoughingArea& example = *kind.channels[last].area;
+  if (example.IsIncomplete() && (last == 0 || !HaveSameGaps(example, *kind.channels[0].area))) return false;
+  const auto turned = example.Clone();
+  std::vector<std::shared_ptr<krSlice>> slices;
+  for (const auto& [place, slice] : *turned) {
+    creator_->TurnAboutPart(*slice, kind.turns[channel] - kind.turns[last]);
+    slices.push_back(slice);
+  }
+  if (!AreFree(slices)) return false;
+  for (const auto& [place, slice] : *turned) (*kind.channels[channel].area)[place] = slice;
+  return true;
 }
 
 // Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
@@ -164,8 +248,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   return TiltAnew(slice, {.checkFirst = true});
 }
 
-bool krNewTilterInterface::AreFree(const krBlade& blade) const {
-  const std::vector<std::shared_ptr<krSlice>> slices(blade.begin(), blade.end());
+bool krNewTilterInterface::AreFree(const std::vector<std::shared_ptr<krSlice>>& slices) const {
   std::atomic<bool> areFree = true;
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
     if (!areFree) return;

@@ -17,7 +17,7 @@ class krNewTilterInterface {
   explicit krNewTilterInterface(const krNewTilterParams& params,
                                 const misc::krAutoPointer<krToolPositionCreator>& creator = {},
                                 const misc::krAutoPointer<krTiltCache>& cache = {})
-      : tilter_(params), sliceCreator_(creator), cache_(cache) {}
+      : tilter_(params), creator_(creator), sliceCreator_(creator), cache_(cache) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
@@ -39,7 +39,7 @@ class krNewTilterInterface {
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
   // Whether tools pass all these slices without touching anything, as they stand.
-  bool AreFree(const krBlade& blade) const;
+  bool AreFree(const std::vector<std::shared_ptr<krSlice>>& slices) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
@@ -67,9 +67,21 @@ class krNewTilterInterface {
     krDirRoughingArea* area;
     std::shared_ptr<const krDirRoughingArea> untilted;
   };
+  // For one direction of travel.
+  struct AlikeChannels {
+    std::optional<int> kind;
+    bool isSecond;
+    std::vector<Channel> channels;
+    std::vector<double> turns;  // about the part, against each other
+    size_t tiltedCount = 1;     // of the first ones, which the others may repeat
+  };
+  std::vector<AlikeChannels> FindAlike(const krRoughingAreas& areas) const;
+  void Tilt(const std::vector<Channel>& channels) const;
+  bool Repeat(const AlikeChannels& kind, size_t channel) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
 
   krNewTilter tilter_;
+  misc::krAutoPointer<krToolPositionCreator> creator_;
   krRoughAreaSliceCreator sliceCreator_;
   misc::krAutoPointer<krTiltCache> cache_;
 };
