@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <optional>
 #include <set>
@@ -64,13 +65,10 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   return key;
 }
 
-bool HaveSameGaps(const krDirRoughingArea& a, const krDirRoughingArea& b) {
-  constexpr double kSameLength = 0.002;
-  return std::ranges::equal(a, b, [](const auto& one, const auto& other) {
-    return one.first == other.first && one.second->size() == other.second->size() &&
-           std::abs(one.second->GetLength() - other.second->GetLength()) <=
-               kSameLength * one.second->GetLength();
-  });
+std::vector<std::shared_ptr<krSlice>> GetSlices(const krDirRoughingArea& area) {
+  std::vector<std::shared_ptr<krSlice>> slices;
+  for (const auto& [place, slice] : area) slices.push_back(slice);
+  return slices;
 }
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
@@ -81,44 +79,18 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 }  // namespace
 
-// Of alike channels one is tilted, and the others repeat it where nothing is in the way.
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
   collector.krForEachSlice::Do(layer.GetBlades());
   ForEach(collector.slices, *this);
 
+  // Where something stands beside the first channel of a kind, the second one may serve the others.
   std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
-  std::vector<Channel> due;
-  for (const AlikeChannels& kind : kinds) due.push_back(kind.channels[0]);
-  Tilt(due);
-  // What stands beside that one only must not leave gaps in the others: a second one shows whether these come
-  // from the wheel.
-  due.clear();
-  for (AlikeChannels& kind : kinds) {
-    if (kind.channels.size() < 3 || !kind.channels[0].area->IsIncomplete()) continue;
-    due.push_back(kind.channels[1]);
-    kind.tiltedCount = 2;
-  }
-  Tilt(due);
-
-  struct Repetition {
-    const AlikeChannels* kind;
-    size_t channel;
-    bool isDone = false;
-  };
-  std::vector<Repetition> repetitions;
-  for (const AlikeChannels& kind : kinds) {
-    for (size_t i = kind.tiltedCount; i < kind.channels.size(); ++i) repetitions.push_back({&kind, i});
-  }
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
-    Repetition& repetition = repetitions[static_cast<size_t>(i)];
-    repetition.isDone = Repeat(*repetition.kind, repetition.channel);
-  });
-  due.clear();
-  for (const Repetition& repetition : repetitions) {
-    if (!repetition.isDone) due.push_back(repetition.kind->channels[repetition.channel]);
-  }
-  Tilt(due);
+  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
+  std::vector<Channel> others;
+  for (const AlikeChannels& kind : kinds)
+    others.insert(others.end(), kind.channels.begin(), kind.channels.end());
+  Tilt(others);
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area) const {
@@ -158,20 +130,97 @@ void krNewTilterInterface::Tilt(const std::vector<Channel>& channels) const {
   RefineChannels(channels);
 }
 
-// False if none of the tilted ones can serve, or something is in the way.
-bool krNewTilterInterface::Repeat(const AlikeChannels& kind, size_t channel) const {
-  const size_t last = kind.tiltedCount - 1;
-  const krDirRoughingArea& example = *kind.channels[last].area;
-  if (example.IsIncomplete() && (last == 0 || !HaveSameGaps(example, *kind.channels[0].area))) return false;
-  const auto turned = example.Clone();
-  std::vector<std::shared_ptr<krSlice>> slices;
-  for (const auto& [place, slice] : *turned) {
-    creator_->TurnAboutPart(*slice, kind.turns[channel] - kind.turns[last]);
-    slices.push_back(slice);
+// The others repeat them. Returns those that can't.
+std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::TiltFirstOnes(
+    const std::vector<AlikeChannels>& kinds) const {
+  std::vector<Channel> firstOnes;
+  for (const AlikeChannels& kind : kinds) firstOnes.push_back(kind.channels[0]);
+  Tilt(firstOnes);
+
+  struct Repetition {
+    size_t kind, channel;
+    bool isDone = false;
+  };
+  std::vector<std::vector<krGap>> gaps;
+  std::vector<Repetition> repetitions;
+  for (size_t i = 0; i < kinds.size(); ++i) {
+    const size_t count = kinds[i].channels.size();
+    gaps.push_back(count > 1 ? FindGaps(GetSlices(*firstOnes[i].untilted), GetSlices(*firstOnes[i].area))
+                             : std::vector<krGap>());
+    for (size_t channel = 1; channel < count; ++channel) repetitions.push_back({i, channel});
   }
-  if (!AreFree(slices)) return false;
-  for (const auto& [place, slice] : *turned) (*kind.channels[channel].area)[place] = slice;
-  return true;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
+    auto& [number, channel, isDone] = repetitions[static_cast<size_t>(i)];
+    const AlikeChannels& kind = kinds[number];
+    const double turn = kind.turns[channel] - kind.turns[0];
+    if (!HasGaps(gaps[number], turn)) return;
+    const auto turned = kind.channels[0].area->Clone();
+    for (const auto& [place, slice] : *turned) creator_->TurnAboutPart(*slice, turn);
+    if (!AreFree(GetSlices(*turned))) return;
+    for (const auto& [place, slice] : *turned) (*kind.channels[channel].area)[place] = slice;
+    isDone = true;
+  });
+
+  std::vector<AlikeChannels> others;
+  size_t last = kinds.size();
+  for (const auto& [number, channel, isDone] : repetitions) {
+    if (isDone) continue;
+    const AlikeChannels& kind = kinds[number];
+    if (last != number) others.push_back({kind.kind, kind.isSecond, {}, {}});
+    last = number;
+    others.back().channels.push_back(kind.channels[channel]);
+    others.back().turns.push_back(kind.turns[channel]);
+  }
+  return others;
+}
+
+std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,
+                                                                        const Slices& after) const {
+  const auto getCenter = [](const krToolPosition& position) {
+    const krToolPosition::Point& center = position.GetSphereCenter();
+    return std::array{center.x, center.y, center.z};
+  };
+  std::vector<krGap> gaps;
+  const auto add = [&](const std::shared_ptr<krToolPosition>& position) {
+    gaps.push_back({position->Clone(), GetArea(GetCollisionRegion(*position))});
+  };
+  std::set<std::array<double, 3>> kept;
+  for (const auto& slice : after) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) kept.insert(getCenter(*position));
+      // Slices that were put between others had no positions before.
+      if (!cut->empty() && !cut->isStartComplete) add(cut->front());
+      if (!cut->empty() && !cut->isEndComplete) add(cut->back());
+    }
+  }
+  std::vector<std::shared_ptr<krToolPosition>> missing;
+  const auto finishGap = [&] {
+    if (missing.empty()) return;
+    for (const size_t i : {size_t{0}, missing.size() / 2, missing.size() - 1}) add(missing[i]);
+    missing.clear();
+  };
+  for (const auto& slice : before) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        if (kept.contains(getCenter(*position))) {
+          finishGap();
+        } else {
+          missing.push_back(position);
+        }
+      }
+      finishGap();
+    }
+  }
+  return gaps;
+}
+
+bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) const {
+  constexpr double kSame = 0.1, kSmallest = 0.01;  // maps are made of points
+  return std::ranges::all_of(gaps, [&](const krGap& gap) {
+    const auto turned = gap.position->Clone();
+    creator_->TurnAboutPart(*turned, turn);
+    return GetArea(GetCollisionRegion(*turned)) <= gap.freedom * (1 + kSame) + kSmallest;
+  });
 }
 
 // Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
@@ -248,7 +297,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   return TiltAnew(slice, {.checkFirst = true});
 }
 
-bool krNewTilterInterface::AreFree(const std::vector<std::shared_ptr<krSlice>>& slices) const {
+bool krNewTilterInterface::AreFree(const Slices& slices) const {
   std::atomic<bool> areFree = true;
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
     if (!areFree) return;

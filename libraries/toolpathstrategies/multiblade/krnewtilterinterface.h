@@ -39,7 +39,18 @@ class krNewTilterInterface {
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
   // Whether tools pass all these slices without touching anything, as they stand.
-  bool AreFree(const std::vector<std::shared_ptr<krSlice>>& slices) const;
+  using Slices = std::vector<std::shared_ptr<krSlice>>;
+  bool AreFree(const Slices& slices) const;
+
+  // A place in a gap or beside it, and the area of the free directions there.
+  struct krGap {
+    std::shared_ptr<const krToolPosition> position;
+    double freedom;
+  };
+  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
+  // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
+  // in radians. What stands beside one channel only must not leave gaps in others.
+  bool HasGaps(const std::vector<krGap>& gaps, double turn) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
@@ -73,11 +84,10 @@ class krNewTilterInterface {
     bool isSecond;
     std::vector<Channel> channels;
     std::vector<double> turns;  // about the part, against each other
-    size_t tiltedCount = 1;     // of the first ones, which the others may repeat
   };
   std::vector<AlikeChannels> FindAlike(const krRoughingAreas& areas) const;
+  std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
   void Tilt(const std::vector<Channel>& channels) const;
-  bool Repeat(const AlikeChannels& kind, size_t channel) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
 
   krNewTilter tilter_;
