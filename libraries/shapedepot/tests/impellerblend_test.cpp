@@ -120,6 +120,43 @@ TEST(ImpellerBlend, FinishesTheHubWhereFilletsOfNeighboursMeet) {
   EXPECT_GT(widest, kBallRadius + 0.5);
 }
 
+// Where cuts lie doesn't depend on how much of the blades is finished, in large fillets either.
+TEST(ImpellerBlend, FinishesSidesAndPocketsWithTheSameCuts) {
+  using Finishing = krImpellerCutParams::BladeFinishingMode;
+  using Range = Blend::RangeDeterminationMode;
+  struct {
+    const char* name;
+    Finishing mode;
+    size_t blades, passes, cutsPerPass;
+  } const cases[] = {
+      {"all round", Finishing::BfmFull, 2, 5, 2},
+      {"one side of each blade", Finishing::BfmLeftSide, 2, 5, 2},
+      {"both sides one by one", Finishing::BfmFullTrimTrailLeadEdge, 2, 5, 4},
+      {"the channel between two blades", Finishing::BfmPocket, 2, 5, 2},
+      {"no channel beside a single blade", Finishing::BfmPocket, 1, 0, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    BlendJob job({"", L"SkipTilt=true", {.bladeCount = 5, .fillet = 5}});
+    krMeshArray blades;
+    for (size_t i = 0; i < c.blades; ++i) blades.AddMesh(*job.wheel.MakeBlade(static_cast<int>(i)));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetBladeSurfaces(blades);
+    job.SetImpellerGeos(geometry);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetCutParams().SetBladeFinishingMode(c.mode);
+    Blend& blend = impeller.GetBlendFinishParams();
+    blend.SetBladeRangeDeterminationMode(Range::RdmCutCount);
+    blend.SetHubRangeDeterminationMode(Range::RdmCutCount);
+    blend.SetBladeCutCount(1);
+    blend.SetHubCutCount(3);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    ASSERT_EQ(path.GetPassesCount(), c.passes);
+    for (const auto& pass : path.GetChildren()) EXPECT_EQ(pass->GetChildren().size(), c.cutsPerPass);
+  }
+}
+
 // Of what the reference tool left, no more stays than between cuts a stepover apart on a plane.
 TEST(ImpellerBlend, LeavesNoRidges) {
   constexpr auto kZig = Direction::CdZigStartFromLeadEdge,

@@ -70,10 +70,18 @@ struct Job : krShapeDepot {
   interact::krUpdateHandlerGeneric handler;
 };
 
-// Puts a clamp of one triangle beside the wheel, which the tool has to keep off.
-inline Mesh AddClamp(const Point& a, const Point& b, const Point& c, Job& job) {
+// Puts clamps of one triangle beside the wheel, which the tool has to keep off: one for each turn of it about
+// the wheel's axis.
+inline Mesh AddClamp(const Point& a, const Point& b, const Point& c, Job& job,
+                     const std::vector<double>& turns = {0}) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(a, b, c);
+  for (const double turn : turns) {
+    const auto place = [turn](const Point& p) {
+      return Point(p.x * std::cos(turn) - p.y * std::sin(turn), p.x * std::sin(turn) + p.y * std::cos(turn),
+                   p.z);
+    };
+    triangles.AddTriangle(place(a), place(b), place(c));
+  }
   Mesh clamp(kMetric);
   clamp.Assign(triangles);
   krMeshArray clamps;

@@ -128,6 +128,40 @@ TEST(ImpellerRoughing, KeepsOffAClampBesideOneChannel) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// Clamps that block some channels in the same way leave no gaps in those between them.
+TEST(ImpellerRoughing, ClearsTheChannelsBetweenClamps) {
+  for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
+                          krImpellerPatternParams::RoughingType::RtAdaptive}) {
+    RoughingJob job(Wheel{.twist = 0});
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetRoughingType(type);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetCutParams().SetStepover(5);
+    impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+    const double spacing = 2 * std::numbers::pi / job.wheel.bladeCount;
+    krShapeDepot::krCollisionsReport report;
+    const auto measure = [&] {
+      std::vector<double> lengths(static_cast<size_t>(job.wheel.bladeCount));  // of each channel's cuts
+      for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) {
+        const double angle = std::atan2(to.y, to.x);
+        lengths[static_cast<size_t>((angle < 0 ? angle + 2 * std::numbers::pi : angle) / spacing)] +=
+            (to - from).Length();
+      }
+      return lengths;
+    };
+    AddClamp({0, 0, 900}, {1, 0, 900}, {0, 1, 900}, job);  // far away
+    const std::vector<double> free = measure();
+    const auto place = [&](double across, double height) {
+      const auto p = Wheel::GetHub(40) + (Wheel::GetTip(40) - Wheel::GetHub(40)) * height;
+      return Point(p.x * std::cos(across * spacing), p.x * std::sin(across * spacing), p.y);
+    };
+    AddClamp(place(0.2, 0), place(0.8, 0), place(0.5, 1.5), job, {0, spacing});
+    const std::vector<double> beside = measure();
+    for (size_t i = 0; i < free.size(); ++i)
+      EXPECT_EQ(std::abs(beside[i] - free[i]) > 0.01 * free[i], i < 2) << "channel " << i;
+  }
+}
+
 // Hosts may hand in one blade only: its channel leads nearly once round the wheel.
 TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,

@@ -67,6 +67,8 @@ std::shared_ptr<krBlade> MorphLongestCuts(const krLongestCut& a, const krLongest
   const auto between = [&](krToolPosition::Point krBlade::*point) {
     blade.get()->*point = a.blade.get()->*point * (1 - share) + b.blade.get()->*point * share;
   };
+  blade->isLeftOutside = a.blade->isLeftOutside;
+  blade->isRightOutside = a.blade->isRightOutside;
   between(&krBlade::startReference);
   between(&krBlade::middleReference);
   between(&krBlade::endReference);

@@ -268,6 +268,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   Show(layer, "04_BeforeTilting");
   if (IsBarrel()) DoFindContacts(layer);
 
+  layer.plannedLength = layer.GetBlades().MeasureLength();
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);

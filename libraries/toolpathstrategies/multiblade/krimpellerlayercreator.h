@@ -117,8 +117,12 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
 
   using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
   Trim GetTrimStrategy() const;
-  bool IsOpenAtLeadingEdge() const { return krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams()); }
-  bool IsOpenAtTrailingEdge() const { return krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()); }
+  bool IsOpenAtLeadingEdge() const {
+    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams());
+  }
+  bool IsOpenAtTrailingEdge() const {
+    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams());
+  }
   // The distance of a ball from the blades.
   double GetBladeOffset() const;
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.

@@ -83,24 +83,8 @@ std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const k
 struct ClearedChannel {
   krImpellerAdaptive walls;
   std::shared_ptr<const krBlade> paths;
-  bool isExample;  // for channels that are alike
+  std::vector<krNewTilterInterface::krGap> gaps;
 };
-
-// What stands beside one channel only must not leave gaps in the others. Gaps that two have in common come
-// from the wheel.
-bool IsExample(const std::vector<ClearedChannel>& cleared, const krImpellerAdaptive& channel,
-               double tolerance, const krBlade& paths, size_t plannedCount) {
-  const bool isWhole = paths.size() == plannedCount && std::ranges::none_of(paths, [](const auto& slice) {
-                         return slice->empty() || slice->IsIncomplete();
-                       });
-  return isWhole || std::ranges::any_of(cleared, [&](const ClearedChannel& other) {
-           constexpr double kSameLength = 0.002;
-           const double length = paths.GetLength();
-           return paths.size() == other.paths->size() &&
-                  std::abs(other.paths->GetLength() - length) <= kSameLength * length &&
-                  channel.FindTurn(other.walls, tolerance);
-         });
-}
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
 // beside one of them.
@@ -109,16 +93,11 @@ std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
                                      const krToolPositionCreator& creator,
                                      const krNewTilterInterface& tilter) {
   for (const ClearedChannel& other : cleared) {
-    if (!other.isExample) continue;
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
-    if (!turn) continue;
+    if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
     auto paths = other.paths->Clone();
-    for (const auto& slice : *paths) {
-      for (const auto& cut : *slice) {
-        for (const auto& position : *cut) creator.TurnAboutPart(*position, *turn);
-      }
-    }
-    if (tilter.AreFree(*paths)) return paths;
+    for (const auto& slice : *paths) creator.TurnAboutPart(*slice, *turn);
+    if (tilter.AreFree({paths->begin(), paths->end()})) return paths;
   }
   return {};
 }
@@ -231,9 +210,12 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       blade = std::make_shared<krBlade>();
       for (const krImpPrimPtr& way : ways)
         blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
+      const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
+      cleared.push_back(
+          {channel, blade,
+           layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()})});
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
-      cleared.push_back({channel, blade, IsExample(cleared, channel, sameWalls, *blade, ways.size())});
     }
     layer.adaptivePaths.push_back(blade);
     AdvanceProgress(1);

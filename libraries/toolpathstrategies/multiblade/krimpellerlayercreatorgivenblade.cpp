@@ -124,6 +124,10 @@ void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
   // A piece that leads from one layer to the next is open already.
   if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);
+  if (helicalMode_ == krHelicalMode::None && !isExact) {
+    OpenClosedCuts(layer);
+    DoTrimSlices(layer);
+  }
 }
 
 }  // namespace RotConfSpace

@@ -148,7 +148,7 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   const bool startsZigAtLeadingEdge = cut.GetCutDirection() == Direction::CdZigStartFromLeadEdge;
 
   krBladePartition partition;
-  if (helicalMode_ == krHelicalMode::None) {
+  if (helicalMode_ == krHelicalMode::None && !info_.keepsCutsWhole) {
     partition.keepsLeft = mode != Finishing::BfmRightSide;
     partition.keepsRight = mode != Finishing::BfmLeftSide;
   }
@@ -179,7 +179,8 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   const bool clearsAllChannels =
       info_.isAdaptivePreFinish && impellerParams_.GetRotationParams().GetMachineSegmentsMode() !=
                                        krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
-  if (partition.isPocket && !clearsAllChannels) MarkOuterSides(layer.GetBlades());
+  // A given blade stands alone, and knows its sides.
+  if (partition.isPocket && !clearsAllChannels && !info_.givenBlade) MarkOuterSides(layer.GetBlades());
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading

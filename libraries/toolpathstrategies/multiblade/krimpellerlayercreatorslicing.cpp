@@ -18,6 +18,7 @@
 #include "platform/tpengine/slicer/krcollcheck2manifoldfromcut.h"
 #include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "platform/tpengine/slicer/krslicer.h"
+#include "toolpathstrategies/multiblade/alikechannels.h"
 #include "toolpathstrategies/multiblade/copysyspttvalstoroughingarea.h"
 #include "toolpathstrategies/multiblade/krapplyvcoordinates.h"
 #include "toolpathstrategies/multiblade/krfinishingcutcreator.h"
@@ -181,6 +182,7 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
     channel->first->emplace(1.0, right);
     layer.GetRoughAreas().push_back(channel);
   }
+  if (!info_.isAdaptive) FindAlikeChannels(layer.GetRoughAreas(), 0.5 * GetCalcTol(), 0.001 * GetSize());
 }
 
 void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,

@@ -113,6 +113,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krRefer
   };
   krImpellerLayerInfo info;
   info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
   info.SetHubOffset(hubOffset_);
   if (tool == krReferenceTool::OnBlade) {
     info.SetHubOffset(getSwitch(L"RefHubOffsetOnBlade", hubOffset_));

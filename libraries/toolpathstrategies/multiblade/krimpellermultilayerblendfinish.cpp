@@ -19,6 +19,28 @@
 
 namespace RotConfSpace {
 
+// Tells which blade is the nearest.
+class krImpellerMultiLayerCreator::BladeFinder {
+ public:
+  explicit BladeFinder(const std::vector<meshtools::krMeshes>& blades) {
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (size_t i = 0; i < blades.size(); ++i) {
+      for (const auto& mesh : blades[i]) {
+        meshes.emplace(static_cast<int>(owners_.size()), mesh.Get());
+        owners_.push_back(i);
+      }
+    }
+    distance_.emplace(meshes);
+  }
+  size_t Find(const krToolPosition::Point& point) const {
+    return owners_[distance_->FindClosest(point).meshKey];
+  }
+
+ private:
+  std::vector<size_t> owners_;  // of the meshes
+  std::optional<distTool::krDistToolMeshPoint> distance_;
+};
+
 double krImpellerMultiLayerCreator::GetReferenceRadius() const {
   return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
                   tool_.GetDiameter() / 2);
@@ -27,6 +49,7 @@ double krImpellerMultiLayerCreator::GetReferenceRadius() const {
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
   return CreateLayer(info, true);
 }
 
@@ -35,32 +58,18 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
                            impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
 }
 
-void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest, std::optional<size_t> blade) {
-  const auto& blades = geo_->separateBlades;
-  if (!longest.cut || blades.size() < 2) return;
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  std::vector<size_t> owners;
-  for (size_t i = 0; i < blades.size(); ++i) {
-    for (const auto& mesh : blades[i]) {
-      meshes.emplace(static_cast<int>(owners.size()), mesh.Get());
-      owners.push_back(i);
-    }
-  }
-  const distTool::krDistToolMeshPoint distance(meshes);
-  const auto findBlade = [&](const krToolPosition::Point& point) {
-    return owners[distance.FindClosest(point).meshKey];
-  };
-  const size_t measured = blade ? *blade : findBlade(longest.cut->front()->GetSphereCenter());
+void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t blade) {
+  const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
-  one->SetBladeSurfaces(blades[measured]);
-  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades[measured]));
+  one->SetBladeSurfaces(surfaces);
+  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, surfaces));
   // Between the fillets of other blades a cut would lose its way.
   cadcam::krTriangleCollector<double> triangles(0);
   for (const auto& mesh : geo_->fillets) {
     for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
       const auto a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
                  c = mesh->GetTrianglePoint(i, 2);
-      if (findBlade((a + b + c) / 3) == measured) triangles.AddTriangle(a, b, c);
+      if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
     }
   }
   if (!geo_->fillets.empty()) {
@@ -70,7 +79,13 @@ void krImpellerMultiLayerCreator::MeasureOneBlade(const krLongestCut& longest, s
     one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
   }
   measuredBlade_ = one;
-  // Where surfaces of a blade were taken for blades of their own, the cut isn't the same any more.
+}
+
+void krImpellerMultiLayerCreator::MeasureBladeAt(const krLongestCut& longest) {
+  if (!longest.cut || geo_->separateBlades.size() < 2) return;
+  const BladeFinder finder(geo_->separateBlades);
+  MeasureBlade(finder, finder.Find(longest.cut->front()->GetSphereCenter()));
+  // A cut that runs round several blades isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());
   if (again.cut && longest.cut->RunsRoundPart()) return;
   if (!again.cut || std::abs(again.cut->GetLength() / longest.cut->GetLength() - 1) > 0.01)
@@ -81,7 +96,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   // All curves are those of the same blade, and start at its trailing edge.
   const Layer inCorner = CreateCornerLayer();
   const krLongestCut first = FindLongestCut(*inCorner);
-  MeasureOneBlade(first);
+  MeasureBladeAt(first);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
@@ -98,6 +113,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto probe = [&](double offset, bool isCoarse) {
     krImpellerLayerInfo info = describe(offset);
     info.SetFindUntiltedCutsOnly(true);
+    info.keepsCutsWhole = true;
     return CreateLayer(info, isCoarse);
   };
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
@@ -184,6 +200,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLay
     info.givenBlade = MorphLongestCuts(cut, FindNearestCut(last, cut), share);
     const Layer made = CreateLayer(info);
     if (layer) {
+      layer->plannedLength += made->plannedLength;
       layer->GetBlades().splice(layer->GetBlades().end(), made->GetBlades());
     } else {
       layer = made;
@@ -207,17 +224,15 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
                                              true);
 }
 
-krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish(
-    const krLongestCut& inCorner, std::optional<size_t> blade) {
-  MeasureOneBlade(inCorner, blade);
+krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
   info.SetBladeOffset(info.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
   const Layer onHub = CreateLayer(info, false, krReferenceTool::OnHub);
   const Layer onBlade = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
                                     krReferenceTool::OnBlade);
   krNewBlendFinishCreator::Input input;
-  input.referenceOnHub = FindLongestCut(*onHub, inCorner);
-  input.referenceOnBlade = FindLongestCut(*onBlade, inCorner);
+  input.referenceOnHub = FindLongestCut(*onHub);
+  input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
   input.referenceRadius = GetReferenceRadius();
   input.finder = onBlade->contactAndNormalFinder;
   input.space = cylCoordSpace_;
@@ -226,22 +241,24 @@ krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinis
   input.hub = MakeHub(*onHub, -bladeOffset);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
-  input.surfaces = geo_->GetBladeSurfaces();
-  input.surfaces.insert(input.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *geo_;
+  input.surfaces = geo.GetBladeSurfaces();
+  input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());
   return input;
 }
 
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
-  const Layer corner = CreateCornerLayer();
   // A reference tool that fits into the fillet left nothing to cut.
-  if (GetFilletRadius(*corner) > GetReferenceRadius()) return;
+  if (GetFilletRadius(*CreateCornerLayer()) > GetReferenceRadius()) return;
   std::vector<krNewBlendFinishCreator::Input> inputs;
-  for (const krLongestCut& cut : FindLongestCuts(*corner)) {
-    if (!cut.cut->RunsRoundPart()) {
-      inputs.push_back(MeasureNewBlendFinish(cut));
-      continue;
+  if (geo_->separateBlades.size() > 1) {
+    const BladeFinder finder(geo_->separateBlades);
+    for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
+      MeasureBlade(finder, i);
+      inputs.push_back(MeasureNewBlendFinish());
     }
-    for (size_t i = 0; i < geo_->separateBlades.size(); ++i) inputs.push_back(MeasureNewBlendFinish(cut, i));
+  } else {
+    inputs.push_back(MeasureNewBlendFinish());
   }
 
   std::vector<std::vector<std::shared_ptr<krBlade>>> rounds;  // of each blade
@@ -261,6 +278,7 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     for (size_t i = 0; i < made.size(); ++i) {
       krBlades& blades = layers[i]->GetBlades();
       blades.splice(hasMore ? blades.begin() : blades.end(), made[i]->GetBlades());
+      layers[i]->plannedLength += made[i]->plannedLength;
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "mathdef/krangles.h"
+#include "platform/os/messagebox.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellermachlayerdefparams.h"
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
@@ -34,6 +35,23 @@ bool LaysToolsAlongBlades(const kr5axParams& params) {
   return !Helper::NeedRoughAreas(params) && !Helper::IsBlendFinish(params) &&
          !Helper::IsOutputSwarfPass(params) && Helper::IsNewTilt(params) && !Helper::IsTiltLater(params) &&
          !Helper::IsSkipTilt(params);
+}
+
+// Where tools found no free direction, cuts were taken apart. Without any cuts the path is empty, which is
+// told anyway.
+void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double toolRadius) {
+  bool hasCuts = false, hasGaps = false;
+  for (const auto& layer : layers) {
+    const double length = layer->GetBlades().MeasureLength();
+    hasCuts |= length > 0;
+    hasGaps |= length < layer->plannedLength - toolRadius;
+  }
+  if (!hasCuts || !hasGaps) return;
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
+      L"limits.",
+      {}, kWarning);
 }
 
 }  // namespace
@@ -86,6 +104,7 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
     CreateShroudLayers(space->GetRcs());
   }
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
+  WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
   TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;

@@ -1,8 +1,6 @@
 // Turns an impeller job into its machining layers.
 #pragma once
 
-#include <optional>
-
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/krmeshes.h"
 #include "platform/tpengine/impeller/krimpellerlayer.h"
@@ -118,16 +116,19 @@ class krImpellerMultiLayerCreator {
   void CreateNewBlendFinishLayers(Layers& layers);
   // Round one blade.
   Layers CreateNewBlendFinishLayers(const std::vector<std::shared_ptr<krBlade>>& rounds);
-  krNewBlendFinishCreator::Input MeasureNewBlendFinish(const krLongestCut& inCorner,
-                                                       std::optional<size_t> blade = {});
+  krNewBlendFinishCreator::Input MeasureNewBlendFinish();
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;
   double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
   // Where the ball touches hub and blades, to be measured.
   Layer CreateCornerLayer();
-  // Blend finishes measure many layers, but only the cuts at one blade: the one of this cut. From then on
-  // coarse layers have no other. A cut that runs round the whole part doesn't tell which.
-  void MeasureOneBlade(const krLongestCut& longest, std::optional<size_t> blade = {});
+  // Blend finishes measure many layers, but only the cuts at one blade. From then on coarse layers and those
+  // of the reference tool have no other.
+  class BladeFinder;
+  void MeasureBlade(const BladeFinder& finder, size_t blade);
+  // The blade that this cut runs round. If it runs round several ones, but not round the whole part, all are
+  // measured.
+  void MeasureBladeAt(const krLongestCut& longest);
   meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);

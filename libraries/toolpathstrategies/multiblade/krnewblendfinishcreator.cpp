@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/planar/kr3dpolylineutils.h"
+#include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "platform/tpengine/params/kr5axparams.h"
 #include "platform/tpengine/params/krimpellerblendfinishparams.h"
@@ -24,6 +25,8 @@ using Path = krGeodesicInterface::Path;
 using Point = krToolPosition::Point;
 using PolyLine = krNewBlendFinishCreator::PolyLine;
 namespace Utils = cadcam::kr3dPolyLineUtils;
+
+constexpr double kFootAngle = mathdef::kPi / 6;  // a blade rises more steeply than this from the hub
 
 bool IsSteepLast(const kr5axParams& params) {
   return Helper::GetBlendFinishParams(params).GetSequencingMode() == Params::SequencingMode::SeqSteepLast;
@@ -84,33 +87,6 @@ std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& e
   return blade;
 }
 
-// Both curves run counter-clockwise. Partners start at the edge; flank lies beside flank, and round end
-// beside round end.
-std::vector<krGeodesicInterface::Partners> PairByEdges(PolyLine onHub, PolyLine onBlade,
-                                                       const Point& reference, int edge) {
-  const auto split = [&](PolyLine& curve) {
-    const std::vector<Point> points = FindEdgePoints(curve, reference, true);
-    StartAt(points[edge], curve);
-    std::vector<PolyLine> pieces;
-    for (int i = 1; i < 4; ++i) {
-      auto [piece, rest] =
-          Utils::SplitAtParameter(curve, Utils::GetClosestParameter(curve, points[(edge + i) % 4]));
-      pieces.push_back(piece);
-      curve = rest;
-    }
-    pieces.push_back(curve);
-    return pieces;
-  };
-  const std::vector<PolyLine> hubPieces = split(onHub), bladePieces = split(onBlade);
-  std::vector<krGeodesicInterface::Partners> partners;
-  for (int i = 0; i < 4; ++i) {
-    const auto pairs = krGeodesicInterface::PairByLength(hubPieces[i], bladePieces[i]);
-    partners.insert(partners.end(), pairs.begin() + (i > 0), pairs.end());
-  }
-  partners.back() = partners.front();  // also the way up is the same
-  return partners;
-}
-
 }  // namespace
 
 void krNewBlendFinishCreator::CheckParams(const kr5axParams& params) {
@@ -161,14 +137,20 @@ PolyLine krNewBlendFinishCreator::CreateCurveOnHub() const {
 }
 
 // A fillet that the larger ball nearly fits into touches it anywhere. From a little higher the wall is nearer
-// than the fillet. A ball inside the one that touches the blade there is free, too.
+// than the fillet's foot. A ball inside the one that touches the blade there is free, too.
 PolyLine krNewBlendFinishCreator::CreateCurveOnBlade() const {
-  const double rise = Helper::GetBlendFinishParams(params_).GetBladeOverlap() + 0.1 * input_.toolRadius;
+  const double overlap = Helper::GetBlendFinishParams(params_).GetBladeOverlap();
+  const double cosineAtFoot = std::cos(kFootAngle);
   PolyLine centers;
   for (const auto& position : *input_.referenceOnBlade.cut) {
-    const Point center = position->GetSphereCenter() + position->GetHubDir() * rise;
-    const Point contact = input_.finder->FindNearestBladePoint(center).value();
-    centers.AddPoint(contact + (center - contact).Normalized() * input_.ballRadius);
+    const Point up = position->GetHubDir();
+    Point contact, away = up;
+    for (double rise = 0.1; rise < 2 && away.Dot(up) > cosineAtFoot; rise += 0.1) {
+      const Point center = position->GetSphereCenter() + up * (overlap + rise * input_.toolRadius);
+      contact = input_.finder->FindNearestBladePoint(center).value();
+      away = (center - contact).Normalized();
+    }
+    centers.AddPoint(contact + away * input_.ballRadius);
   }
   return CreateBoundaryCurve(centers, input_.referenceOnBlade);
 }
@@ -177,20 +159,20 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const Params& blend = Helper::GetBlendFinishParams(params_);
   if (!input_.referenceOnHub.cut || !input_.referenceOnBlade.cut)
     throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
-  const PolyLine onHub = CreateCurveOnHub(), onBlade = CreateCurveOnBlade();
+  PolyLine onHub = CreateCurveOnHub();
+  const PolyLine onBlade = CreateCurveOnBlade();
 
   const Point reference = onHub.GetPoints().front();
-  const int edge = Helper::GetStartPoint(params_);
+  StartAt(FindEdgePoints(onHub, reference, true)[Helper::GetStartPoint(params_)], onHub);
   const bool isCounterClockwise = Helper::IsCounterClockwise(params_, false);
-  std::vector<krGeodesicInterface::Partners> partners = PairByEdges(onHub, onBlade, reference, edge);
-  if (!isCounterClockwise) std::ranges::reverse(partners);
   meshtools::krMeshes surfaces = input_.surfaces;
   surfaces.push_back(input_.hub);
   const krGeodesicInterface::Paths found = [&] {
     try {
       return krGeodesicInterface(surfaces, input_.ballRadius, input_.progress)
-          .CalculateGeodesicPathsByMorph(partners, blend.GetStepover(), 0.25 * params_.GetCutTolerance(),
-                                         !IsSteepLast(params_));
+          .CalculateGeodesicPathsByMorph(onHub, onBlade, blend.GetStepover(),
+                                         0.25 * params_.GetCutTolerance(), !IsSteepLast(params_),
+                                         isCounterClockwise);
     } catch (const misc::krException& e) {
       constexpr unsigned kUserBreak = 6000;
       if (e.GetErrorCode() == kUserBreak) throw;

@@ -1,19 +1,23 @@
 #include "toolpathstrategies/multiblade/krnewtilterinterface.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "mathdef/krangles.h"
 #include "misc/krparallelfor.h"
 #include "platform/tpengine/impeller/krforeachslice.h"
+#include "toolpathstrategies/multiblade/alikechannels.h"
 #include "toolpathstrategies/multiblade/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
 
 constexpr int kRefinements = 4;
+constexpr double kSameEnd = 0.001;  // as a part of the wheel's size
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -61,6 +65,12 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   return key;
 }
 
+std::vector<std::shared_ptr<krSlice>> GetSlices(const krDirRoughingArea& area) {
+  std::vector<std::shared_ptr<krSlice>> slices;
+  for (const auto& [place, slice] : area) slices.push_back(slice);
+  return slices;
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -71,23 +81,146 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   SliceCollector collector;
-  collector.Do(layer);
-  std::vector<Channel> channels;
-  for (const auto& area : layer.GetRoughAreas()) {
+  collector.krForEachSlice::Do(layer.GetBlades());
+  ForEach(collector.slices, *this);
+
+  // Where something stands beside the first channel of a kind, the second one may serve the others.
+  std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
+  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
+  std::vector<Channel> others;
+  for (const AlikeChannels& kind : kinds)
+    others.insert(others.end(), kind.channels.begin(), kind.channels.end());
+  Tilt(others);
+}
+
+void krNewTilterInterface::Do(krDirRoughingArea& area) const {
+  Tilt({{&area, area.Clone()}});
+}
+
+std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::FindAlike(
+    const krRoughingAreas& areas) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  std::vector<AlikeChannels> kinds;
+  for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
-      if (part) channels.push_back({part.get(), part->Clone()});
+      if (!part) continue;
+      const Channel channel{part.get(), part->Clone()};
+      const bool isSecond = part == area->second;
+      const auto kind = std::ranges::find_if(kinds, [&](const AlikeChannels& known) {
+        const krDirRoughingArea& other = *known.channels[0].untilted;
+        return area->kind && known.kind == area->kind && known.isSecond == isSecond &&
+               EndAlike(*part, other, kSameEnd * params.impellerSize) &&
+               (!params.swarfTilt || LeanAlike(*part, other, area->turn - known.turns[0], *creator_));
+      });
+      if (kind == kinds.end()) {
+        kinds.push_back({area->kind, isSecond, {channel}, {area->turn}});
+      } else {
+        kind->channels.push_back(channel);
+        kind->turns.push_back(area->turn);
+      }
     }
   }
+  return kinds;
+}
+
+void krNewTilterInterface::Tilt(const std::vector<Channel>& channels) const {
+  SliceCollector collector;
+  for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
   RefineChannels(channels);
 }
 
-void krNewTilterInterface::Do(krDirRoughingArea& area) const {
-  SliceCollector collector;
-  collector.krForEachSlice::Do(area);
-  const Channel channel{&area, area.Clone()};
-  ForEach(collector.slices, *this);
-  RefineChannels({channel});
+// The others repeat them. Returns those that can't.
+std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::TiltFirstOnes(
+    const std::vector<AlikeChannels>& kinds) const {
+  std::vector<Channel> firstOnes;
+  for (const AlikeChannels& kind : kinds) firstOnes.push_back(kind.channels[0]);
+  Tilt(firstOnes);
+
+  struct Repetition {
+    size_t kind, channel;
+    bool isDone = false;
+  };
+  std::vector<std::vector<krGap>> gaps;
+  std::vector<Repetition> repetitions;
+  for (size_t i = 0; i < kinds.size(); ++i) {
+    const size_t count = kinds[i].channels.size();
+    gaps.push_back(count > 1 ? FindGaps(GetSlices(*firstOnes[i].untilted), GetSlices(*firstOnes[i].area))
+                             : std::vector<krGap>());
+    for (size_t channel = 1; channel < count; ++channel) repetitions.push_back({i, channel});
+  }
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
+    auto& [number, channel, isDone] = repetitions[static_cast<size_t>(i)];
+    const AlikeChannels& kind = kinds[number];
+    const double turn = kind.turns[channel] - kind.turns[0];
+    if (!HasGaps(gaps[number], turn)) return;
+    const auto turned = kind.channels[0].area->Clone();
+    for (const auto& [place, slice] : *turned) creator_->TurnAboutPart(*slice, turn);
+    if (!AreFree(GetSlices(*turned))) return;
+    for (const auto& [place, slice] : *turned) (*kind.channels[channel].area)[place] = slice;
+    isDone = true;
+  });
+
+  std::vector<AlikeChannels> others;
+  size_t last = kinds.size();
+  for (const auto& [number, channel, isDone] : repetitions) {
+    if (isDone) continue;
+    const AlikeChannels& kind = kinds[number];
+    if (last != number) others.push_back({kind.kind, kind.isSecond, {}, {}});
+    last = number;
+    others.back().channels.push_back(kind.channels[channel]);
+    others.back().turns.push_back(kind.turns[channel]);
+  }
+  return others;
+}
+
+std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,
+                                                                        const Slices& after) const {
+  const auto getCenter = [](const krToolPosition& position) {
+    const krToolPosition::Point& center = position.GetSphereCenter();
+    return std::array{center.x, center.y, center.z};
+  };
+  std::vector<krGap> gaps;
+  const auto add = [&](const std::shared_ptr<krToolPosition>& position) {
+    gaps.push_back({position->Clone(), GetArea(GetCollisionRegion(*position))});
+  };
+  std::set<std::array<double, 3>> kept;
+  for (const auto& slice : after) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) kept.insert(getCenter(*position));
+      // Slices that were put between others had no positions before.
+      if (!cut->empty() && !cut->isStartComplete) add(cut->front());
+      if (!cut->empty() && !cut->isEndComplete) add(cut->back());
+    }
+  }
+  std::vector<std::shared_ptr<krToolPosition>> missing;
+  const auto finishGap = [&] {
+    if (missing.empty()) return;
+    for (const size_t i : {size_t{0}, missing.size() / 2, missing.size() - 1}) add(missing[i]);
+    missing.clear();
+  };
+  for (const auto& slice : before) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        if (kept.contains(getCenter(*position))) {
+          finishGap();
+        } else {
+          missing.push_back(position);
+        }
+      }
+      finishGap();
+    }
+  }
+  return gaps;
+}
+
+bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) const {
+  constexpr double kSame = 0.1, kSmallest = 0.01;  // maps are made of points
+  return std::ranges::all_of(gaps, [&](const krGap& gap) {
+    const auto turned = gap.position->Clone();
+    creator_->TurnAboutPart(*turned, turn);
+    return GetArea(GetCollisionRegion(*turned)) <= gap.freedom * (1 + kSame) + kSmallest;
+  });
 }
 
 // Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
@@ -164,8 +297,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   return TiltAnew(slice, {.checkFirst = true});
 }
 
-bool krNewTilterInterface::AreFree(const krBlade& blade) const {
-  const std::vector<std::shared_ptr<krSlice>> slices(blade.begin(), blade.end());
+bool krNewTilterInterface::AreFree(const Slices& slices) const {
   std::atomic<bool> areFree = true;
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
     if (!areFree) return;

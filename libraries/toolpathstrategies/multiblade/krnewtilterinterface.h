@@ -17,7 +17,7 @@ class krNewTilterInterface {
   explicit krNewTilterInterface(const krNewTilterParams& params,
                                 const misc::krAutoPointer<krToolPositionCreator>& creator = {},
                                 const misc::krAutoPointer<krTiltCache>& cache = {})
-      : tilter_(params), sliceCreator_(creator), cache_(cache) {}
+      : tilter_(params), creator_(creator), sliceCreator_(creator), cache_(cache) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
@@ -39,7 +39,18 @@ class krNewTilterInterface {
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
   // Whether tools pass all these slices without touching anything, as they stand.
-  bool AreFree(const krBlade& blade) const;
+  using Slices = std::vector<std::shared_ptr<krSlice>>;
+  bool AreFree(const Slices& slices) const;
+
+  // A place in a gap or beside it, and the area of the free directions there.
+  struct krGap {
+    std::shared_ptr<const krToolPosition> position;
+    double freedom;
+  };
+  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
+  // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
+  // in radians. What stands beside one channel only must not leave gaps in others.
+  bool HasGaps(const std::vector<krGap>& gaps, double turn) const;
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
@@ -67,9 +78,20 @@ class krNewTilterInterface {
     krDirRoughingArea* area;
     std::shared_ptr<const krDirRoughingArea> untilted;
   };
+  // For one direction of travel.
+  struct AlikeChannels {
+    std::optional<int> kind;
+    bool isSecond;
+    std::vector<Channel> channels;
+    std::vector<double> turns;  // about the part, against each other
+  };
+  std::vector<AlikeChannels> FindAlike(const krRoughingAreas& areas) const;
+  std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
+  void Tilt(const std::vector<Channel>& channels) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
 
   krNewTilter tilter_;
+  misc::krAutoPointer<krToolPositionCreator> creator_;
   krRoughAreaSliceCreator sliceCreator_;
   misc::krAutoPointer<krTiltCache> cache_;
 };

@@ -33,19 +33,26 @@ krStepoverTable::Cut GetHubCut(const Curves& curves) {
   return {curves.centers, curves.hubContacts};
 }
 
-// How near a cut's contacts come to the line where the reference tool touched the same surface; none unless
-// they lie beyond it everywhere, as seen from its line on the other surface.
-std::optional<double> GetGapBeyond(const cadcam::kr3dPolyLine<double>& contacts,
-                                   const cadcam::kr3dDistCalcPolyLineOpt& line,
-                                   const cadcam::kr3dDistCalcPolyLineOpt& otherLine, double tolerance) {
-  double gap = kNoLimit;
+// The ways of a ball's centre and of the places where it touches the surface that is cut, and the other one.
+struct Lines {
+  const cadcam::kr3dDistCalcPolyLineOpt &centers, &line, &otherLine;
+};
+
+// How far a cut's contacts lie beyond the line where the reference tool touched the same surface, as seen
+// from its line on the other surface: where they do so least, negative before the line. The balls' centres
+// tell which places belong together: the line on the other side of a thin blade may be nearer.
+double GetWayBeyond(const cadcam::kr3dPolyLine<double>& contacts, const cadcam::kr3dPolyLine<double>& centers,
+                    const Lines& reference, double tolerance) {
+  const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
+  double least = kNoLimit;
   for (const auto& point : contacts.GetPoints()) {
-    const auto nearest = line.Calculate(point);
-    const double limit = otherLine.Calculate(nearest.closest).distance - tolerance;
-    if (otherLine.Calculate(point).distance < limit) return {};
-    gap = std::min(gap, nearest.distance);
+    const auto center = reference.centers.Calculate(toCenters.Calculate(point).closest).closest;
+    const auto contact = reference.line.Calculate(center).closest;
+    const auto other = reference.otherLine.Calculate(center).closest;
+    const bool isBefore = cadcam::Distance(point, other) < cadcam::Distance(contact, other) - tolerance;
+    least = std::min(least, cadcam::Distance(point, contact) * (isBefore ? -1 : 1));
   }
-  return gap;
+  return least;
 }
 
 struct Side {
@@ -57,6 +64,11 @@ struct Side {
   // Cuts end at the first of these: a way over the surface from the corner, and an offset.
   double length = kNoLimit, limit = kNoLimit;
   krStepoverTable table = {};
+  // Where layers pass the reference tool's line.
+  std::optional<double> line = {};
+  struct {
+    double offset = 0, wayBeyondLine = -kNoLimit;
+  } lastLayer = {};
 
   void CopyRange(const Side& other) {
     count = other.count;
@@ -70,6 +82,15 @@ struct Side {
   double GetStep(double stepover, double nearer) const {
     if (!IsSpread()) return stepover;
     return count == 0 ? kManyCuts : length / (count - nearer);
+  }
+  void FindLine(double offset, double wayBeyond) {
+    const double before = lastLayer.wayBeyondLine;
+    if (wayBeyond >= 0) line = std::lerp(lastLayer.offset, offset, before / (before - wayBeyond));
+    lastLayer = {offset, wayBeyond};
+  }
+  // Ways over finer steps are longer, so this is done again when layers were added.
+  void EndBeyondLine() {
+    if (line) length = table.GetDistanceAtParameter(*line) + overlap;
   }
   // Way and offset then tell the same place: surfaces may end before the reference tool's line.
   void EndAtFirst() {
@@ -151,8 +172,8 @@ class Planner {
   // A helix goes all round in the corner, and has half the way of others there to go over to the next cuts.
   // Where it has gone over already, these are half a step farther away.
   double nearer_ = 0;
-  // Where the reference tool touches hub and blade.
-  cadcam::kr3dDistCalcPolyLineOpt lineOnHub_, lineOnBlade_;
+  // Of the reference tool: its centre, and where it touches hub and blade.
+  cadcam::kr3dDistCalcPolyLineOpt centers_, lineOnHub_, lineOnBlade_;
   std::map<double, Curves> curves_;
   std::deque<krBlendCut> cuts_;  // from the top of the blade to the hub
 };
@@ -195,17 +216,15 @@ bool Planner::SetReferenceCurves() {
   const Curves reference = input_.getReferenceCurves();
   if (reference.hubContacts.GetPoints().empty() || reference.bladeContacts.GetPoints().empty())
     throw misc::krException(0, L"The reference tool of the blend finish does not reach blade and hub");
+  centers_ = cadcam::kr3dDistCalcPolyLineOpt(reference.centers);
   lineOnHub_ = cadcam::kr3dDistCalcPolyLineOpt(reference.hubContacts);
   lineOnBlade_ = cadcam::kr3dDistCalcPolyLineOpt(reference.bladeContacts);
   return true;
 }
 
-// Ways over finer steps are longer: where the reference tool ends the side, it still ends at the same offset.
 void Planner::Refine(Side& side, const krStepoverTable::GetCut& getCut) {
-  const bool endsAtLine = side.range == Range::RdmReferenceTool && side.length < kNoLimit;
-  const double end = side.table.GetParameterAtDistance(side.length);
   side.table.Refine(0.6 * stepover_, 0.1 * stepover_, getCut);
-  if (endsAtLine) side.length = side.table.GetDistanceAtParameter(end);
+  side.EndBeyondLine();
 }
 
 // Layers go up the blade until they pass what ends the side, or its top.
@@ -220,11 +239,13 @@ void Planner::FillBladeTable() {
       break;
     }
     blade_.table.Add(offset, GetBladeCut(curves));
-    const double length = blade_.table.GetLength();
-    if (!(length <= blade_.length && offset <= blade_.limit)) break;
-    if (blade_.range != Range::RdmReferenceTool) continue;
-    if (const auto gap = GetGapBeyond(curves.bladeContacts, lineOnBlade_, lineOnHub_, input_.cutTolerance))
-      blade_.length = length - *gap + blade_.overlap;
+    if (blade_.range == Range::RdmReferenceTool && !blade_.line) {
+      const Lines reference{centers_, lineOnBlade_, lineOnHub_};
+      blade_.FindLine(offset,
+                      GetWayBeyond(curves.bladeContacts, curves.centers, reference, input_.cutTolerance));
+    }
+    blade_.EndBeyondLine();
+    if (!(blade_.table.GetLength() <= blade_.length && offset <= blade_.limit)) break;
   }
   Refine(blade_, [&](double offset) { return GetBladeCut(GetCurves(offset)); });
 }
@@ -239,11 +260,12 @@ void Planner::FillHubTable() {
       break;
     }
     hub_.table.Add(offset, GetHubCut(curves));
-    const double length = hub_.table.GetLength();
-    if (!(length <= hub_.length && offset <= hub_.limit)) break;
-    if (hub_.range != Range::RdmReferenceTool) continue;
-    if (const auto gap = GetGapBeyond(curves.hubContacts, lineOnHub_, lineOnBlade_, input_.cutTolerance))
-      hub_.length = length - *gap + hub_.overlap;
+    if (hub_.range == Range::RdmReferenceTool && !hub_.line) {
+      const Lines reference{centers_, lineOnHub_, lineOnBlade_};
+      hub_.FindLine(offset, GetWayBeyond(curves.hubContacts, curves.centers, reference, input_.cutTolerance));
+    }
+    hub_.EndBeyondLine();
+    if (!(hub_.table.GetLength() <= hub_.length && offset <= hub_.limit)) break;
   }
   Refine(hub_, [&](double offset) { return GetHubCut(GetCurves(-offset)); });
 }

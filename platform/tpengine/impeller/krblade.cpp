@@ -38,4 +38,11 @@ void krBlades::SetHeights() {
   for (const auto& blade : *this) blade->SetHeights();
 }
 
+double krBlades::MeasureLength() {
+  SetHeights();
+  double length = 0;
+  for (const auto& blade : *this) length += blade->GetLength();
+  return length;
+}
+
 }  // namespace RotConfSpace

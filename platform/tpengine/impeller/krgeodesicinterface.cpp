@@ -4,9 +4,8 @@
 #include <atomic>
 #include <cmath>
 
-#include "mathdef/krangles.h"
-#include "misc/krexception.h"
 #include "misc/krparallelfor.h"
+#include "platform/tpengine/impeller/krrollingband.h"
 
 namespace RotConfSpace {
 
@@ -15,15 +14,6 @@ namespace {
 using Point = krGeodesicInterface::Point;
 using Path = krGeodesicInterface::Path;
 using PathPoint = krGeodesicInterface::PathPoint;
-
-constexpr double kLongestStep = 0.05, kShortestStep = 0.001, kTouch = 1e-6;  // of the ball's radius
-constexpr double kLongestTurn = 0.1;                                         // with one step
-
-std::map<int, const cadcam::krTMesh<double>*> Number(const krGeodesicInterface::Meshes& meshes) {
-  std::map<int, const cadcam::krTMesh<double>*> numbered;
-  for (const auto& mesh : meshes) numbered.emplace(static_cast<int>(numbered.size()), mesh.Get());
-  return numbered;
-}
 
 std::vector<double> GetShares(const std::vector<Point>& points) {
   std::vector<double> shares(points.size());
@@ -109,152 +99,38 @@ std::pair<Leg, Leg> SplitInCorner(const Path& path, double stepover) {
   return {Leg(std::move(floorPath), stepover), Leg(Path(corner, path.end()), stepover)};
 }
 
-// Ways side by side would cross where the floor's curve bends a little to and fro: its directions are evened
-// out over half the way to the wall.
-std::vector<krGeodesicInterface::Partners> EvenOutDirections(
-    const std::vector<krGeodesicInterface::Partners>& partners) {
-  std::vector<krGeodesicInterface::Partners> result = partners;
-  const size_t count = partners.size();
-  const bool isClosed = partners.front().onFloor == partners.back().onFloor;
-  for (size_t i = 0; i < count; ++i) {
-    const auto& [onFloor, onWall, along] = partners[i];
-    const auto add = [&](size_t other) {
-      if (cadcam::Distance(partners[other].onFloor, onFloor) > cadcam::Distance(onWall, onFloor) / 2)
-        return false;
-      result[i].along += partners[other].along;
-      return true;
-    };
-    for (size_t k = 1; k < count / 2 && (isClosed || i + k < count) && add((i + k) % count);) ++k;
-    for (size_t k = 1; k < count / 2 && (isClosed || k <= i) && add((i + count - k) % count);) ++k;
-  }
-  if (isClosed) result.back().along = result.front().along;  // to the last bit, so that paths close, too
-  return result;
-}
-
 }  // namespace
 
 krGeodesicInterface::krGeodesicInterface(const Meshes& surfaces, double ballRadius, const Progress& progress)
-    : distance_(Number(surfaces)), ballRadius_(ballRadius), progress_(progress) {}
-
-PathPoint krGeodesicInterface::MakePathPoint(const Point& center) const {
-  return {center, center - distance_.FindClosest(center).closest};
-}
-
-// Each step takes the first free direction, coming from the material, so that the ball keeps touching it.
-// Into corners steps are short.
-Path krGeodesicInterface::Roll(const Partners& partners) const {
-  const Point from = MoveToSurface(partners.onFloor), to = MoveToSurface(partners.onWall), way = to - from;
-  Path path = {MakePathPoint(from)};
-  const double longest = kLongestStep * ballRadius_, shortest = kShortestStep * ballRadius_;
-  if (way.Length() <= longest) {
-    path.push_back(MakePathPoint(to));
-    return path;
-  }
-  // The wall may lean so far that the partner stands above the ball, or behind it.
-  const Point across = partners.along - way * (partners.along.Dot(way) / way.SquaredLength());
-  Point forward = path.front().direction.Cross(across);
-  if (forward.Length() <= kTouch * partners.along.Length() * ballRadius_)
-    throw misc::krException(0, L"The ball has no way across its curve");
-  forward.Normalize();
-  const Point away = across.Cross(forward).Normalized();
-  const auto go = [&](const Point& center, double angle, double step) {
-    return center + (forward * std::sin(angle) - away * std::cos(angle)) * step;
-  };
-  // Angles run from the material over the way forward to the way back. A colliding ball stays so while it
-  // turns by less than its depth.
-  const auto findFreeAngle = [&](const Point& center, double angle, double step) {
-    const double last = angle + 2 * mathdef::kPi;
-    for (double gap; (gap = GetGap(go(center, angle, step))) < -kTouch * ballRadius_;) {
-      angle -= gap / step;
-      if (angle >= last) throw misc::krException(0, L"The ball has no free way to the other curve");
-    }
-    return angle;
-  };
-  // Mostly the ball goes nearly straight on.
-  const auto findNextAngle = [&](const Point& center, double angle, double step) {
-    const double close = angle - kLongestTurn;
-    const bool isColliding = GetGap(go(center, close, step)) < -kTouch * ballRadius_;
-    return findFreeAngle(center, isColliding ? close : angle - mathdef::kPi / 2, step);
-  };
-  const double limit = 4 * (cadcam::Distance(from, to) + mathdef::kPi * ballRadius_) / longest + 100;
-  double angle = mathdef::kPi / 2;
-  for (Point center = from; cadcam::Distance(center, to) > longest;) {
-    if (path.size() > limit) throw misc::krException(0, L"The ball doesn't arrive at the other curve");
-    double step = longest, next = findNextAngle(center, angle, step);
-    while (std::abs(next - angle) > kLongestTurn && step > shortest) {
-      step /= 2;
-      next = findNextAngle(center, angle, step);
-    }
-    angle = next;
-    center = go(center, angle, step);
-    path.push_back(MakePathPoint(center));
-  }
-  path.push_back(MakePathPoint(to));
-  return path;
-}
-
-std::vector<krGeodesicInterface::Partners> krGeodesicInterface::PairByLength(const PolyLine& onFloor,
-                                                                             const PolyLine& onWall) {
-  if (onFloor.GetPoints().size() < 2 || onWall.GetPoints().size() < 2)
-    throw misc::krException(0, L"A curve of the paths has no points");
-  const std::vector<double> floorShares = GetShares(onFloor.GetPoints());
-  const std::vector<double> wallShares = GetShares(onWall.GetPoints());
-  const auto getPoint = [](const std::vector<Point>& points, const std::vector<double>& at, double share) {
-    const auto [i, part] = Locate(at, share);
-    return points[i] * (1 - part) + points[i + 1] * part;
-  };
-  std::vector<double> shares;
-  std::ranges::merge(floorShares, wallShares, std::back_inserter(shares));
-  std::vector<Partners> partners;
-  double last = -1;
-  for (const double share : shares) {
-    if (share - last < 1e-9) continue;
-    partners.push_back({getPoint(onFloor.GetPoints(), floorShares, share),
-                        getPoint(onWall.GetPoints(), wallShares, share),
-                        {}});
-    last = share;
-  }
-  for (size_t i = 0; i < partners.size(); ++i) {
-    partners[i].along =
-        partners[std::min(i + 1, partners.size() - 1)].onFloor - partners[i > 0 ? i - 1 : i].onFloor;
-  }
-  return partners;
-}
-
-// Moves a ball that stands near the surfaces until it touches them.
-Point krGeodesicInterface::MoveToSurface(Point center) const {
-  for (int i = 0; i < 5; ++i) {
-    const Point direction = MakePathPoint(center).direction;
-    const double distance = direction.Length();
-    if (std::abs(distance - ballRadius_) <= kTouch * ballRadius_ || distance == 0) break;
-    center += direction * (ballRadius_ / distance - 1);
-  }
-  return center;
-}
+    : ball_(surfaces, ballRadius), progress_(progress) {}
 
 krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
-    const std::vector<Partners>& partners, double stepover, double tolerance, bool startsOnWall) const {
+    const PolyLine& floorCurve, const PolyLine& wallCurve, double stepover, double tolerance,
+    bool startsOnWall, bool isCounterClockwise) const {
+  const krRollingBand band(ball_, floorCurve, wallCurve);
   struct Way {
-    Partners partners;
+    Point start;
     std::pair<Leg, Leg> legs = {};  // on the floor and up the wall
     bool isNew = true, isFarFromNext = false;
   };
   std::vector<Way> ways;
-  for (const Partners& pair : EvenOutDirections(partners)) ways.push_back({pair});
+  for (const Point& point : floorCurve.GetPoints()) ways.push_back({point});
+  if (!isCounterClockwise) std::ranges::reverse(ways);
   int onFloor = 0, onWall = 0;  // steps
   const auto getPoint = [&](const Way& way, double place) {
     if (startsOnWall) place = onFloor + onWall - place;
     if (place < onFloor) return way.legs.first.Get(place / onFloor);
     return way.legs.second.Get(onWall > 0 ? (place - onFloor) / onWall : 0);
   };
+  const size_t count = ways.size();
   std::atomic<size_t> rolled = 0;
-  constexpr int kRefinements = 5;
+  constexpr int kRefinements = 10;
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
       if (!ways[i].isNew) return;
-      ways[i].legs = SplitInCorner(Roll(ways[i].partners), stepover);
+      ways[i].legs = SplitInCorner(band.Roll(ways[i].start), stepover);
       // Few ways come in between later on.
-      if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(partners.size())));
+      if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(count)));
     });
     std::pair<double, double> longest;
     for (const Way& way : ways) {
@@ -270,7 +146,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
       ways[i].isFarFromNext = false;
       for (int k = 0; k <= onFloor + onWall && !ways[i].isFarFromNext; ++k) {
         const Point middle = (getPoint(ways[i], k).center + getPoint(ways[i + 1], k).center) / 2;
-        ways[i].isFarFromNext = GetGap(middle) < -tolerance;
+        ways[i].isFarFromNext = ball_.GetGap(middle) < -tolerance;
       }
     });
     std::vector<Way> refined;
@@ -278,16 +154,13 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
       ways[i].isNew = false;
       refined.push_back(ways[i]);
       if (!ways[i].isFarFromNext || i + 1 == ways.size()) continue;
-      const Partners &a = ways[i].partners, &b = ways[i + 1].partners;
-      refined.push_back(
-          {{MoveToSurface((a.onFloor + b.onFloor) / 2), MoveToSurface((a.onWall + b.onWall) / 2),
-            a.along.Normalized() + b.along.Normalized()}});
+      refined.push_back({(ways[i].start + ways[i + 1].start) / 2});
     }
     if (refined.size() == ways.size() || pass + 1 == kRefinements) break;
     ways = std::move(refined);
   }
   std::vector<Point> starts;
-  for (const Way& way : ways) starts.push_back(way.partners.onFloor);
+  for (const Way& way : ways) starts.push_back(way.start);
   const std::vector<double> shares = GetShares(starts);
   Paths result;
   for (int k = 0; k <= onFloor + onWall; ++k) {

@@ -41,6 +41,8 @@ class krImpellerLayerInfo {
   bool GetFindFirstIntersectionOnly() const { return findFirstIntersectionOnly_; }
   void SetFindFirstIntersectionOnly(bool value) { findFirstIntersectionOnly_ = value; }
   bool findRayListOnly = false;
+  // Cuts go all round the blades, whatever part of these the job finishes.
+  bool keepsCutsWhole = false;
 
   // Which places of the blades have positions: shared by all layers, so that these lie one above the other.
   const PointDistributionData& GetPointDistributionData() const { return pointDistributionData_; }

@@ -55,6 +55,10 @@ class krRoughingArea {
   };
   std::map<double, FreeArea> freeAreas;
 
+  // Channels of one kind are alike: turned back about the part by these angles, they lie at one place.
+  std::optional<int> kind;
+  double turn = 0;
+
   // Known once the widths were measured: how many cuts the channel needs, how wide it is at most, and the
   // distance of final cuts as a part of that width.
   std::optional<uint32_t> cutCount;

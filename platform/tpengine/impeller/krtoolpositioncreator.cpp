@@ -161,6 +161,12 @@ void krToolPositionCreator::TurnAboutPart(krToolPosition& position, double angle
   for (const auto& taken : *position.GetReservoir()) TurnAboutPart(*taken, angle);
 }
 
+void krToolPositionCreator::TurnAboutPart(krSlice& slice, double angle) const {
+  for (const auto& cut : slice) {
+    for (const auto& position : *cut) TurnAboutPart(*position, angle);
+  }
+}
+
 void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
   const auto getHeight = [this](const krToolPosition& position) {
     return layer_.contour->GetContour()->GetSignedDistance(*layer_.cylCoordSpace, position.GetSphereCenter());

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "mathdef/krtcylcoordspace.h"
-#include "platform/tpengine/impeller/krcut.h"
+#include "platform/tpengine/impeller/krslice.h"
 #include "platform/tpengine/slicer/krlayerdefinition.h"
 #include "platform/tpengine/slicer/krrotaryconfigurationspace.h"
 
@@ -95,8 +95,9 @@ class krToolPositionCreator {
   // to tilt around and then the tool's direction when asked to.
   void UpdateSphereCenter(krToolPosition& position, bool isLeadingToTrailing = false,
                           bool renewsTiltAround = false, bool renewsToolDir = false) const;
-  // Takes the position with all that belongs to it round the part's axis, by an angle in radians.
+  // Take positions with all that belongs to them round the part's axis, by an angle in radians.
   void TurnAboutPart(krToolPosition& position, double angle) const;
+  void TurnAboutPart(krSlice& slice, double angle) const;
   // From one position to the next the ball goes straight on. Where it would leave the layer by more than the
   // tolerance, others are put between them.
   void FollowLayer(krCut& cut, double tolerance) const;

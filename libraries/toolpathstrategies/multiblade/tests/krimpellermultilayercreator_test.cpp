@@ -23,6 +23,7 @@
 #include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 #include "platform/tpengine/params/krimpellerparams.h"
 #include "platform/tpengine/params/krimpellerpatternparams.h"
+#include "platform/tpengine/params/krimpellertiltparams.h"
 #include "platform/tpengine/params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/tests/wheel.h"
 
@@ -234,26 +235,33 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   blend.SetReferenceToolRadius(5);
   blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
   job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
-  const meshtools::krMeshes given(blades.begin(), blades.begin() + 2);
-  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
-  const auto layers = Create()->GetRcs();
-  ASSERT_GT(layers.size(), 3);
-  const distTool::krDistToolMeshPoint distance(NumberMeshes(given));
-  for (const auto& layer : layers) {
-    std::set<int> finished;
-    for (const auto& blade : layer->GetBlades()) {
-      const krCut& cut = *blade->front()->front();
-      EXPECT_GT(cut.size(), 20);
-      finished.insert(distance.FindClosest(cut.front()->GetSphereCenter()).meshKey);
-      for (const auto& position : cut) {
-        const Wheel::Point center = position->GetSphereCenter();
-        const double radius = std::hypot(center.x, center.y);
-        if (radius > 95 || center.z > 55) continue;
-        const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
-        EXPECT_NEAR(gap, kBallRadius, 2 * kTolerance);
+  krMultiLayerRotConfSpace::Layers layers;
+  for (const int bladeCount : {16, 5}) {  // among 16 the ball doesn't get through everywhere
+    SCOPED_TRACE(bladeCount);
+    const Wheel crowded{.bladeCount = bladeCount};
+    const meshtools::krMeshes given{crowded.MakeBlade(0), crowded.MakeBlade(1)};
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
+    layers = Create()->GetRcs();
+    ASSERT_GT(layers.size(), 3);
+    for (const auto& layer : layers) {
+      ASSERT_EQ(layer->GetBlades().size(), given.size());
+      std::set<size_t> finished;
+      for (const auto& blade : layer->GetBlades()) {
+        const krCut& cut = *blade->front()->front();
+        EXPECT_GT(cut.size(), 20);
+        for (size_t i = 0; i < given.size(); ++i) {
+          const distTool::krDistToolMeshPoint distance({{0, given[i].Get()}});
+          const auto touches = [&](const auto& position) {
+            const Wheel::Point center = position->GetSphereCenter();
+            const double radius = std::hypot(center.x, center.y);
+            const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
+            return radius > 95 || center.z > 55 || std::abs(gap - kBallRadius) < 2 * kTolerance;
+          };
+          if (std::ranges::all_of(cut, touches)) finished.insert(i);
+        }
       }
+      EXPECT_EQ(finished.size(), given.size());
     }
-    EXPECT_EQ(finished.size(), given.size());
   }
   EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
   EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
@@ -382,6 +390,33 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
                                                   L"Some blades are cut only in part: they leave the tool no "
                                                   L"room, run into each other, or lack their edges."));
   }
+}
+
+// Between strongly twisted blades the tool can't lean far ahead everywhere.
+TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
+  job.SetResearchProjectSettings(L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const std::pair<double, size_t> cases[] = {{0, 0}, {70, 1}};
+  double lengths[2];
+  for (const auto& [lead, warningCount] : cases) {
+    SCOPED_TRACE(lead);
+    impeller.GetTiltParams().SetMinLeadAngle(lead);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    const auto layers = Create()->GetRcs();
+    os::SetMessageBoxHandler({});
+    ASSERT_EQ(layers.size(), 1);
+    lengths[warningCount] = layers.front()->GetBlades().MeasureLength();
+    EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
+                                                  L"Some places of the blades stay uncut: the tool finds no "
+                                                  L"free direction there within the job's limits."));
+  }
+  EXPECT_GT(lengths[1], 0);
+  EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
 }
 
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.

@@ -256,16 +256,21 @@ TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
   }
 }
 
-// Something lies where the ball would pass on its way along one wall.
-TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  const Point place = channel.MakePosition(1, 50)->GetSphereCenter(), side(0, 0, 0.1);
+// No ball can pass there.
+void AddObstacle(MillSetup& setup, const Point& place) {
+  const Point side(0, 0, 0.1);
   cadcam::krTriangleCollector<double> triangles(1e-9);
   triangles.AddTriangle(place - side, place + side, place + place.Normalized() * 0.1);
   const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
   obstacle->Assign(triangles);
   setup.AddMeshes(0, {obstacle}, false);
+}
+
+// Something lies where the ball would pass on its way along one wall.
+TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  AddObstacle(setup, channel.MakePosition(1, 50)->GetSphereCenter());
 
   std::vector<double> ts;
   for (double t = 30; t <= 70; ++t) ts.push_back(t);
@@ -308,6 +313,46 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   krNewTilterInterface(setup.params, channel.creator)(*slice);
   EXPECT_FALSE(slice->IsIncomplete());
   EXPECT_EQ(slice->size(), 1);
+}
+
+// Three channels are alike, but something may lie at a wall of one of them.
+TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  for (const int blocked : {-1, 0, 1, 2}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    // Without it, the obstacle lies between two channels.
+    AddObstacle(setup, channel.MakePosition(blocked < 0 ? 1.5 : 2 * blocked, 50)->GetSphereCenter());
+    krImpellerLayer layer;
+    for (int i = 0; i < 3; ++i) {
+      const auto area = std::make_shared<krRoughingArea>();
+      area->kind = 0;
+      area->turn = 2 * i;
+      area->first = std::make_shared<krDirRoughingArea>();
+      for (const double place : {0.0, 1.0}) {
+        (*area->first)[place] = channel.MakeSlice([&](double) { return 2 * i + place; }, {ts});
+        for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
+      }
+      layer.GetRoughAreas().push_back(area);
+    }
+    krNewTilterInterface(setup.params, channel.creator).Do(layer);
+    int number = 0;
+    for (const auto& area : layer.GetRoughAreas()) {
+      const bool isBlocked = number++ == blocked;
+      EXPECT_EQ(area->first->IsIncomplete(), isBlocked) << blocked << " " << number;
+      for (const auto& [place, slice] : *area->first) {
+        for (const auto& cut : *slice) {
+          for (const auto& position : *cut) {
+            EXPECT_FALSE(
+                setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+          }
+        }
+        EXPECT_TRUE(isBlocked || slice->GetLength() == ts.back() - ts.front()) << slice->GetLength();
+      }
+    }
+  }
 }
 
 // The post hangs where a cut runs, but none of the slices that were tilted.
@@ -485,7 +530,7 @@ TEST(NewTilter, GivenDirectionsMayTouchSomething) {
     position->SetToolDir(-position->GetHubDir());
     position->keepsDirection = true;
   }
-  EXPECT_FALSE(krNewTilterInterface(setup.params).AreFree(blade));
+  EXPECT_FALSE(krNewTilterInterface(setup.params).AreFree({blade.front()}));
 }
 
 TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {

@@ -101,6 +101,39 @@ TEST_F(BlendFinish, CutsAreSpreadUpToTheBladesTop) {
   ExpectOffsets(GetOffsets(), {20, 10, 0, -37}, "spread");
 }
 
+// Balls touch one side of a leaning blade farther up. Through a thin blade that line is nearer than the one
+// on the own side.
+TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
+  const auto makeCurves = [](double radius, double up, double away) {
+    cadcam::kr3dPolyLine<double> centers, bladeContacts, hubContacts;
+    const auto add = [&](double y, double angle) {
+      const double height = (radius + up) * (1.3 - 0.3 * std::cos(angle));
+      const auto get = [&](double x, double z) {
+        return cadcam::krTPoint3d<double>(x * std::cos(angle), y + x * std::sin(angle), z);
+      };
+      centers.AddPoint(get(0.2 + radius + away, height));
+      bladeContacts.AddPoint(get(0.2, height));
+      hubContacts.AddPoint(get(0.2 + radius + away, 0));
+    };
+    for (int i = 0; i <= 10; ++i) add(10 * i, 0);
+    for (int i = 1; i < 20; ++i) add(100, mathdef::kPi * i / 20);
+    for (int i = 10; i >= 0; --i) add(10 * i, mathdef::kPi);
+    return Curves{centers, bladeContacts, hubContacts};
+  };
+  input.getCurves = [&](double offset) {
+    return makeCurves(input.toolRadius, std::max(offset, 0.0), std::max(-offset, 0.0));
+  };
+  input.getReferenceCurves = [&] { return makeCurves(params.GetReferenceToolRadius(), 0, 0); };
+  params.SetReferenceToolRadius(input.toolRadius + 4);
+  params.SetStepover(7);
+  params.SetBladeCutCount(4);
+  params.SetHubRangeDeterminationMode(Range::RdmCutCount);
+  // With the one in the corner there are four: 0, 1, 2 and 3 quarters of the way to the line.
+  const double highest = GetOffsets().front();
+  EXPECT_GT(highest, 2.95);
+  EXPECT_LT(highest, 4);
+}
+
 // Contacts jump to and fro on a mesh, so that ways over finer layers are longer.
 TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
   const auto getHeight = [](double offset) {

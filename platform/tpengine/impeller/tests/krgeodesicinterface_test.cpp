@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/planar/kr3dpolylineutils.h"
 #include "mathdef/krangles.h"
 #include "meshtools/tests/testwheel.h"
 #include "misc/krexception.h"
@@ -47,8 +48,7 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   const Geodesics geodesics(MakeColumn(), kBallRadius);
   const double up = 11.5, onFloor = 15 - (kColumnRadius + kBallRadius), onWall = up - kBallRadius;
   const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
-      Geodesics::PairByLength(MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90)),
-      1.5, 0.01);
+      MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90), 1.5, 0.01);
   constexpr size_t kOnFloor = 5, kOnWall = 6;  // steps, with a path in the corner between
   ASSERT_EQ(paths.size(), kOnFloor + kOnWall + 1);
   for (size_t k = 0; k < paths.size(); ++k) {
@@ -78,8 +78,7 @@ TEST(krGeodesicInterface, PathsNeverRunBack) {
         At(15 + (i % 4 < 2 ? 0.005 : -0.005), 2 * mathdef::kPi * (i % kCount) / kCount, kBallRadius));
   const auto paths =
       Geodesics(MakeColumn(), kBallRadius)
-          .CalculateGeodesicPathsByMorph(
-              Geodesics::PairByLength(onFloor, MakeRing(kColumnRadius + kBallRadius, 11.5, 90)), 1.5, 0.01)
+          .CalculateGeodesicPathsByMorph(onFloor, MakeRing(kColumnRadius + kBallRadius, 11.5, 90), 1.5, 0.01)
           .paths;
   for (const auto& path : paths) {
     for (size_t i = 1; i < path.size(); ++i) {
@@ -94,10 +93,10 @@ TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
   constexpr double kHeight = 8, kAngle = mathdef::kPi / 3, kStepover = 1;
   const auto onEdge =
       MakeRing(kColumnRadius + kBallRadius * std::cos(kAngle), kHeight + kBallRadius * std::sin(kAngle), 90);
-  const auto paths = Geodesics(MakeColumn(kColumnRadius, kHeight), kBallRadius)
-                         .CalculateGeodesicPathsByMorph(
-                             Geodesics::PairByLength(MakeRing(15, kBallRadius, 90), onEdge), kStepover, 0.01)
-                         .paths;
+  const auto paths =
+      Geodesics(MakeColumn(kColumnRadius, kHeight), kBallRadius)
+          .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90), onEdge, kStepover, 0.01)
+          .paths;
   for (size_t k = 1; k < paths.size(); ++k) {
     for (size_t i = 0; i < paths[k].size(); ++i)
       EXPECT_LT(cadcam::Distance(paths[k - 1][i].center, paths[k][i].center), 2.1 * kStepover);
@@ -116,12 +115,11 @@ TEST(krGeodesicInterface, StepsInLargeFilletsAreNoWiderThanTheStepover) {
                 fillet * (1 - std::cos(a)) + above);
     });
     for (const double stepover : {0.9, 1.3}) {
-      const auto paths = Geodesics({mesh}, kBallRadius)
-                             .CalculateGeodesicPathsByMorph(
-                                 Geodesics::PairByLength(MakeRing(15, kBallRadius, 90),
-                                                         MakeRing(kColumnRadius + kBallRadius, 11.5, 90)),
-                                 stepover, 0.01)
-                             .paths;
+      const auto paths =
+          Geodesics({mesh}, kBallRadius)
+              .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90),
+                                             MakeRing(kColumnRadius + kBallRadius, 11.5, 90), stepover, 0.01)
+              .paths;
       double widest = 0;
       for (size_t k = 1; k < paths.size(); ++k) {
         for (size_t i = 0; i < paths[k].size(); ++i) {
@@ -136,27 +134,65 @@ TEST(krGeodesicInterface, StepsInLargeFilletsAreNoWiderThanTheStepover) {
   }
 }
 
-// The column leans out so far that the partner stands above the ball's start, or farther out.
-TEST(krGeodesicInterface, RollsUnderAnOverhang) {
-  const Geodesics geodesics(MakeColumn(kColumnRadius + 40), kBallRadius);
-  const double toWall = kBallRadius * std::sqrt(2);
-  for (const double up : {9.0, 12.0, 15.0}) {
-    const Point to = At(kColumnRadius + up + toWall, 0, up), from = At(22, 0, kBallRadius);
-    const auto path = geodesics.Roll({from, to, {0, 1, 0}});
-    double innermost = 100;
-    for (const auto& point : path) {
-      innermost = std::min(innermost, point.center.x);
-      EXPECT_NEAR(point.direction.Length(), kBallRadius, 0.02);
+// Behind a thin blade that leans over the floor the ball rolls into a narrow corner, and round its ends
+// curves of different length lie beside each other.
+TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
+  constexpr double kHalfLength = 30, kHalfWidth = 0.6, kUp = 5, kStepover = 1;
+  constexpr int kAround = 240;
+  const auto floor = meshtools::test::MakeGrid(
+      2, 2, false, [](uint32_t i, uint32_t j) { return Point(j ? 90 : -90, i ? 90 : -90, 0); });
+  for (const double degrees : {0, 30, 55}) {
+    const double lean = degrees * mathdef::kDegToRad;
+    // A point of the outline at a height, or of one round it.
+    const auto getPoint = [&](uint32_t j, double height, double away) {
+      const double angle = 2 * mathdef::kPi * (j + 0.5) / kAround;
+      return Point(std::copysign(kHalfLength, std::cos(angle)) + (kHalfWidth + away) * std::cos(angle),
+                   (kHalfWidth + away) * std::sin(angle) + height * std::tan(lean), height);
+    };
+    const auto makeCurve = [&](double height, double away) {
+      Geodesics::PolyLine curve;
+      for (int j = 0; j <= kAround; ++j) curve.AddPoint(getPoint(j % kAround, height, away));
+      return curve;
+    };
+    const Geodesics::Meshes part{
+        floor, meshtools::test::MakeGrid(2, kAround, true,
+                                         [&](uint32_t i, uint32_t j) { return getPoint(j, i * 30.0, 0); })};
+    const double touching = kBallRadius / std::cos(lean);
+    const auto paths =
+        Geodesics(part, kBallRadius)
+            .CalculateGeodesicPathsByMorph(makeCurve(kBallRadius, touching + 5),
+                                           makeCurve(kBallRadius + kUp, touching), kStepover, 0.01)
+            .paths;
+    const distTool::krDistToolMeshPoint distance({{0, part[0].Get()}, {1, part[1].Get()}});
+    EXPECT_LE(paths.size(), 8 + std::ceil(kUp / std::cos(lean)) + 1);
+    for (size_t k = 0; k < paths.size(); ++k) {
+      const auto& path = paths[k];
+      EXPECT_EQ(path.front().center, path.back().center);
+      Geodesics::PolyLine next;
+      for (const auto& point : paths[std::min(k + 1, paths.size() - 1)]) next.AddPoint(point.center);
+      for (size_t i = 1; i < path.size(); ++i) {
+        const Point &a = path[i - 1].center, &b = path[i].center;
+        EXPECT_NEAR(distance.GetDistance(b), kBallRadius, 0.01);
+        EXPECT_GT(distance.GetDistance((a + b) / 2), kBallRadius - 0.02);
+        const Point& c = path[i + 1 < path.size() ? i + 1 : 1].center;
+        EXPECT_GT((b - a).Dot(c - b), 0) << degrees << " " << k << " " << i;
+        const double t = cadcam::kr3dPolyLineUtils::GetClosestParameter(next, b);
+        EXPECT_LT(cadcam::Distance(b, cadcam::kr3dPolyLineUtils::GetPointAtParameter(next, t)),
+                  1.05 * kStepover);
+      }
     }
-    EXPECT_NEAR(innermost, kColumnRadius + kBallRadius + toWall, 0.02);
   }
 }
 
 TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
-  const Geodesics geodesics(MakeColumn(), kBallRadius);
-  // The partner floats in the air.
-  EXPECT_THROW(geodesics.Roll({At(15, 0, kBallRadius), At(25, 0, 20), {0, 1, 0}}), misc::krException);
-  EXPECT_THROW(Geodesics::PairByLength(MakeRing(15, kBallRadius, 9), {}), misc::krException);
+  Geodesics::Meshes part = MakeColumn();
+  part.push_back(meshtools::test::MakeGrid(2, 90, true, [](uint32_t i, uint32_t j) {
+    return At(kColumnRadius, 2 * mathdef::kPi * j / 90, 60 + i * 10.0);  // a ring in the air
+  }));
+  for (const auto& curve : {MakeRing(kColumnRadius + kBallRadius, 65, 90), Geodesics::PolyLine()})
+    EXPECT_THROW(Geodesics(part, kBallRadius)
+                     .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90), curve, 1, 0.01),
+                 misc::krException);
 }
 
 }  // namespace
