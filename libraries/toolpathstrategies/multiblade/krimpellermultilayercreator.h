@@ -71,8 +71,10 @@ class krImpellerMultiLayerCreator {
   krBullNoseDropper MakeSwarfDropper(int layer) const;
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
   // The side is flutes and shoulder, the body all above. What is touched no deeper than this doesn't count.
+  // Rough checks are for tools that stand only about where they will: they may lie deeper in blades, and
+  // check surfaces don't count.
   enum class SwarfParts { Flutes, Shoulder, Side, Body };
-  cc::krCollOpMeshSet MakeSwarfCheck(SwarfParts checked, double depth, double bladeDepth) const;
+  cc::krCollOpMeshSet MakeSwarfCheck(SwarfParts checked, double depth, bool isRough = false) const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,

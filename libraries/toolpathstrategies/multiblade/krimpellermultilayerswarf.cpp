@@ -94,9 +94,9 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
   const double tolerance = params_.GetCutTolerance();
-  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance, tolerance),
-                            bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance, tolerance),
-                            flankWayCheck = MakeSwarfCheck(SwarfParts::Side, 2 * tolerance, 2 * tolerance);
+  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance),
+                            bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
+                            flankWayCheck = MakeSwarfCheck(SwarfParts::Side, 2 * tolerance);
   const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
     return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
   };
@@ -130,12 +130,12 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   const int last = progression_.layerCount - 1;
   if (last < 0) return !rails.hasOthers;
   const krBullNoseDropper lowest = MakeSwarfDropper(last);
-  // Still a little beside its place, the tool may lie deeper in the blade.
-  const cc::krCollOpMeshSet fluteCheck = MakeSwarfCheck(SwarfParts::Flutes, tolerance, tool.radius / 2),
-                            shoulderCheck = MakeSwarfCheck(SwarfParts::Shoulder, tolerance, tool.radius / 20);
+  const cc::krCollOpMeshSet roughChecks[] = {MakeSwarfCheck(SwarfParts::Flutes, tolerance, true),
+                                             MakeSwarfCheck(SwarfParts::Shoulder, tolerance, true),
+                                             MakeSwarfCheck(SwarfParts::Body, tolerance, true)};
   const auto isBlocked = [&](cc::krStaticPos position) {
-    return !lowest.Drop(position) || fluteCheck.CheckPosition(position) ||
-           shoulderCheck.CheckPosition(position) || bodyCheck.CheckPosition(position);
+    return !lowest.Drop(position) ||
+           std::ranges::any_of(roughChecks, [&](const auto& check) { return check.CheckPosition(position); });
   };
   const krSwarfParams swarfParams = MakeSwarfParams();
   const auto makeSwarfing = [&](const krImpellerSwarfing::krBlockedTest& test) {
@@ -204,7 +204,7 @@ krBullNoseDropper krImpellerMultiLayerCreator::MakeSwarfDropper(int layer) const
 }
 
 cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(SwarfParts checked, double depth,
-                                                                double bladeDepth) const {
+                                                                bool isRough) const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
@@ -214,13 +214,16 @@ cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(SwarfParts check
   // No angle is left between the flank and the blade along which it lies.
   if (checked != SwarfParts::Body || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool_.GetTool(), parts);
+  const double bladeDepth = isRough ? ball_.GetRadius() / (checked == SwarfParts::Flutes ? 2 : 20) : depth;
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double mostDepth, double offset) {
     if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, tolerance);
   };
   add(geo_->GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
   add(geo_->filletMesh, bladeDepth, offsets.GetBladeOffset());
-  add(geo_->GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
-  add(geo_->GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+  if (!isRough) {
+    add(geo_->GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
+    add(geo_->GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+  }
   add(geo_->hubMesh, depth, offsets.GetHubOffset());
   return check;
 }
