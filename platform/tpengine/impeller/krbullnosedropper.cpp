@@ -77,6 +77,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
 // A step as long as the gap never leads past the first touch.
 bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
+  const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
   for (int i = 0; i < kMostSteps; ++i) {
     const double gap = GetGap(dropped);
@@ -84,6 +85,7 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
       position = dropped;
       return true;
     }
+    if (std::abs(gap) > farthest) return false;
     dropped.point -= dropped.axis * gap;
   }
   return false;
