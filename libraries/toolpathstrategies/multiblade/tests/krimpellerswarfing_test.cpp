@@ -106,6 +106,40 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
   }
 }
 
+// The flank of a leaning blade is bent upwards, but nearly straight along lines that lean along the blade.
+TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
+  constexpr double kRadius = 2;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const Wheel wheel{.twist = 0.5, .lean = 0.25};
+  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, 0.01);
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  // What nine tenths of the flank keep at most.
+  const auto getRest = [&](const krImpellerSwarfing::krBlockedTest& isBlocked) {
+    const auto section =
+        krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
+                           MakeRail(wheel, 1, false), isBlocked)
+            .CalculateToolpath(dropper);
+    std::vector<double> rests;
+    for (const Point& point : std::as_const(*blade.front()).GetPoints()) {
+      if (Wheel::GetWayFromHub(point).first < 1.5 * kRadius) continue;
+      double rest = 1e9;
+      for (const auto& [tool, reach, way, isAfterGap] : section) {
+        const double height = std::max(kRadius, (point - tool.point).Dot(tool.axis));
+        rest = std::min(rest, cadcam::Distance(tool.point + tool.axis * height, point) - kRadius);
+      }
+      rests.push_back(rest);
+    }
+    std::ranges::sort(rests);
+    return rests[rests.size() * 9 / 10];
+  };
+  const double leaning = getRest([](const cc::krStaticPos&) { return false; });
+  EXPECT_LT(leaning, 0.8 * getRest({}));
+}
+
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   constexpr double kTolerance = 0.01;
   const struct {
