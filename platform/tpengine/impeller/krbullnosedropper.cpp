@@ -83,14 +83,13 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   bool isExact = false;
   for (int i = 0; i < kMostSteps; ++i) {
     const double gap = GetGap(dropped, isExact);
-    if (std::abs(gap) > tolerance_ / 2) {
-      dropped.point -= dropped.axis * gap;
-    } else if (isExact) {
+    dropped.point -= dropped.axis * gap;
+    if (std::abs(gap) > tolerance_ / 2) continue;
+    if (isExact) {
       position = dropped;
       return true;
-    } else {
-      isExact = true;
     }
+    isExact = true;
   }
   return false;
 }
