@@ -49,6 +49,9 @@ double GetWayBeyond(const cadcam::kr3dPolyLine<double>& contacts, const cadcam::
     const auto center = reference.centers.Calculate(toCenters.Calculate(point).closest).closest;
     const auto contact = reference.line.Calculate(center).closest;
     const auto other = reference.otherLine.Calculate(center).closest;
+    // Lines have gaps where the tool touched nothing of their surface.
+    const double radius = cadcam::Distance(center, contact), otherRadius = cadcam::Distance(center, other);
+    if (std::max(radius, otherRadius) > 1.5 * std::min(radius, otherRadius)) continue;
     const bool isBefore = cadcam::Distance(point, other) < cadcam::Distance(contact, other) - tolerance;
     least = std::min(least, cadcam::Distance(point, contact) * (isBefore ? -1 : 1));
   }

@@ -24,8 +24,8 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
 }
 
 // The tip is a disc that is as thick as its corners are round: so far the profile was moved. How far is the
-// disc's nearest point?
-double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
+// disc's nearest point? Its middle and places round its rim tell nearly, at a fraction of the cost.
+double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) const {
   using Point = cc::krStaticPos::Point;
   const Point center = position.point + position.axis * cornerRadius_;
   const Point side = cadcam::GetPerpendicular(position.axis), otherSide = position.axis.Cross(side);
@@ -54,6 +54,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
     };
     std::array<double, kRimPoints> rim;
     for (int i = 0; i < kRimPoints; ++i) rim[i] = tryRim(i * kStep);
+    if (!isExact) return least;
     // Across the hub the disc stands on two places of its rim.
     for (int i = 0; i < kRimPoints; ++i) {
       if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
@@ -74,19 +75,23 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position) const {
   return least;
 }
 
-// A step as long as the gap never leads past the first touch.
+// A step as long as the gap never leads past the first touch, but for what the quick search misses. That is
+// made up for at the end.
 bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
   const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
+  bool isExact = false;
   for (int i = 0; i < kMostSteps; ++i) {
-    const double gap = GetGap(dropped);
-    if (std::abs(gap) <= tolerance_ / 2) {
+    const double gap = GetGap(dropped, isExact);
+    if (std::abs(gap) > farthest) return false;
+    dropped.point -= dropped.axis * gap;
+    if (std::abs(gap) > tolerance_ / 2) continue;
+    if (isExact) {
       position = dropped;
       return true;
     }
-    if (std::abs(gap) > farthest) return false;
-    dropped.point -= dropped.axis * gap;
+    isExact = true;
   }
   return false;
 }

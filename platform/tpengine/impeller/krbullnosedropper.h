@@ -16,7 +16,7 @@ class krBullNoseDropper {
   bool Drop(cc::krStaticPos& position) const;
 
  private:
-  double GetGap(const cc::krStaticPos& position) const;
+  double GetGap(const cc::krStaticPos& position, bool isExact) const;
 
   cadcam::krTCylCoordSpace<double> space_;
   misc::krAutoPointer<RotConfSpace::krContour> profile_;

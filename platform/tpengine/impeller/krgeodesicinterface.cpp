@@ -87,16 +87,39 @@ class Leg {
   double length_ = 0;
 };
 
-// On the floor and up the wall. In between the ball touches both, or the middle of a fillet: there rounding
-// tells which contact is found, so the first way ends with the one before.
+// The first point beyond the sharpest corner, and how much the contact's direction turns there.
+std::pair<size_t, double> FindCorner(const Path& path) {
+  std::pair<size_t, double> corner{1, 0};
+  for (size_t i = 1; i < path.size(); ++i) {
+    const double turn =
+        cadcam::Distance(path[i].direction, path[i - 1].direction) / path[i].direction.Length();
+    if (turn > corner.second) corner = {i, turn};
+  }
+  return corner;
+}
+
+// On the floor and up the wall. In between the ball touches both: there rounding tells which contact is
+// found, so the first way ends with the one before.
 std::pair<Leg, Leg> SplitInCorner(const Path& path, double stepover) {
-  const Point onFloor = path.front().direction, onWall = path.back().direction;
-  const auto corner = std::find_if(path.begin() + 1, path.end() - 1, [&](const PathPoint& point) {
-    return cadcam::Distance(point.direction, onWall) < cadcam::Distance(point.direction, onFloor);
-  });
+  const auto corner = path.begin() + FindCorner(path).first;
   Path floorPath(path.begin(), corner + 1);
   floorPath.back().direction = (corner - 1)->direction;
   return {Leg(std::move(floorPath), stepover), Leg(Path(corner, path.end()), stepover)};
+}
+
+struct Way {
+  Point start;
+  Path path = {};
+  std::pair<Leg, Leg> legs = {};  // on the floor and up the wall, or all in one
+  bool isNew = true, isFarFromNext = false;
+};
+
+// In fillets larger than the ball there is no corner, only facets.
+bool IsCornerAllAround(const std::vector<Way>& ways) {
+  constexpr double kSharpTurn = 0.4, kMostWays = 0.9;
+  const auto corners =
+      std::ranges::count_if(ways, [](const Way& way) { return FindCorner(way.path).second > kSharpTurn; });
+  return static_cast<double>(corners) > kMostWays * static_cast<double>(ways.size());
 }
 
 }  // namespace
@@ -108,13 +131,12 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     const PolyLine& floorCurve, const PolyLine& wallCurve, double stepover, double tolerance,
     bool startsOnWall, bool isCounterClockwise) const {
   const krRollingBand band(ball_, floorCurve, wallCurve);
-  struct Way {
-    Point start;
-    std::pair<Leg, Leg> legs = {};  // on the floor and up the wall
-    bool isNew = true, isFarFromNext = false;
-  };
   std::vector<Way> ways;
-  for (const Point& point : floorCurve.GetPoints()) ways.push_back({point});
+  const double nearest = 0.1 * ball_.GetRadius();
+  for (const Point& point : floorCurve.GetPoints()) {
+    if (ways.empty() || cadcam::Distance(point, ways.back().start) > nearest) ways.push_back({point});
+  }
+  ways.back().start = ways.front().start;
   if (!isCounterClockwise) std::ranges::reverse(ways);
   int onFloor = 0, onWall = 0;  // steps
   const auto getPoint = [&](const Way& way, double place) {
@@ -124,13 +146,21 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   };
   const size_t count = ways.size();
   std::atomic<size_t> rolled = 0;
+  bool hasCorner = true;
   constexpr int kRefinements = 10;
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
       if (!ways[i].isNew) return;
-      ways[i].legs = SplitInCorner(band.Roll(ways[i].start), stepover);
+      ways[i].path = band.Roll(ways[i].start);
       // Few ways come in between later on.
       if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(count)));
+    });
+    if (pass == 0) hasCorner = IsCornerAllAround(ways);
+    misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
+      if (!ways[i].isNew) return;
+      const Path& path = ways[i].path;
+      ways[i].legs = hasCorner ? SplitInCorner(path, stepover)
+                               : std::pair(Leg(path, stepover), Leg({path.back()}, stepover));
     });
     std::pair<double, double> longest;
     for (const Way& way : ways) {

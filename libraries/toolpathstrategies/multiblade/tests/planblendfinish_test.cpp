@@ -134,6 +134,21 @@ TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
   EXPECT_LT(highest, 4);
 }
 
+// Where the blade ends the tool touches the hub alone. The blade's line then tells nothing about the hub's.
+TEST_F(BlendFinish, EndsAtTheLineOnTheHubWhereTheBladesLineHasAGap) {
+  params.SetReferenceToolRadius(7);
+  SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
+  const std::vector<double> whole = GetOffsets();
+  input.getReferenceCurves = [&] {
+    const double r = params.GetReferenceToolRadius();
+    Curves curves{MakeLine(r, r), {}, MakeLine(r, 0)};
+    for (int i = 0; i <= 5; ++i) curves.bladeContacts.AddPoint({0, 10.0 * i, r});
+    curves.bladeContacts.AddPoint({20, 60, r});
+    return curves;
+  };
+  ExpectOffsets(GetOffsets(), whole, "with a gap");
+}
+
 // Contacts jump to and fro on a mesh, so that ways over finer layers are longer.
 TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
   const auto getHeight = [](double offset) {
