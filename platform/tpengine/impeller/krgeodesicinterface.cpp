@@ -71,19 +71,28 @@ class Leg {
     for (size_t i = 1; i < path_.size(); ++i)
       shares_[i] = shares_[i - 1] + (ways[i] - ways[i - 1]) * worth[i];
     length_ = shares_.back();
+    std::vector<Point> centers;
+    for (const PathPoint& point : path_) centers.push_back(point.center);
+    positions_ = GetShares(centers);
     if (length_ == 0) return;
     for (double& share : shares_) share /= length_;
   }
   double GetLength() const { return length_; }
-  PathPoint Get(double share) const {
-    if (path_.size() < 2) return path_.front();
+  // Where a share of the length lies, as a share of the centre's way.
+  double GetPosition(double share) const {
+    if (path_.size() < 2) return 0;
     const auto [i, part] = Locate(shares_, share);
+    return positions_[i] * (1 - part) + positions_[i + 1] * part;
+  }
+  PathPoint Get(double position) const {
+    if (path_.size() < 2) return path_.front();
+    const auto [i, part] = Locate(positions_, position);
     return Interpolate(path_[i], path_[i + 1], part);
   }
 
  private:
   Path path_;
-  std::vector<double> shares_;
+  std::vector<double> shares_, positions_;
   double length_ = 0;
 };
 
@@ -139,10 +148,30 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   ways.back().start = ways.front().start;
   if (!isCounterClockwise) std::ranges::reverse(ways);
   int onFloor = 0, onWall = 0;  // steps
-  const auto getPoint = [&](const Way& way, double place) {
+  // Facets make the lengths of neighbours differ: their mean is smooth.
+  const auto getPoint = [&](size_t i, double place) {
     if (startsOnWall) place = onFloor + onWall - place;
-    if (place < onFloor) return way.legs.first.Get(place / onFloor);
-    return way.legs.second.Get(onWall > 0 ? (place - onFloor) / onWall : 0);
+    const bool isOnFloor = place < onFloor;
+    const double share = isOnFloor ? place / onFloor : onWall > 0 ? (place - onFloor) / onWall : 0;
+    const auto getLeg = [&](size_t k) -> const Leg& {
+      return isOnFloor ? ways[k].legs.first : ways[k].legs.second;
+    };
+    const size_t round = ways.size() - 1;  // the last one is the first one again
+    double sum = 0, weights = 0;
+    const auto add = [&](size_t k) {
+      const double nearness = 1 - cadcam::Distance(ways[k].start, ways[i].start) / ball_.GetRadius();
+      if (nearness <= 0) return false;
+      const double weight =
+          nearness * cadcam::Distance(ways[(k + 1) % round].start, ways[(k + round - 1) % round].start);
+      sum += getLeg(k).GetPosition(share) * weight;
+      weights += weight;
+      return true;
+    };
+    i %= round;
+    add(i);
+    for (size_t k = 1; k < round / 2 && add((i + k) % round);) ++k;
+    for (size_t k = 1; k < round / 2 && add((i + round - k) % round);) ++k;
+    return getLeg(i).Get(weights > 0 ? sum / weights : getLeg(i).GetPosition(share));
   };
   const size_t count = ways.size();
   std::atomic<size_t> rolled = 0;
@@ -175,7 +204,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()) - 1, [&](int32_t i) {
       ways[i].isFarFromNext = false;
       for (int k = 0; k <= onFloor + onWall && !ways[i].isFarFromNext; ++k) {
-        const Point middle = (getPoint(ways[i], k).center + getPoint(ways[i + 1], k).center) / 2;
+        const Point middle = (getPoint(i, k).center + getPoint(i + 1, k).center) / 2;
         ways[i].isFarFromNext = ball_.GetGap(middle) < -tolerance;
       }
     });
@@ -196,8 +225,8 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   for (int k = 0; k <= onFloor + onWall; ++k) {
     Path& path = result.paths.emplace_back();
     for (size_t i = 0; i < ways.size(); ++i) {
-      path.push_back(getPoint(ways[i], k));
-      if (k < onFloor + onWall) result.helicalPath.push_back(getPoint(ways[i], k + shares[i]));
+      path.push_back(getPoint(i, k));
+      if (k < onFloor + onWall) result.helicalPath.push_back(getPoint(i, k + shares[i]));
     }
   }
   return result;
