@@ -139,7 +139,7 @@ krGeodesicInterface::krGeodesicInterface(const Meshes& surfaces, double ballRadi
 krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     const PolyLine& floorCurve, const PolyLine& wallCurve, double stepover, double tolerance,
     bool startsOnWall, bool isCounterClockwise) const {
-  const krRollingBand band(ball_, floorCurve, wallCurve);
+  const krRollingBand band(ball_, floorCurve, wallCurve, progress_);
   std::vector<Way> ways;
   const double nearest = 0.1 * ball_.GetRadius();
   for (const Point& point : floorCurve.GetPoints()) {

@@ -128,15 +128,19 @@ class Net {
   using Triangle = std::array<int, 3>;
 
   // Goes on from the starts up to what lies no more between both curves.
-  Net(const krTouchingBall& ball, const std::vector<Point>& starts, const FindRegion& findRegion)
-      : ball_(ball), size_(kCellSize * ball.GetRadius()), findRegion_(findRegion) {
+  Net(const krTouchingBall& ball, const std::vector<Point>& starts, const FindRegion& findRegion,
+      const krRollingBand::Progress& progress)
+      : ball_(ball), size_(kCellSize * ball.GetRadius()), findRegion_(findRegion), progress_(progress) {
     for (const Point& start : starts) {
       const Cell cell = GetCell(start);
       for (int i = 0; i < 27; ++i)
         AddCell({cell[0] + i % 3 - 1, cell[1] + i / 3 % 3 - 1, cell[2] + i / 9 - 1});
     }
     constexpr size_t kMostVertices = 1000000;
-    for (size_t i = 0; i < vertices_.size() && i < kMostVertices; ++i) {
+    for (size_t i = 0; i < vertices_.size(); ++i) {
+      if (i == kMostVertices)
+        throw misc::krException(0, L"The ball is too small for the way to the other curve");
+      if (i % 1000 == 0) CheckAbort();
       if (vertices_[i].region != Region::Between) continue;
       const Cell cell = vertices_[i].cell;
       for (int axis = 0; axis < 3; ++axis) {
@@ -155,6 +159,9 @@ class Net {
   const std::vector<Triangle>& GetTriangles() const { return triangles_; }
 
  private:
+  void CheckAbort() const {
+    if (progress_) progress_->CheckAbort();
+  }
   Cell GetCell(const Point& p) const {
     const auto get = [&](double value) { return static_cast<int32_t>(std::floor(value / size_)); };
     return {get(p.x), get(p.y), get(p.z)};
@@ -279,6 +286,7 @@ class Net {
     constexpr double kOverrelaxation = 1.8, kAccuracy = 1e-6;
     double change = 1;
     for (int round = 0; round < kMostRounds && change > kAccuracy; ++round) {
+      CheckAbort();
       change = 0;
       for (size_t i = 0; i < vertices_.size(); ++i) {
         if (vertices_[i].region != Region::Between || links[i].empty()) continue;
@@ -297,6 +305,7 @@ class Net {
   const krTouchingBall& ball_;
   double size_;
   FindRegion findRegion_;
+  const krRollingBand::Progress& progress_;
   std::unordered_map<Cell, Place, CellHash> places_;  // of the cells' corners
   std::unordered_map<Cell, int, CellHash> numbers_;
   std::vector<Vertex> vertices_;
@@ -305,19 +314,21 @@ class Net {
 
 }  // namespace
 
-krRollingBand::krRollingBand(const krTouchingBall& ball, const PolyLine& start, const PolyLine& end)
+krRollingBand::krRollingBand(const krTouchingBall& ball, const PolyLine& start, const PolyLine& end,
+                             const Progress& progress)
     : ball_(ball), end_(std::make_unique<Border>(ball, end)) {
-  MeasureSlopes(Border(ball, start));
+  MeasureSlopes(Border(ball, start), progress);
 }
 
 krRollingBand::~krRollingBand() = default;
 
-void krRollingBand::MeasureSlopes(const Border& start) {
-  const Net net(ball_, start.GetPoints(), [&](const Point& center, const Point& normal, double reach) {
+void krRollingBand::MeasureSlopes(const Border& start, const Progress& progress) {
+  const auto findRegion = [&](const Point& center, const Point& normal, double reach) {
     if (end_->FindNearest(center, normal, reach).side == Side::Left) return Net::Region::BehindEnd;
     const bool isBefore = start.FindNearest(center, normal, reach).side == Side::Right;
     return isBefore ? Net::Region::BeforeStart : Net::Region::Between;
-  });
+  };
+  const Net net(ball_, start.GetPoints(), findRegion, progress);
   std::vector<Facet> facets;
   std::vector<cadcam::krNearestTree::Box> boxes;
   for (const auto& [i, j, k] : net.GetTriangles()) {

@@ -7,6 +7,7 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "cadcam/spatial/krnearesttree.h"
+#include "misc/krupdatehandlerexecutant.h"
 #include "platform/tpengine/impeller/krtouchingball.h"
 
 namespace RotConfSpace {
@@ -19,10 +20,13 @@ class krRollingBand {
   using Point = krTouchingBall::Point;
   using PolyLine = cadcam::kr3dPolyLine<double>;
   using Path = std::vector<krTouchingBall::Place>;
+  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
   // Both curves run the same way round, and the end lies to the left of the start, seen from outside. Raises
   // where the ball can't get from one to the other. The ball must outlive the band.
-  krRollingBand(const krTouchingBall& ball, const PolyLine& start, const PolyLine& end);
+  // The progress is only asked for an abort, and may be empty.
+  krRollingBand(const krTouchingBall& ball, const PolyLine& start, const PolyLine& end,
+                const Progress& progress = {});
   ~krRollingBand();
 
   // From a place on the first curve. Where the other one leads over a groove that the ball can roll into, the
@@ -39,7 +43,7 @@ class krRollingBand {
     double area;
   };
 
-  void MeasureSlopes(const Border& start);
+  void MeasureSlopes(const Border& start, const Progress& progress);
   // The unit vector of the way on; none behind the end.
   std::optional<Point> FindDirection(const Point& center, const Point& normal) const;
 

@@ -184,6 +184,18 @@ TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
   }
 }
 
+TEST(krGeodesicInterface, CanBeCancelledBeforeTheFirstWay) {
+  struct Cancelled : interact::krUpdateHandlerExecutant {
+    Cancelled() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override { throw misc::krException(6000, L"Stopped"); }
+    void SetFraction(double) override { ADD_FAILURE() << "A way was rolled"; }
+  };
+  EXPECT_THROW(Geodesics(MakeColumn(), kBallRadius, misc::MakeAutoPointer<Cancelled>())
+                   .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90),
+                                                  MakeRing(kColumnRadius + kBallRadius, 11.5, 90), 1, 0.01),
+               misc::krException);
+}
+
 TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
   Geodesics::Meshes part = MakeColumn();
   part.push_back(meshtools::test::MakeGrid(2, 90, true, [](uint32_t i, uint32_t j) {
