@@ -335,9 +335,10 @@ void krRollingBand::MeasureSlopes(const Border& start, const Progress& progress)
     const Net::Vertex &a = net.GetVertices()[i], &b = net.GetVertices()[j], &c = net.GetVertices()[k];
     const Point cross = (b.center - a.center).Cross(c.center - a.center);
     const double area = cross.Length();
+    if (a.potential == b.potential && b.potential == c.potential) continue;  // rounding would tell the slope
     const Point climb = (c.center - b.center) * a.potential + (a.center - c.center) * b.potential +
                         (b.center - a.center) * c.potential;
-    if (area < 1e-6 * ball_.GetRadius() * ball_.GetRadius() || climb.SquaredLength() == 0) continue;
+    if (area < 1e-6 * ball_.GetRadius() * ball_.GetRadius()) continue;
     const Point center = (a.center + b.center + c.center) / 3, normal = cross / area;
     const bool isTurned = normal.Dot(ball_.GetPlace(center).direction) < 0;
     facets.push_back({center, isTurned ? -normal : normal, normal.Cross(climb) / area, area});
@@ -394,6 +395,7 @@ krRollingBand::Path krRollingBand::Roll(const Point& start) const {
     path.pop_back();
   if (findEnd(path.back()).distance > radius)
     throw misc::krException(0, L"The ball doesn't arrive at the other curve");
+  if (path.size() == 1) path.push_back(path.back());  // it began behind the other curve
   return path;
 }
 

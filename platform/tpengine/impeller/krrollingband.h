@@ -30,7 +30,7 @@ class krRollingBand {
   ~krRollingBand();
 
   // From a place on the first curve. Where the other one leads over a groove that the ball can roll into, the
-  // way ends in there.
+  // way ends in there. It has two points at least.
   Path Roll(const Point& start) const;
 
  private:

@@ -10,6 +10,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/tests/testwheel.h"
 #include "misc/krexception.h"
+#include "platform/tpengine/impeller/krrollingband.h"
 
 namespace {
 
@@ -182,6 +183,17 @@ TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
       }
     }
   }
+}
+
+// In a fillet that the reference tool nearly fits into, its contact lines may cross.
+TEST(krRollingBand, WaysFromBehindTheEndStayThere) {
+  const krTouchingBall ball(MakeColumn(), kBallRadius);
+  const krRollingBand band(ball, MakeRing(15, kBallRadius, 90),
+                           MakeRing(kColumnRadius + kBallRadius, 11.5, 90));
+  const Point start = At(kColumnRadius + kBallRadius, 1, 13.5);
+  const auto path = band.Roll(start);
+  ASSERT_EQ(path.size(), 2u);
+  EXPECT_LT(cadcam::Distance(path.back().center, start), 0.01);
 }
 
 TEST(krGeodesicInterface, CanBeCancelledBeforeTheFirstWay) {
