@@ -336,8 +336,20 @@ TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
   }
 }
 
-// The barrel's flank touches the blade, and nothing else touches anything, also on the way from one place to
-// the next.
+void GiveFilletsApart(SmallJob& job) {
+  krMeshArray flanks, fillets;
+  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
+    flanks.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Flank));
+    fillets.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Fillet));
+  }
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(flanks);
+  geometry.SetFilletSurfaces(fillets);
+  job.SetImpellerGeos(geometry);
+}
+
+// The barrel's flank touches the blade or its fillet, and nothing else touches anything, also on the way from
+// one place to the next.
 TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
   using Barrel = cadcam::krBarrelAdvancedMill;
   constexpr double kProfile = 40, kCorner = 2, kRadius = 3;
@@ -356,41 +368,48 @@ TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
           .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, height, kMetric},
           .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
           .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
-  SmallJob job(L"", 2, 2);
-  job.SetToolInfo(mill);
-  krShapeDepot::krCollisionsReport report;
-  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  for (const double fillet : {0.0, 4.0}) {
+    SCOPED_TRACE(fillet);
+    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .fillet = fillet});
+    if (fillet > 0) GiveFilletsApart(job);
+    job.SetToolInfo(mill);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
 
-  const auto makeCheck = [&](const std::vector<cc::CollOptMesh::Mesh>& meshes) {
-    cc::krCollOpPartsParams parts;
-    parts.checkCuttingPart = parts.checkShoulder = parts.checkArbor = parts.checkHolder = true;
-    cc::CollOperation check(kMetric, misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), parts, 0.001);
-    check.SetTool(mill);
-    return check;
-  };
-  const auto blades = job.wheel.MakeBlades();
-  cc::CollOperation onBlades = makeCheck({blades.begin(), blades.end()}), onHub = makeCheck({job.hub});
-  const double tolerance = job.GetMachParam().GetCutTolerance();
-  const auto inside = cc::krCollOpToolParams::FromOffset(-tolerance);
-  const auto nearby = cc::krCollOpToolParams::FromOffset(2 * tolerance);
-  int cuts = 0, gouges = 0, gaps = 0;
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const auto &from = positions[i - 1], &to = positions[i];
-    if (from.isLink || to.isLink) continue;
-    ++cuts;
-    for (const double share : {0.5, 1.0}) {
-      const cc::krStaticPos tool{from.tip + (to.tip - from.tip) * share,
-                                 (from.axis + (to.axis - from.axis) * share).Normalized(),
-                                 {1, 0, 0}};
-      gouges += onBlades.CheckPosition(tool, inside) || onHub.CheckPosition(tool, inside);
-      gaps += !onBlades.CheckPosition(tool, nearby);
+    const auto makeCheck = [&](const std::vector<cc::CollOptMesh::Mesh>& meshes) {
+      cc::krCollOpPartsParams parts;
+      parts.checkCuttingPart = parts.checkShoulder = parts.checkArbor = parts.checkHolder = true;
+      cc::CollOperation check(kMetric, misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), parts, 0.001);
+      check.SetTool(mill);
+      return check;
+    };
+    const auto blades = job.wheel.MakeBlades();
+    cc::CollOperation onBlades = makeCheck({blades.begin(), blades.end()}), onHub = makeCheck({job.hub});
+    const double tolerance = job.GetMachParam().GetCutTolerance();
+    const auto inside = cc::krCollOpToolParams::FromOffset(-tolerance);
+    const auto nearby = cc::krCollOpToolParams::FromOffset(2 * tolerance);
+    int cuts = 0, gouges = 0, gaps = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const auto &from = positions[i - 1], &to = positions[i];
+      if (from.isLink || to.isLink) continue;
+      ++cuts;
+      for (const double share : {0.5, 1.0}) {
+        const cc::krStaticPos tool{from.tip + (to.tip - from.tip) * share,
+                                   (from.axis + (to.axis - from.axis) * share).Normalized(),
+                                   {1, 0, 0}};
+        gouges += onBlades.CheckPosition(tool, inside) || onHub.CheckPosition(tool, inside);
+        gaps += !onBlades.CheckPosition(tool, nearby);
+      }
     }
+    EXPECT_GT(cuts, 1000);
+    EXPECT_EQ(gouges, 0);
+    EXPECT_LT(gaps, cuts / 50);
   }
-  EXPECT_GT(cuts, 1000);
-  EXPECT_EQ(gouges, 0);
-  EXPECT_LT(gaps, cuts / 50);
 
+  SmallJob job(L"", 1);
+  job.SetToolInfo(mill);
   job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  krShapeDepot::krCollisionsReport report;
   EXPECT_THROW(job.CalcToolPath(report), misc::krException);
 }
 

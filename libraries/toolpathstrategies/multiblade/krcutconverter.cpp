@@ -14,13 +14,15 @@ namespace {
 // Barrels are wider than the ball that stands for them: off the blade that it touches.
 void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFinder* contacts,
                   const krToolPosition& position, cc::krStaticPos& tool) {
-  if (!creator.barrelCheck || !contacts) return;
+  if (creator.barrelChecks.empty() || !contacts) return;
   const auto contact = contacts->FindNearestBladePoint(position.GetSphereCenter());
   if (!contact) return;
   const krToolPosition::Point direction = (position.GetSphereCenter() - *contact).Normalized();
-  const double way = creator.barrelCheck->GetWayOut(tool, direction);
-  // Longer ways lead through walls.
-  if (way < creator.toolCenterToTipDist / 4) tool.point += direction * way;
+  for (const krToolObstacle& obstacle : creator.barrelChecks) {
+    const double way = obstacle.GetWayOut(tool, direction);
+    // Longer ways lead through walls.
+    if (way < creator.toolCenterToTipDist / 4) tool.point += direction * way;
+  }
 }
 
 }  // namespace
@@ -31,7 +33,8 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     LiftOffBlade(creator, options.contacts, position, tool);
-    if ((!options.retracts || creator.barrelCheck) && creator.retractor) creator.retractor->LiftOff(tool);
+    if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
+      creator.retractor->LiftOff(tool);
     return tool;
   };
   bool isRepeated = !contour.IsEmpty();

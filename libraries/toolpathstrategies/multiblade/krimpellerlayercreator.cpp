@@ -103,7 +103,8 @@ void krImpellerLayerCreator::SetUpPositions() {
 
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  if (checksFullTool_ && geo.filletMesh) AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
+  if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
+    AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
@@ -165,8 +166,11 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
-  creator.barrelCheck = MakeObstacle(GetGeo()->GetBladeSurfacesCollOpt(), parts, 0.1 * GetCalcTol(),
-                                     GetBladeOffset() - info_.GetBladeOffset());
+  for (const auto& mesh : {GetGeo()->GetBladeSurfacesCollOpt(), GetGeo()->filletMesh}) {
+    if (!mesh) continue;
+    creator.barrelChecks.push_back(
+        MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), GetBladeOffset() - info_.GetBladeOffset()));
+  }
 }
 
 cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,

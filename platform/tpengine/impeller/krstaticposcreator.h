@@ -1,7 +1,7 @@
 // Where the tool's tip stands at a position of a cut.
 #pragma once
 
-#include <optional>
+#include <vector>
 
 #include "collision/checking/colloptmesh.h"
 #include "collision/checking/krtoolmanager.h"
@@ -38,7 +38,7 @@ class krStaticPosRetractor {
 struct krStaticPosCreator {
   misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
   double toolCenterToTipDist = 0;
-  std::optional<krToolObstacle> barrelCheck;  // the blades that barrel tools are lifted off
+  std::vector<krToolObstacle> barrelChecks;  // blades and fillets that barrel tools are lifted off
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };
