@@ -148,8 +148,7 @@ class Net {
         if (IsSideCrossed(Move(cell, axis), axis)) AddCell(Move(cell, axis));
       }
     }
-    if (vertices_.size() >= kMostVertices ||
-        std::ranges::count(vertices_, Region::BehindEnd, &Vertex::region) == 0)
+    if (std::ranges::count(vertices_, Region::BehindEnd, &Vertex::region) == 0)
       throw misc::krException(0, L"The ball doesn't arrive at the other curve");
     Join();
     Solve();
