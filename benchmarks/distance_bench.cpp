@@ -5,7 +5,7 @@
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace {
 

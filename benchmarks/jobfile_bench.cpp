@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "misc/krfileutils.h"
+#include "misc/files/krfileutils.h"
 #include "platform/os/paths.h"
 #include "shapedepot/krshapedepot.h"
 

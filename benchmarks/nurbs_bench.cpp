@@ -4,10 +4,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "nurbs/lattix/tessellatesurface.h"
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
 #include "nurbs/surfaces/krtessellator.h"
-#include "platform/nurbskit/kitbuildsurface.h"
-#include "platform/nurbskit/kitconics.h"
+#include "nurbs/tessellation/tessellatesurface.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/offset/kr2dcontouroffsetter.h"
 
 namespace {
 

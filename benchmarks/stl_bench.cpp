@@ -4,8 +4,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "cadcam/mesh/krstlreader.h"
-#include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/stl/krstlreader.h"
+#include "cadcam/stl/krstlwriter.h"
 
 namespace {
 

@@ -11,13 +11,13 @@
 #include <numbers>
 #include <vector>
 
-#include "cadcam/contours/krinfinitelines.h"
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
+#include "cadcam/measure/krinfinitelines.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtmesh.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "cadcam/toolpath/krtoolpath.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cutcheck {
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "cutcheck.h"
-#include "meshtools/computeradialenvelope.h"
+#include "meshtools/revolved/computeradialenvelope.h"
 
 namespace drawtoolpath {
 

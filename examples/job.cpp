@@ -5,7 +5,7 @@
 #include <iostream>
 
 #include "cadcam/tools/krmills.h"
-#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "cadcam/toolshape/createextrudedsolidmesh.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 
 namespace shaft {
 

@@ -12,12 +12,12 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/tools/krmills.h"
 #include "cutcheck.h"
-#include "platform/tpengine/params/krimpellercutparams.h"
-#include "platform/tpengine/params/krimpellermachlayerdefparams.h"
-#include "platform/tpengine/params/krimpellerparams.h"
-#include "platform/tpengine/params/krimpellerpatternparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krlinkparams.h"
+#include "params/krtpcalcmethodsparams.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {

@@ -6,9 +6,9 @@
 
 #include "fuzz/startfuzzer.h"
 #include "platform/os/messagebox.h"
-#include "post/krpostxmlreader.h"
-#include "rigkitmachdef/krv2xmlreader.h"
-#include "rigkitmachdef/krv2xmlwriter.h"
+#include "post/machine/krpostxmlreader.h"
+#include "rigkitmachdef/files/krv2xmlreader.h"
+#include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "rigkitmachdef/tests/everymachineobject.h"
 
 namespace {

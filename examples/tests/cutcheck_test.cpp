@@ -5,7 +5,7 @@
 #include <random>
 #include <sstream>
 
-#include "cadcam/mesh/krmeshfactory.h"
+#include "cadcam/shapes/krmeshfactory.h"
 #include "examples/drawtoolpath.h"
 #include "examples/shaft.h"
 

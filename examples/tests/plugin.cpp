@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "mathdef/krtpoint.h"
-#include "misc/krbasictypes.h"
 #include "misc/krexception.h"
-#include "misc/krparallelfor.h"
+#include "misc/streams/krbasictypes.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/krstring.h"
-#include "platform/nurbskit/kitconics.h"
+#include "nurbs/kit/kitconics.h"
 #include "platform/os/debugoutput.h"
 
 namespace {

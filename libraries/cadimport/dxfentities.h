@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadimport/dxfreader.h"
-#include "platform/nurbskit/kitcurve.h"
+#include "nurbs/kit/kitcurve.h"
 
 // Appends the curves of an entity, and reads on where more objects belong to it. Polylines give one curve for
 // each segment. Texts, points and the like give none, and neither does an entity that is incomplete or makes

@@ -3,7 +3,7 @@
 
 #include <istream>
 
-#include "platform/faceport/addcadmodel.h"
+#include "cadimport/addcadmodel.h"
 
 namespace kr_cad_file_translator {
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "misc/krexception.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace mathdef {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/kropenmeshutilities.h"
 

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "cadcam/mesh/findequalpoints.h"
-#include "cadcam/mesh/krplanarpolygonmesher.h"
+#include "cadcam/shapes/krplanarpolygonmesher.h"
 
 namespace meshtools {
 namespace {

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <utility>
 
-#include "cadcam/mesh/clipears.h"
+#include "cadcam/shapes/clipears.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/offsetmesh.h"

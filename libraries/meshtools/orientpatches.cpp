@@ -2,7 +2,7 @@
 #include <map>
 #include <utility>
 
-#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "meshtools/orientmesh.h"
 
 namespace meshtools {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/krnearestpoints.h"
 #include "cadcam/spatial/krnearesttree.h"
 #include "cadcam/spatial/krtriangletree.h"
-#include "misc/krparallelfor.h"
-#include "platform/tpengine/dt/krnearestpoints.h"
-#include "platform/tpengine/dt/visitneartriangles.h"
+#include "cadcam/spatial/visitneartriangles.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace meshtools {
 

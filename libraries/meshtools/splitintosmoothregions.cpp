@@ -8,7 +8,7 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/meshoutlines.h"
 #include "mathdef/krangles.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace meshtools {
 namespace {

@@ -3,7 +3,7 @@
 // Data that end early raise 2018.
 #pragma once
 
-#include "misc/krbasictypes.h"
+#include "misc/streams/krbasictypes.h"
 #include "post/krmachdef.h"
 #include "post/krorxparam.h"
 #include "post/krpostdefinition.h"

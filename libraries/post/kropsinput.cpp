@@ -1,7 +1,7 @@
 #include "post/kropsinput.h"
 
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krstdstream.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "misc/krfileutils.h"
+#include "misc/files/krfileutils.h"
 #include "rigkitmachdef/krglfunctions.h"
 #include "rigkitmachdef/krglreflectiontexture.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <climits>
 
-#include "misc/krfilename.h"
-#include "misc/krfileutils.h"
+#include "misc/files/krfilename.h"
+#include "misc/files/krfileutils.h"
 #include "platform/os/files.h"
 #include "rigkitmachdef/krglfunctions.h"
 

@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "misc/krfileutils.h"
+#include "misc/files/krfileutils.h"
 #include "platform/os/paths.h"
 
 namespace rigkit {

@@ -1,7 +1,7 @@
 // The place of a machine definition on disk: one XML file, and the files that it names.
 #pragma once
 
-#include "misc/krfilename.h"
+#include "misc/files/krfilename.h"
 
 namespace rigkit {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "misc/krfileutils.h"
+#include "misc/files/krfileutils.h"
 #include "platform/os/files.h"
 #include "platform/os/messagebox.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "misc/krlocale.h"
+#include "misc/settings/krlocale.h"
 
 namespace rigkit {
 

@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "misc/krexception.h"
-#include "misc/krtixmlreadwritehelper.h"
+#include "misc/streams/krtixmlreadwritehelper.h"
 #include "rigkitmachdef/krappearance.h"
 #include "rigkitmachdef/krobjgettype.h"
 

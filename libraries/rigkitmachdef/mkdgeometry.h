@@ -3,7 +3,7 @@
 // Meshes never change: a body that is scaled or gets another shape gets another mesh. So clones share them.
 #pragma once
 
-#include "cadcam/mesh/krstlheader.h"
+#include "cadcam/stl/krstlheader.h"
 #include "rigkitmachdef/krappearance.h"
 #include "rigkitmachdef/mkdkinematicobject.h"
 

@@ -1,7 +1,7 @@
 #include "rigkitmachdef/mkdheldtool.h"
 
 #include "cadcam/mesh/krmeshconverter.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "cadcam/toolshape/krtoolmeshcreator.h"
 
 namespace rigkit {

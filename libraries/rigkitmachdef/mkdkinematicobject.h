@@ -8,7 +8,7 @@
 #pragma once
 
 #include "misc/krexception.h"
-#include "platform/motrex/krmachineitemnode.h"
+#include "rigkitmachdef/krmachineitemnode.h"
 
 namespace rigkit {
 

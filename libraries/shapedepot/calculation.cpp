@@ -2,11 +2,11 @@
 #include <new>
 #include <stdexcept>
 
-#include "misc/krcachingsettings.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/krprojectcurvesparams.h"
-#include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krtpengineex.h"
+#include "misc/settings/krcachingsettings.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krprojectcurvesparams.h"
+#include "params/krresearchproject.h"
+#include "params/krtpengineex.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {

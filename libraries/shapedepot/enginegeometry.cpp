@@ -1,15 +1,15 @@
 // The geometry of a job in the form in which the engine and the strategies read it.
 #include "cadcam/mesh/krmeshutils.h"
-#include "cadcam/mesh/krstlwriter.h"
-#include "misc/krfileutils.h"
-#include "misc/krparallelfor.h"
-#include "misc/krstdstream.h"
+#include "cadcam/stl/krstlwriter.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krstdstream.h"
+#include "misc/threads/krparallelfor.h"
 #include "nurbs/surfaces/krsurfent.h"
 #include "nurbs/surfaces/krtessellator.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/krmultiaxisroughingbasedtpcalcparams.h"
-#include "platform/tpengine/params/krpocketmachiningcyclebasedtpcalcparams.h"
-#include "platform/tpengine/params/krresearchproject.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krmultiaxisroughingbasedtpcalcparams.h"
+#include "params/krpocketmachiningcyclebasedtpcalcparams.h"
+#include "params/krresearchproject.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "misc/krstring.h"
-#include "platform/tpengine/params/kraxisdefinition.h"
+#include "params/kraxisdefinition.h"
 
 class KR_EXPORT kr5axUIParams : public measures::krMeasurable {
  public:

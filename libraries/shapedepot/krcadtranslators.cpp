@@ -1,8 +1,8 @@
 #include "shapedepot/krcadtranslators.h"
 
 #include "cadimport/krdxftranslatorint.h"
+#include "cadimport/krigestranslatorintif.h"
 #include "cadimport/readcad.h"
-#include "platform/faceport/krigestranslatorintif.h"
 
 using misc::krstring;
 

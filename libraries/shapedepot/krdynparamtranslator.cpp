@@ -4,10 +4,10 @@
 #include <charconv>
 #include <sstream>
 
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "engine/job/krparametricsurfacelib.h"
+#include "misc/files/krfileutils.h"
 #include "misc/parsenumber.h"
-#include "platform/tpengine/job/krparametricsurfacelib.h"
+#include "misc/streams/krstdstream.h"
 
 namespace {
 

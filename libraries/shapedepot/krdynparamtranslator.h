@@ -7,7 +7,7 @@
 
 #include <vector>
 
-#include "platform/tpengine/job/krdynparamstore.h"
+#include "engine/job/krdynparamstore.h"
 
 // All failures are misc::krException with code 0.
 struct KR_EXPORT krDynParamTranslator {

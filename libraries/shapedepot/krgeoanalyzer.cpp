@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/intersect/krpointlocation.h"
 #include "nurbs/curves/krcurveutils.h"
 
 namespace {

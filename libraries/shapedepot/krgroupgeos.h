@@ -2,9 +2,9 @@
 #pragma once
 
 #include "cadcam/mesh/krmesharray.h"
+#include "engine/job/krdynparamstore.h"
 #include "nurbs/curves/krcurvarray.h"
 #include "nurbs/surfaces/krsurfarray.h"
-#include "platform/tpengine/job/krdynparamstore.h"
 #include "shapedepot/krgeometryrole.h"
 
 using krDynParamStores = std::vector<krDynParamStore>;  // see krParametricSurfaceLib

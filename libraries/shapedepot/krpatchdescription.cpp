@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "misc/files/krfilename.h"
 #include "misc/krexception.h"
-#include "misc/krfilename.h"
 #include "shapedepot/krregistrysettings.h"
 
 using misc::krstring;

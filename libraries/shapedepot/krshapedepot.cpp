@@ -1,7 +1,7 @@
 #include "shapedepot/krshapedepot.h"
 
-#include "misc/krcachingsettings.h"
-#include "misc/kropenmpparams.h"
+#include "misc/settings/krcachingsettings.h"
+#include "misc/threads/kropenmpparams.h"
 #include "shapedepot/krhostinfo.h"
 #include "shapedepot/krshapedepotint.h"
 

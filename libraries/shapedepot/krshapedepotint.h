@@ -1,10 +1,10 @@
 // All that a job holds, behind the facade krShapeDepot.
 #pragma once
 
-#include "platform/tpengine/job/kr5axgeoset.h"
-#include "platform/tpengine/job/krtpengineif.h"
+#include "engine/job/kr5axgeoset.h"
+#include "engine/job/krtpengineif.h"
 #include "shapedepot/krshapedepot.h"
-#include "toolpathstrategies/multiblade/tpcreatormultiblade.h"
+#include "toolpathstrategies/multiblade/output/tpcreatormultiblade.h"
 #include "toolpathstrategies/rotary/tpcreatorrotary.h"
 #include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 

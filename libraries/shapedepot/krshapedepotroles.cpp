@@ -1,6 +1,6 @@
 // The geometry of a job, as a host sets and reads it.
-#include "cadcam/tools/krmeshsoliddefinition.h"
-#include "cadcam/tools/krtoolpartdefinition.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krtoolpartdefinition.h"
 #include "shapedepot/krshapedepotint.h"
 
 #define KR_ROLE(Role, Type, IsPresent)                 \

@@ -1,7 +1,7 @@
 #include "shapedepot/krstltranslator.h"
 
-#include "cadcam/mesh/krstlreader.h"
-#include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/stl/krstlreader.h"
+#include "cadcam/stl/krstlwriter.h"
 
 misc::krAutoPointer<cadcam::krTMesh<double>> krStlTranslator::StlRead(const misc::krstring& path,
                                                                       measures::krUnitsFactory::Units units) {

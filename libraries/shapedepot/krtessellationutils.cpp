@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 #include "cadcam/tools/krtoolfinder.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "params/kr5axparams.h"
+#include "params/krtpcalcmethodsparams.h"
 
 void krTessellationUtils::GetOptimumTessellationSettings(const misc::krAutoPointer<cadcam::krTool>& tool,
                                                          const kr5axParams& params,

@@ -1,7 +1,7 @@
 // How fine NURBS surfaces should become meshes for a calculation.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "nurbs/surfaces/krtessellator.h"
 
 class kr5axParams;

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "misc/krfileutils.h"
-#include "misc/krfstream.h"
+#include "misc/files/krfileutils.h"
+#include "misc/files/krfstream.h"
 #include "misc/parsenumber.h"
 
 namespace {

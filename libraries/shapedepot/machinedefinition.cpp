@@ -1,7 +1,7 @@
-#include "platform/motrex/krengine.h"
-#include "post/krpostdefinitioninput.h"
-#include "post/krpostxmlreader.h"
-#include "rigkitmachdef/krv2xmlreader.h"
+#include "post/machine/krpostdefinitioninput.h"
+#include "post/machine/krpostxmlreader.h"
+#include "rigkitmachdef/files/krv2xmlreader.h"
+#include "rigkitmachdef/krengine.h"
 #include "shapedepot/krshapedepotint.h"
 
 void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path) {

@@ -4,8 +4,8 @@
 #include <fstream>
 
 #include "cadcam/binary/readbinarytoolpath.h"
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krstdstream.h"
 #include "platform/os/codepage.h"
 #include "platform/os/files.h"
 #include "platform/os/paths.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/binary/krbinaryformat.h"
-#include "cadcam/mesh/kr3dshape.h"
+#include "cadcam/shapes/kr3dshape.h"
 
 namespace cadcam {
 

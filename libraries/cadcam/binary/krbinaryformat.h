@@ -1,7 +1,7 @@
 // What a reader must know of the file that it reads records from.
 #pragma once
 
-#include "misc/krbasictypes.h"
+#include "misc/streams/krbasictypes.h"
 
 namespace cadcam {
 

@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-#include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/tools/krcontourturningsoliddefinition.h"
-#include "cadcam/tools/krextrudedsoliddefinition.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
-#include "cadcam/tools/krtoolpartprofilevalidation.h"
-#include "cadcam/tools/krwiresoliddefinition.h"
+#include "cadcam/measure/krgeometryutils.h"
+#include "cadcam/toolparts/krextrudedsoliddefinition.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krtoolpartprofilevalidation.h"
+#include "cadcam/toolparts/krwiresoliddefinition.h"
+#include "cadcam/turningtools/krcontourturningsoliddefinition.h"
 
 namespace cadcam {
 namespace {

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "cadcam/binary/krbihelper.h"
-#include "cadcam/tools/krtoolpartdefinition.h"
-#include "cadcam/tools/krturningsoliddefinition.h"
+#include "cadcam/toolparts/krtoolpartdefinition.h"
 #include "cadcam/tools/krtypedrevolvedtool.h"
+#include "cadcam/turningtools/krturningsoliddefinition.h"
 
 namespace cadcam {
 

@@ -5,18 +5,18 @@
 #include "cadcam/binary/krbicadcamtypes.h"
 #include "cadcam/binary/krbitoolparts.h"
 #include "cadcam/binary/krtoolcodes.h"
+#include "cadcam/toolparts/krgenericextrudedtool.h"
 #include "cadcam/tools/krbarrelmills.h"
-#include "cadcam/tools/krcontourturningsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
-#include "cadcam/tools/krgenericextrudedtool.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krgenerictool.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/krspeedshapetool.h"
-#include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/turningtools/krcontourturningsoliddefinition.h"
+#include "cadcam/turningtools/krturningtools.h"
 
 namespace cadcam {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/binary/krbihelper.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/geometry/kr2dgeometry.h"
-#include "misc/krbasictypes.h"
+#include "misc/streams/krbasictypes.h"
 
 namespace cadcam {
 

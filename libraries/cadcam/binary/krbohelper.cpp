@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "cadcam/mesh/pointbits.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
 
 namespace cadcam {
 

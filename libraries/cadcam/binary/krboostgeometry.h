@@ -8,7 +8,7 @@
 #include <boost/serialization/tracking.hpp>
 
 #include "cadcam/geometry/kr2dcontour.h"
-#include "misc/krboostarchive.h"
+#include "misc/streams/krboostarchive.h"
 
 namespace cadcam {
 

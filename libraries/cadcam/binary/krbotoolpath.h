@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/toolpath/krtoolpath.h"
-#include "misc/krbasictypes.h"
+#include "misc/streams/krbasictypes.h"
 
 namespace cadcam {
 

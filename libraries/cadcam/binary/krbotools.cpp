@@ -1,20 +1,20 @@
 #include "cadcam/binary/krbotools.h"
 
 #include "cadcam/binary/krtoolcodes.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krwiresoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
-#include "cadcam/tools/krcontourturningsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krgenerictool.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/krspeedshapetool.h"
-#include "cadcam/tools/krturningtools.h"
-#include "cadcam/tools/krwiresoliddefinition.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/turningtools/krcontourturningsoliddefinition.h"
+#include "cadcam/turningtools/krturningtools.h"
 
 namespace cadcam {
 

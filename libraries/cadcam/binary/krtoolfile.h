@@ -1,8 +1,8 @@
 // Files that hold one tool, for inspection.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
-#include "misc/krbinstream.h"
+#include "cadcam/toolparts/krtool.h"
+#include "misc/streams/krbinstream.h"
 
 namespace cadcam {
 

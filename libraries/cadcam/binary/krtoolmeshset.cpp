@@ -1,6 +1,6 @@
 #include "cadcam/binary/krtoolmeshset.h"
 
-#include "cadcam/tools/krtypedextrudedtool.h"
+#include "cadcam/turningtools/krtypedextrudedtool.h"
 
 namespace cadcam {
 

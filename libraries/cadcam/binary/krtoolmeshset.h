@@ -4,7 +4,7 @@
 #include <map>
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "misc/krstring.h"
 
 namespace cadcam {

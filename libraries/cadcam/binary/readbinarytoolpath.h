@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/toolpath/krtoolpath.h"
-#include "misc/krbinstream.h"
+#include "misc/streams/krbinstream.h"
 
 namespace cadcam {
 

@@ -6,9 +6,9 @@
 #include <tuple>
 
 #include "cadcam/contours/contourconversion.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/lengthtests.h"
 #include "cadcam/contours/reconstruct.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/lengthtests.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace cadcam {

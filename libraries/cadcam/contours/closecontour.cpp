@@ -1,8 +1,8 @@
 #include "cadcam/contours/closecontour.h"
 
-#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/contours/reconstruct.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/measure/krgeometryutils.h"
 
 namespace cadcam::kr2dContourUtils {
 namespace {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krgeometryutils.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dArcMerger {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/getsubgeometry.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/krvisitwith.h"
+#include "cadcam/measure/getsubgeometry.h"
 #include "mathdef/krangles.h"
 #include "misc/krcadcamexception.h"
 

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/krgeometryutils.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dContourCleaner {

@@ -1,8 +1,8 @@
 #include "cadcam/contours/krarccreator.h"
 
-#include "cadcam/contours/krinfinitelines.h"
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krplanarmeasures.h"
+#include "cadcam/measure/krinfinitelines.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/measure/krplanarmeasures.h"
 
 namespace cadcam::krArcCreator {
 namespace {

@@ -1,13 +1,13 @@
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 
 #include "cadcam/contours/kr2darcmerger.h"
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/lengthtests.h"
 #include "cadcam/contours/reconstruct.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krvisitwith.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krgeometryutils.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/measure/lengthtests.h"
 
 namespace cadcam::krParallelSegmentsEliminator {
 namespace {

@@ -1,8 +1,8 @@
 #include "cadcam/contours/reconstruct.h"
 
 #include "cadcam/contours/krarccreator.h"
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krgeometryutils.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krgeometryutils.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dGeometryUtils {

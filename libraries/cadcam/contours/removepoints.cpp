@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace cadcam::kr2dPolyLineUtils {
 namespace {

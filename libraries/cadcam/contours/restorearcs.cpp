@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "cadcam/contours/getsubgeometry.h"
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/measure/getsubgeometry.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "mathdef/krangles.h"
 

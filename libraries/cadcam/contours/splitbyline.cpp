@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "cadcam/contours/intersectarcandsegment.h"
 #include "cadcam/geometry/krlineintersectors.h"
+#include "cadcam/intersect/intersectarcandsegment.h"
 #include "cadcam/spatial/sideofline.h"
 #include "mathdef/krangles.h"
 

@@ -7,8 +7,8 @@
 
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/pointbits.h"
-#include "misc/kropenmpparams.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {

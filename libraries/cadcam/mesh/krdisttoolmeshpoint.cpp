@@ -6,7 +6,7 @@
 
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "cadcam/spatial/krnearesttree.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
 namespace distTool {

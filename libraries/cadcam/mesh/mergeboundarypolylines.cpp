@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
 #include "cadcam/mesh/pointbits.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cadcam {
 

@@ -2,7 +2,7 @@
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {

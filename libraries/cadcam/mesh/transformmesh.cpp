@@ -1,6 +1,6 @@
 #include "cadcam/mesh/transformmesh.h"
 
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cadcam {
 namespace {

@@ -1,8 +1,8 @@
 #include "cadcam/mesh/weldpoints.h"
 
 #include "cadcam/mesh/findequalpoints.h"
-#include "misc/krparallelfor.h"
-#include "misc/krparallelsort.h"
+#include "misc/threads/krparallelfor.h"
+#include "misc/threads/krparallelsort.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "cadcam/contours/getsubgeometry.h"
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krgeometryutils.h"
-#include "cadcam/contours/krintersection.h"
-#include "cadcam/contours/krparameterintervals.h"
-#include "cadcam/contours/krpolylineintersection.h"
+#include "cadcam/intersect/krintersection.h"
+#include "cadcam/intersect/krparameterintervals.h"
+#include "cadcam/intersect/krpolylineintersection.h"
+#include "cadcam/measure/getsubgeometry.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krgeometryutils.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 
 namespace intersect {

@@ -14,14 +14,14 @@
 #include <span>
 
 #include "cadcam/contours/contourconversion.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/krcontourinclusion.h"
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/intersect/krcontourinclusion.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 BOOST_GEOMETRY_REGISTER_POINT_2D(cadcam::krTPoint2d<double>, double, boost::geometry::cs::cartesian, x, y)
 

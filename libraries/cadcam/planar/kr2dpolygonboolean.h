@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "cadcam/contours/kr2dmultipleclosedpolyline.h"
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadcam/intersect/kr2dmultipleclosedpolyline.h"
 
 namespace cadcam::kr2dPolygonBoolean {
 

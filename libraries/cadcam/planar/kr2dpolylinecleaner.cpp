@@ -5,8 +5,8 @@
 #include <cmath>
 #include <optional>
 
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/removepoints.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dPolyLineCleaner {

@@ -7,8 +7,8 @@
 #include <set>
 #include <tuple>
 
-#include "cadcam/contours/krinfinitelines.h"
-#include "cadcam/contours/krsegmentintersection.h"
+#include "cadcam/measure/krinfinitelines.h"
+#include "cadcam/measure/krsegmentintersection.h"
 #include "cadcam/planar/krsplitgeometries.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace cadcam::kr3dPolyLineUtils {
 namespace {

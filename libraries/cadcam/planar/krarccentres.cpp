@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
 #include "mathdef/krquadraticequation.h"
 
 namespace cadcam::krContourArcFitterInternal {

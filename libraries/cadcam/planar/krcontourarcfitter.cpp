@@ -5,12 +5,12 @@
 #include <optional>
 #include <span>
 
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krparameterintervals.h"
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krgeometrycopy.h"
+#include "cadcam/intersect/krparameterintervals.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "cadcam/planar/krarccentres.h"
 #include "mathdef/krangles.h"
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/kr2dpolylinereduction.h"
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
-#include "cadcam/contours/krintersection.h"
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/removepoints.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/intersect/krintersection.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/planar/kr2dselfintersectionresolver.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 

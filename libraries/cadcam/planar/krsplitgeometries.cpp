@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <limits>
 
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krintersection.h"
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krplanarmeasures.h"
+#include "cadcam/intersect/krintersection.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "cadcam/planar/kruniquepointsset.h"
 #include "cadcam/spatial/krboundingboxestree.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam::krSplitGeometries {

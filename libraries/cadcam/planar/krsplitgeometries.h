@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "cadcam/contours/krmonotonecurve.h"
+#include "cadcam/intersect/krmonotonecurve.h"
 
 namespace cadcam {
 

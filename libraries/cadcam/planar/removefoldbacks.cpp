@@ -1,6 +1,6 @@
 #include "cadcam/planar/removefoldbacks.h"
 
-#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace cadcam {
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {

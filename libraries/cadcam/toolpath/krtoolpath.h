@@ -7,7 +7,7 @@
 #include "cadcam/toolpath/krmovereports.h"
 #include "cadcam/toolpath/krtpsection.h"
 #include "mathdef/krunits.h"
-#include "misc/krtxtoutputstream.h"
+#include "misc/streams/krtxtoutputstream.h"
 
 namespace cadcam {
 

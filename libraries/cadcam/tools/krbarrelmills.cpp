@@ -1,6 +1,6 @@
 #include "cadcam/tools/krbarrelmills.h"
 
-#include "cadcam/tools/krtoolchecks.h"
+#include "cadcam/toolparts/krtoolchecks.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

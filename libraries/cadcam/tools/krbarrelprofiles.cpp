@@ -1,6 +1,6 @@
 // What the profiles of the barrel mills are computed from, and the points of their half-profiles.
+#include "cadcam/toolparts/krtoolchecks.h"
 #include "cadcam/tools/krbarrelmills.h"
-#include "cadcam/tools/krtoolchecks.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

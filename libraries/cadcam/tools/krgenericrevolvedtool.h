@@ -1,8 +1,8 @@
 // A revolved tool made of any stack of revolved parts.
 #pragma once
 
-#include "cadcam/tools/krrevolvedtool.h"
-#include "cadcam/tools/krtoolpartscontainer.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
+#include "cadcam/toolparts/krtoolpartscontainer.h"
 #include "misc/krstring.h"
 
 namespace cadcam {

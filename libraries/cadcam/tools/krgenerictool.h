@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "cadcam/tools/krtoolpartdefinition.h"
+#include "cadcam/toolparts/krtoolpartdefinition.h"
 #include "mathdef/krmatrix.h"
 
 namespace cadcam {

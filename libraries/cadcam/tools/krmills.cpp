@@ -1,7 +1,7 @@
 #include "cadcam/tools/krmills.h"
 
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
-#include "cadcam/tools/krtoolchecks.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krtoolchecks.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

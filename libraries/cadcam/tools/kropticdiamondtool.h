@@ -6,7 +6,7 @@
 
 #include <array>
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 #include "mathdef/krmatrix.h"
 #include "mathdef/krtplane.h"
 

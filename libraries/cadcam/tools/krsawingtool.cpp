@@ -1,7 +1,7 @@
 #include "cadcam/tools/krsawingtool.h"
 
-#include "cadcam/tools/krtoolchecks.h"
-#include "cadcam/tools/krtoolpartprofilevalidation.h"
+#include "cadcam/toolparts/krtoolchecks.h"
+#include "cadcam/toolparts/krtoolpartprofilevalidation.h"
 
 namespace cadcam {
 

@@ -1,7 +1,7 @@
 // Saws: a blade in a holder.
 #pragma once
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 
 namespace cadcam {
 

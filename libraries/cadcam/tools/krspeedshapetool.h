@@ -1,7 +1,7 @@
 // A tool given by eight values of its outline.
 #pragma once
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 
 namespace cadcam {
 

@@ -1,7 +1,7 @@
 // Tells by plain numbers what kind a tool is, and gives a tool as the family that the caller needs.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam {
 

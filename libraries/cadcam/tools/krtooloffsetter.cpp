@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/getsubgeometry.h"
 #include "cadcam/contours/kr2darcseliminator.h"
-#include "cadcam/contours/krintersection.h"
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 #include "cadcam/contours/transformcontour.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/intersect/krintersection.h"
+#include "cadcam/measure/getsubgeometry.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/profiles/krprofileoffset.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
-#include "cadcam/tools/krprofileoffset.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
 
 namespace cadcam::krToolOffsetter {
 namespace {

@@ -1,7 +1,7 @@
 // Tools whose surface lies at a distance from that of another tool.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam::krToolOffsetter {
 

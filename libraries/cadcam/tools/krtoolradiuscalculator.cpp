@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/intersect/krpointlocation.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/tools/krvisittool.h"
 
 namespace cadcam::krToolRadiusCalculator {

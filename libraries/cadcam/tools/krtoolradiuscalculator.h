@@ -1,7 +1,7 @@
 // The radius of a tool's cutting corner.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam::krToolRadiusCalculator {
 

@@ -1,6 +1,6 @@
 #include "cadcam/tools/krtypedrevolvedtool.h"
 
-#include "cadcam/tools/krtoolchecks.h"
+#include "cadcam/toolparts/krtoolchecks.h"
 
 namespace cadcam {
 

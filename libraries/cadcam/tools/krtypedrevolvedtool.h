@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 
 namespace cadcam {
 

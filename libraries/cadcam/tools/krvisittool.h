@@ -3,17 +3,17 @@
 //   VisitTool(tool, [&](const auto& mill) { if constexpr (requires { mill.GetTipAngle(); }) ... });
 #pragma once
 
+#include "cadcam/toolparts/krgenericextrudedtool.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
-#include "cadcam/tools/krgenericextrudedtool.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krgenerictool.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/krspeedshapetool.h"
-#include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/turningtools/krturningtools.h"
 
 namespace cadcam {
 

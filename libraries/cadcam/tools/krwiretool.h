@@ -1,7 +1,7 @@
 // A wire without holder and arbor.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam {
 

@@ -2,13 +2,13 @@
 
 #include "cadcam/contours/closecontour.h"
 #include "cadcam/contours/contourconversion.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 #include "cadcam/contours/removepoints.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/krmeshutils.h"
-#include "cadcam/mesh/krplanarregionmesh.h"
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/offset/kr2dcontouroffsetter.h"
+#include "cadcam/shapes/krplanarregionmesh.h"
 
 namespace cadcam {
 namespace {

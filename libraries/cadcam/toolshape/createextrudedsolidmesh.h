@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krextrudedsoliddefinition.h"
+#include "cadcam/toolparts/krextrudedsoliddefinition.h"
 
 namespace cadcam {
 

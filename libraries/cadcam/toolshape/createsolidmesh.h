@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krsoliddefinition.h"
+#include "cadcam/toolparts/krsoliddefinition.h"
 
 namespace cadcam {
 

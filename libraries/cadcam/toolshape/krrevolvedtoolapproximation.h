@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "cadcam/geometry/kr2dcontour.h"
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 
 namespace cadcam {
 

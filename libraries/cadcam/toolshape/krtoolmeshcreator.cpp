@@ -1,10 +1,10 @@
 #include "cadcam/toolshape/krtoolmeshcreator.h"
 
-#include "cadcam/mesh/krmeshfactory.h"
 #include "cadcam/mesh/transformmesh.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
+#include "cadcam/shapes/krmeshfactory.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krwiresoliddefinition.h"
 #include "cadcam/tools/krvisittool.h"
-#include "cadcam/tools/krwiresoliddefinition.h"
 #include "cadcam/toolshape/createopticdiamondmesh.h"
 #include "cadcam/toolshape/createsawblademesh.h"
 #include "cadcam/toolshape/createsolidmesh.h"

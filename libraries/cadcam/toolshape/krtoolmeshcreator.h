@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam::krToolMeshCreator {
 

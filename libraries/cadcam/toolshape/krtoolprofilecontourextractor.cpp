@@ -1,6 +1,6 @@
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 
-#include "cadcam/tools/krgenericextrudedtool.h"
+#include "cadcam/toolparts/krgenericextrudedtool.h"
 #include "cadcam/tools/krgenerictool.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krsawingtool.h"

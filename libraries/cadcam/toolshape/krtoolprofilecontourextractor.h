@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/geometry/kr2dcontour.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam::krToolProfileContourExtractor {
 

@@ -7,14 +7,14 @@
 #include <sstream>
 
 #include "cadcam/geometry/kr2dcontour.h"
+#include "cadimport/krigestranslatorintif.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "nurbs/kit/kitconics.h"
+#include "nurbs/kit/kitcurvesearch.h"
+#include "nurbs/kit/kitfit.h"
+#include "nurbs/opencascade/tests/boredcylinder.h"
 #include "nurbs/surfaces/krtessellator.h"
-#include "platform/faceport/krigestranslatorintif.h"
-#include "platform/nurbskit/exchange/tests/boredcylinder.h"
-#include "platform/nurbskit/kitconics.h"
-#include "platform/nurbskit/kitcurvesearch.h"
-#include "platform/nurbskit/kitfit.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <optional>
 
+#include "collision/checking/krshape.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krframe3d.h"
-#include "platform/tpengine/dt/krshape.h"
 
 namespace cc {
 

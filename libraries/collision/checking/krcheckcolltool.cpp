@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
 #include "collision/checking/krcheckcollmesh.h"
 #include "collision/checking/krstandingpiece.h"
 #include "collision/primitives/krcontactfailure.h"

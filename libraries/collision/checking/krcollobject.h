@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
+#include "collision/checking/krshape.h"
 #include "misc/krstring.h"
-#include "platform/tpengine/dt/krshape.h"
 
 // Each code has one fixed text.
 class KR_EXPORT krSolidAdaptersException : public misc::krExceptionOf<krSolidAdaptersException> {

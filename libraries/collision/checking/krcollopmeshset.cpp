@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "collision/checking/krcheckcolltool.h"
-#include "misc/krkeyextractor.h"
+#include "misc/settings/krkeyextractor.h"
 
 namespace cc {
 

@@ -6,8 +6,8 @@
 #include "cadcam/geometry/kr3dline.h"
 #include "cadcam/geometry/kr3dpoint.h"
 #include "cadcam/geometry/kr3dpolyline.h"
-#include "cadcam/mesh/getframe.h"
 #include "cadcam/mesh/krtmesh.h"
+#include "cadcam/shapes/getframe.h"
 
 namespace solid::krCollSolidObjectFactory {
 

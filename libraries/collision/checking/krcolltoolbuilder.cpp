@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 #include "cadcam/tools/krwiretool.h"
 #include "collision/primitives/offsetpieces.h"
 #include "collision/primitives/tiltpieces.h"

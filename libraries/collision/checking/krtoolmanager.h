@@ -5,7 +5,7 @@
 #include <list>
 #include <vector>
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "collision/checking/krcollopparams.h"
 #include "collision/checking/krcolltool.h"
 

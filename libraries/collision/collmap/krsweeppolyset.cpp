@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "collision/checking/krcollopparams.h"
 #include "collision/collmap/krdirectionmap.h"
 #include "collision/collmap/krtooldisttoanglemapper.h"

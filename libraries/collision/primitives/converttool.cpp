@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "cadcam/geometry/kr2darc.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
-#include "cadcam/tools/krtoolpartprofilevalidation.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krtoolpartprofilevalidation.h"
 #include "cadcam/tools/krvisittool.h"
 #include "cadcam/toolshape/krtoolmeshcreator.h"
 #include "collision/primitives/converttypedtool.h"

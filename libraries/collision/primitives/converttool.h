@@ -1,7 +1,7 @@
 // Turns a cutting tool with its holder into pieces.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 #include "collision/primitives/krcolltoolpart.h"
 
 namespace cc {

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "cadcam/contours/contourconversion.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/krcontourarcfitter.h"
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"

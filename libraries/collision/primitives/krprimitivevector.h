@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "cadcam/tools/krsoliddefinition.h"
+#include "cadcam/toolparts/krsoliddefinition.h"
 #include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
 

@@ -3,12 +3,12 @@
 #include <cmath>
 
 #include "cadcam/contours/contourconversion.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/geometry/kr2dline.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
-#include "cadcam/planar/kr2dvariableoffsetter.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/offset/kr2dcontouroffsetter.h"
+#include "cadcam/offset/kr2dvariableoffsetter.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
 
 namespace cc {

@@ -6,7 +6,7 @@
 
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 
 namespace {
 

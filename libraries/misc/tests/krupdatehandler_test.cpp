@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "misc/krexception.h"
-#include "misc/krparallelfor.h"
 #include "misc/krupdatehandlerbase.h"
 #include "misc/krupdatehandlerexecutantcollector.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace interact {
 namespace {

@@ -1,7 +1,7 @@
 #include "nurbs/curves/controlpoints.h"
 
 #include "misc/krkrshapedepotexception.h"
-#include "platform/nurbskit/kitcurve.h"
+#include "nurbs/kit/kitcurve.h"
 
 using cadcam::krControlPoint;
 

@@ -6,7 +6,7 @@
 
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
-#include "platform/nurbskit/kitloopcutter.h"
+#include "nurbs/kit/kitloopcutter.h"
 
 using cadcam::krControlPoint;
 

@@ -8,7 +8,7 @@
 
 #include "cadcam/geometry/kr2dgeometry.h"
 #include "mathdef/krboundingbox.h"
-#include "platform/nurbskit/kitcurve.h"
+#include "nurbs/kit/kitcurve.h"
 
 namespace cadcam {
 

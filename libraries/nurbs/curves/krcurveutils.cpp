@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/nurbskit/kitcurvesearch.h"
-#include "platform/nurbskit/kitfit.h"
-#include "platform/nurbskit/kitremoveknots.h"
+#include "nurbs/kit/kitcurvesearch.h"
+#include "nurbs/kit/kitfit.h"
+#include "nurbs/kit/kitremoveknots.h"
 
 namespace krCurveUtils {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "platform/nurbskit/kitconics.h"
+#include "nurbs/kit/kitconics.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/geometry/krtgeometry.h"
-#include "platform/nurbskit/kitcurve.h"
+#include "nurbs/kit/kitcurve.h"
 
 namespace geoDef {
 

@@ -1,6 +1,6 @@
 #include "nurbs/surfaces/krcurveaproximator.h"
 
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/surfaces/krcurvent.h"
 

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kroverloaded.h"
 #include "cadcam/geometry/krvisitwith.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
 #include "cadcam/planar/krcontourarcfitter.h"
 #include "misc/krkrshapedepotexception.h"
+#include "nurbs/kit/kitcurvesearch.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
-#include "platform/nurbskit/kitcurvesearch.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "cadcam/geometry/kr2dcontour.h"
 #include "nurbs/curves/krcurveint.h"
-#include "platform/nurbskit/kitpolyline.h"
+#include "nurbs/kit/kitpolyline.h"
 
 class KR_EXPORT krCurvEnt {
  public:

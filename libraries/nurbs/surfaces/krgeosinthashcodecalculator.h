@@ -1,7 +1,7 @@
 // Keys of NURBS geometry, for cached results. Files of an earlier run hold them: they must not change.
 #pragma once
 
-#include "misc/krkeyextractor.h"
+#include "misc/settings/krkeyextractor.h"
 #include "nurbs/surfaces/krsurfaceint.h"
 
 namespace krGeosIntHashCodeCalculator {

@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "misc/krkrshapedepotexception.h"
-#include "platform/nurbskit/kitbuildsurface.h"
+#include "nurbs/kit/kitbuildsurface.h"
 
 namespace krSurfaceBuilder {
 namespace {

@@ -6,9 +6,9 @@
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/curves/controlpoints.h"
-#include "platform/nurbskit/exchange/cadmodel.h"
-#include "platform/nurbskit/kitfitsurface.h"
-#include "platform/nurbskit/kitjoinsurfaces.h"
+#include "nurbs/kit/kitfitsurface.h"
+#include "nurbs/kit/kitjoinsurfaces.h"
+#include "nurbs/opencascade/cadmodel.h"
 
 using cadcam::krControlPoint;
 using cadcam::krUVKnotVectors;

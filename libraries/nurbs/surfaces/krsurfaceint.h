@@ -7,8 +7,8 @@
 
 #include "cadcam/mesh/krtmesh.h"
 #include "mathdef/krcoordinatesystem.h"
+#include "nurbs/kit/kitsurface.h"
 #include "nurbs/surfaces/krtrimloopint.h"
-#include "platform/nurbskit/kitsurface.h"
 
 class KR_EXPORT krSurfaceInt {
  public:

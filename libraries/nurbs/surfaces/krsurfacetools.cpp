@@ -4,8 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/surfaces/krsurfent.h"
-#include "platform/nurbskit/kitsurfaceprojector.h"
 
 namespace krSurfaceTools {
 namespace {

@@ -1,7 +1,7 @@
 // Finds holes that a drill could make among surfaces, and the place of several surfaces next to a point.
 #pragma once
 
-#include "cadcam/mesh/kr3dshape.h"
+#include "cadcam/shapes/kr3dshape.h"
 #include "nurbs/surfaces/krsurfarray.h"
 
 namespace krSurfaceTools {

@@ -5,13 +5,13 @@
 #include <mutex>
 #include <optional>
 
-#include "cadcam/contours/krlinearcintersection.h"
+#include "cadcam/intersect/krlinearcintersection.h"
 #include "cadcam/mesh/transformmesh.h"
 #include "misc/krkrshapedepotexception.h"
+#include "nurbs/kit/kitsurfaceprojector.h"
+#include "nurbs/kit/kitsurfacerays.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
 #include "nurbs/surfaces/krtessellator.h"
-#include "platform/nurbskit/kitsurfaceprojector.h"
-#include "platform/nurbskit/kitsurfacerays.h"
 
 // Made when it is first needed: its samples cost more than most surfaces are asked for.
 struct krSurfEnt::Projector {

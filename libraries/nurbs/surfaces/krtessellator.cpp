@@ -6,11 +6,11 @@
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/mesh/weldpoints.h"
 #include "misc/krkrshapedepotexception.h"
-#include "misc/krparallelfor.h"
-#include "nurbs/lattix/joinedsurfaces.h"
-#include "nurbs/lattix/krpyxmesheradaptersexception.h"
-#include "nurbs/lattix/tessellatesurface.h"
-#include "platform/nurbskit/exchange/meshface.h"
+#include "misc/threads/krparallelfor.h"
+#include "nurbs/opencascade/meshface.h"
+#include "nurbs/tessellation/joinedsurfaces.h"
+#include "nurbs/tessellation/krpyxmesheradaptersexception.h"
+#include "nurbs/tessellation/tessellatesurface.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // One closed border of a trimmed surface: a curve in the surface's parameter plane.
 #pragma once
 
-#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/intersect/krpointlocation.h"
 #include "nurbs/curves/krcurveint.h"
-#include "platform/nurbskit/kitcurveonsurface.h"
+#include "nurbs/kit/kitcurveonsurface.h"
 
 class KR_EXPORT krTrimLoopInt {
  public:

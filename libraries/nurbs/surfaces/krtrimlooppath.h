@@ -1,7 +1,7 @@
 // Joins the curves of a trim loop in the parameter plane of their surface.
 #pragma once
 
-#include "platform/nurbskit/kitunrolledsurface.h"
+#include "nurbs/kit/kitunrolledsurface.h"
 
 // The curves come in the order of the loop, each in either direction, and may be given in another period of a
 // closed surface. Gaps that the surface doesn't have are bridged: along a pole, along a seam, or across the

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/kit/kitdroploops.h"
 #include "nurbs/surfaces/krtsnlibexception.h"
-#include "platform/nurbskit/kitdroploops.h"
 
 namespace {
 

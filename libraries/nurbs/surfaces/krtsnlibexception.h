@@ -2,7 +2,7 @@
 #pragma once
 
 #include "misc/krexception.h"
-#include "platform/nurbskit/kitcurve.h"
+#include "nurbs/kit/kitcurve.h"
 
 class KR_EXPORT krTSNLibException : public misc::krExceptionOf<krTSNLibException> {
  public:

@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "cadcam/planar/kr3dpolylineutils.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
+#include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/surfaces/krsurfent.h"
-#include "platform/nurbskit/kitsurfaceprojector.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // A machine with every kind of object, and the files that it names.
 #pragma once
 
-#include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/stl/krstlwriter.h"
 #include "misc/tests/scratchfolder.h"
 
 // Files have equal names in two folders, and some are only for the simulation.

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "misc/krfilename.h"
-#include "misc/krfileutils.h"
+#include "misc/files/krfilename.h"
+#include "misc/files/krfileutils.h"
 
 misc::krstring DumpFolder::GetUniquePath(const misc::krstring& folder, const misc::krstring& name) {
   const misc::krFileName parts(name);

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "misc/krfstream.h"
+#include "misc/files/krfstream.h"
 #include "misc/krstring.h"
 
 class DumpFolder {

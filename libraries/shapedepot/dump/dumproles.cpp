@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "misc/krfileutils.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/kradditiveparams.h"
-#include "platform/tpengine/params/kradditiveslmparams.h"
-#include "platform/tpengine/params/kradditiveslmpartparams.h"
-#include "platform/tpengine/params/krexistingtoolpathbasedtpcalcparams.h"
+#include "misc/files/krfileutils.h"
+#include "params/kr5axparamshelper.h"
+#include "params/kradditiveparams.h"
+#include "params/kradditiveslmparams.h"
+#include "params/kradditiveslmpartparams.h"
+#include "params/krexistingtoolpathbasedtpcalcparams.h"
 
 namespace {
 

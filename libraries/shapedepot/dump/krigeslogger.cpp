@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "platform/faceport/krigestranslatorintif.h"
+#include "cadimport/krigestranslatorintif.h"
 #include "platform/os/messagebox.h"
 #include "platform/os/paths.h"
 

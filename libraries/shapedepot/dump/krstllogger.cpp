@@ -2,7 +2,7 @@
 
 #include <locale>
 
-#include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/stl/krstlwriter.h"
 
 namespace {
 

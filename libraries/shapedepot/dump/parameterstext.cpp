@@ -3,9 +3,9 @@
 #include "mathdef/krboundingbox.h"
 #include "mathdef/krcoordinatesystem.h"
 #include "mathdef/krmatrix.h"
-#include "misc/krindentedtxtwriter.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krparamstable.h"
+#include "misc/streams/krindentedtxtwriter.h"
+#include "params/kr5axparams.h"
+#include "params/krparamstable.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <set>
 
 #include "cadcam/geometry/krvisitwith.h"
-#include "cadcam/tools/krturningtools.h"
-#include "platform/nurbskit/exchange/cadmodel.h"
-#include "platform/nurbskit/kitconics.h"
+#include "cadcam/turningtools/krturningtools.h"
+#include "nurbs/kit/kitconics.h"
+#include "nurbs/opencascade/cadmodel.h"
 #include "platform/os/paths.h"
 #include "shapedepot/dump/dumpfolder.h"
 #include "shapedepot/dump/dumproles.h"

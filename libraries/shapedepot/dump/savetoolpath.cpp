@@ -1,7 +1,7 @@
 // Toolpaths and the tool's outline, as points and as drawing commands.
 #include <iomanip>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/toolpath/krsrctoolpathlogger.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "shapedepot/dump/dumpfolder.h"

@@ -1,14 +1,14 @@
 #include "shapedepot/dump/tooltext.h"
 
 #include "cadcam/geometry/krvisitwith.h"
-#include "cadcam/tools/krcontourturningsoliddefinition.h"
-#include "cadcam/tools/krextrudedsoliddefinition.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
-#include "cadcam/tools/krtoolpartdefinition.h"
-#include "cadcam/tools/krturningsoliddefinition.h"
+#include "cadcam/toolparts/krextrudedsoliddefinition.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krtoolpartdefinition.h"
+#include "cadcam/toolparts/krwiresoliddefinition.h"
 #include "cadcam/tools/krvisittool.h"
-#include "cadcam/tools/krwiresoliddefinition.h"
+#include "cadcam/turningtools/krcontourturningsoliddefinition.h"
+#include "cadcam/turningtools/krturningsoliddefinition.h"
 
 using namespace cadcam;
 

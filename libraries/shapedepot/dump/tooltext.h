@@ -3,7 +3,7 @@
 
 #include <ostream>
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 // The class, a line for each of its dimensions, and the solids of holder and arbor. Saws, pot grinders and
 // tools of parts raise before anything is written.

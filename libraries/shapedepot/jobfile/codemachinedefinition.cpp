@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "misc/krfileutils.h"
-#include "misc/krwinregorcustomparamstorage.h"
-#include "rigkitmachdef/krv2xmlwriter.h"
+#include "misc/files/krfileutils.h"
+#include "misc/settings/krwinregorcustomparamstorage.h"
+#include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
 #include "shapedepot/krshapedepotint.h"

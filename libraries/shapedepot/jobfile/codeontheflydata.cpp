@@ -1,5 +1,5 @@
 // What a calculation left beside the toolpath, in the order of the file.
-#include "platform/tpengine/job/kronthefly5axdata.h"
+#include "engine/job/kronthefly5axdata.h"
 #include "shapedepot/jobfile/codemembers.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"

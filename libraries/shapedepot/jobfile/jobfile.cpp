@@ -1,7 +1,7 @@
 #include "shapedepot/jobfile/jobfile.h"
 
-#include "misc/krcompressedfilestream.h"
-#include "misc/krdataintegrityutils.h"
+#include "misc/streams/krcompressedfilestream.h"
+#include "misc/streams/krdataintegrityutils.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
 

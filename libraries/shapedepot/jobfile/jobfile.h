@@ -4,7 +4,7 @@
 #include <istream>
 #include <vector>
 
-#include "misc/krbasictypes.h"
+#include "misc/streams/krbasictypes.h"
 
 struct krShapeDepotInt;
 

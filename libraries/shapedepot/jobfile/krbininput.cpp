@@ -3,7 +3,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dline.h"
-#include "platform/tpengine/params/kr5axparamsbinary.h"
+#include "params/kr5axparamsbinary.h"
 #include "shapedepot/jobfile/jobformat.h"
 #include "shapedepot/jobfile/joinarcs.h"
 

@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "cadcam/binary/krbicadcamtypes.h"
-#include "platform/tpengine/params/kr5axparams.h"
+#include "params/kr5axparams.h"
 #include "shapedepot/krgeosetint.h"
 
 class krOnTheFly5axData;

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "cadcam/binary/krbocadcamtypes.h"
-#include "platform/tpengine/params/kr5axparamsbinary.h"
+#include "params/kr5axparamsbinary.h"
 #include "shapedepot/krgeosetint.h"
 
 class krOnTheFly5axData;

@@ -3,10 +3,10 @@
 #include <fstream>
 #include <numeric>
 
-#include "misc/krcachingsettings.h"
+#include "misc/files/krfilename.h"
+#include "misc/files/krfileutils.h"
 #include "misc/krexception.h"
-#include "misc/krfilename.h"
-#include "misc/krfileutils.h"
+#include "misc/settings/krcachingsettings.h"
 #include "platform/os/files.h"
 #include "platform/os/paths.h"
 

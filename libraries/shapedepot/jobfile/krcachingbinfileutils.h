@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/tpengine/job/krcachinginfo.h"
+#include "engine/job/krcachinginfo.h"
 
 struct krCachingBinFileUtils {
   using Records = std::vector<krCachedOperationInfo>;

@@ -1,10 +1,10 @@
 #include "shapedepot/jobfile/oldgeometry.h"
 
 #include "nurbs/surfaces/krtessellator.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krcollctrlopparams.h"
-#include "platform/tpengine/params/krcollctrlparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlopparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krtpcalcmethodsparams.h"
 #include "shapedepot/jobfile/codemembers.h"
 #include "shapedepot/jobfile/krbininput.h"
 

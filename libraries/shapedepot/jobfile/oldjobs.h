@@ -2,8 +2,8 @@
 // changed their meaning. The version is that of the file.
 #pragma once
 
-#include "cadcam/tools/krtool.h"
-#include "misc/krbasictypes.h"
+#include "cadcam/toolparts/krtool.h"
+#include "misc/streams/krbasictypes.h"
 
 class kr5axParams;
 struct krShapeDepotInt;

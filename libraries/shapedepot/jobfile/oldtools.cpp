@@ -2,9 +2,9 @@
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/krresearchproject.h"
+#include "params/kr5axparams.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krresearchproject.h"
 #include "shapedepot/jobfile/oldjobhelpers.h"
 
 using namespace cadcam;

@@ -1,7 +1,7 @@
 // Lists of curves and surfaces in streams of their own, with the head of a job file.
 #pragma once
 
-#include "misc/krbinstream.h"
+#include "misc/streams/krbinstream.h"
 #include "nurbs/curves/krcurvarray.h"
 #include "nurbs/surfaces/krsurfarray.h"
 

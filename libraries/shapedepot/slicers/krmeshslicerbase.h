@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krtool.h"
-#include "misc/krbasictypes.h"
+#include "cadcam/toolparts/krtool.h"
+#include "misc/streams/krbasictypes.h"
 
 // Lengths are in the units of tool and meshes, which must be the same.
 class KR_EXPORT krMeshSlicerBase {

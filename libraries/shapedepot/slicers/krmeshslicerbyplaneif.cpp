@@ -2,11 +2,11 @@
 
 #include <omp.h>
 
+#include "engine/slicer/krplanelayerdefinition.h"
+#include "engine/slicer/krstraightrayprobe.h"
+#include "engine/slicer/raystopolylines.h"
 #include "meshtools/cutmeshaboveplane.h"
 #include "meshtools/krmeshgapbyplaneslicefixer.h"
-#include "platform/tpengine/slicer/krplanelayerdefinition.h"
-#include "platform/tpengine/slicer/krstraightrayprobe.h"
-#include "platform/tpengine/slicer/raystopolylines.h"
 #include "shapedepot/slicers/slicerstreams.h"
 #include "shapedepot/slicers/toolslicing.h"
 

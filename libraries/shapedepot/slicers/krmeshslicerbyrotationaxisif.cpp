@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <numbers>
 
-#include "cadcam/contours/krarcchords.h"
-#include "meshtools/krcontourutilities.h"
-#include "meshtools/krrotaryslicenotoolcalculator.h"
-#include "meshtools/profilecontour.h"
+#include "cadcam/measure/krarcchords.h"
+#include "engine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "engine/slicer/krcontourlayerdefinition.h"
+#include "engine/slicer/raystopolylines.h"
 #include "meshtools/refinemeshaboutaxis.h"
-#include "misc/kropenmpparams.h"
-#include "platform/tpengine/impeller/krcontourlayerdefinition.h"
-#include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
-#include "platform/tpengine/slicer/raystopolylines.h"
+#include "meshtools/revolved/krcontourutilities.h"
+#include "meshtools/revolved/profilecontour.h"
+#include "meshtools/slicing/krrotaryslicenotoolcalculator.h"
+#include "misc/threads/kropenmpparams.h"
 #include "shapedepot/slicers/slicerstreams.h"
 #include "shapedepot/slicers/toolslicing.h"
 

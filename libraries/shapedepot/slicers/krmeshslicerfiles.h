@@ -1,8 +1,8 @@
 // Files in which a host stores a slicer, to slice again elsewhere or to look into it.
 #pragma once
 
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krstdstream.h"
 #include "shapedepot/slicers/krmeshslicingdumpwriter.h"
 
 // For a slicer with these members:

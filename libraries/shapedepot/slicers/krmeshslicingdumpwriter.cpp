@@ -5,10 +5,10 @@
 #include <charconv>
 
 #include "cadcam/binary/krtoolfile.h"
-#include "cadcam/mesh/krstlwriter.h"
-#include "misc/krfilename.h"
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "cadcam/stl/krstlwriter.h"
+#include "misc/files/krfilename.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krstdstream.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 // Each element stands on a line of its own.
 class KR_EXPORT krMeshSlicingDumpWriter {

@@ -1,11 +1,11 @@
 // How the mesh slicers set up the slicer that leads a tool over a layer.
 #pragma once
 
-#include "cadcam/tools/krrevolvedtool.h"
+#include "cadcam/toolparts/krrevolvedtool.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "collision/checking/krcollopparams.h"
+#include "engine/slicer/krslicer.h"
 #include "misc/krupdatehandlermanager.h"
-#include "platform/tpengine/slicer/krslicer.h"
 #include "shapedepot/slicers/krmeshslicerbase.h"
 
 inline cc::krCollOpPartsParams GetWholeTool() {

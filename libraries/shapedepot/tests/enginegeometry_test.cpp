@@ -4,15 +4,15 @@
 #include <cmath>
 #include <fstream>
 
-#include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "misc/krfileutils.h"
+#include "cadcam/stl/krstlwriter.h"
+#include "misc/files/krfileutils.h"
 #include "misc/tests/scratchfolder.h"
+#include "nurbs/kit/kitconics.h"
 #include "nurbs/surfaces/krsurfent.h"
-#include "platform/nurbskit/kitconics.h"
-#include "platform/tpengine/params/krmultiaxisroughingbasedtpcalcparams.h"
-#include "platform/tpengine/params/krpocketmachiningcyclebasedtpcalcparams.h"
-#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
+#include "params/krmultiaxisroughingbasedtpcalcparams.h"
+#include "params/krpocketmachiningcyclebasedtpcalcparams.h"
+#include "params/krtrianglemeshbasedtpcalcparams.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {

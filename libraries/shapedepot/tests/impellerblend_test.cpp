@@ -1,9 +1,9 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
-#include "cadcam/contours/kr3ddistcalcpolylineopt.h"
-#include "platform/tpengine/params/krimpellerblendfinishparams.h"
-#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "params/krimpellerblendfinishparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {

@@ -1,10 +1,10 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
 
-#include "misc/krwinregparamstorage.h"
+#include "misc/settings/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
 #include "platform/os/paths.h"
-#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
-#include "platform/tpengine/params/krimpelleradaptiveparams.h"
-#include "platform/tpengine/params/krimpelleroffsetandclearanceparams.h"
-#include "platform/tpengine/params/krimpellertiltparams.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellertiltparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {

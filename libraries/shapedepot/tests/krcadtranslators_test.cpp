@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "misc/tests/scratchfolder.h"
-#include "platform/nurbskit/exchange/cadmodel.h"
+#include "nurbs/opencascade/cadmodel.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 
 #include <locale>
 
-#include "misc/krfileutils.h"
+#include "engine/job/krparametricsurfacelib.h"
+#include "misc/files/krfileutils.h"
 #include "misc/tests/scratchfolder.h"
-#include "platform/tpengine/job/krparametricsurfacelib.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "misc/tests/scratchfolder.h"
+#include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
-#include "rigkitmachdef/krv2xmlwriter.h"
 #include "rigkitmachdef/tests/everymachineobject.h"
 #include "shapedepot/krshapedepot.h"
 

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/binary/krbocadcamtypes.h"
-#include "misc/krbinstream.h"
-#include "misc/krfileutils.h"
+#include "misc/files/krfileutils.h"
+#include "misc/streams/krbinstream.h"
 #include "misc/tests/scratchfolder.h"
 #include "misc/tests/settingsfixture.h"
 #include "platform/os/paths.h"

@@ -7,9 +7,9 @@
 #include "examples/cutcheck.h"
 #include "examples/shaft.h"
 #include "misc/tests/scratchfolder.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "misc/tests/scratchfolder.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
-#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtrianglemeshbasedtpcalcparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "mathdef/krangles.h"
-#include "misc/krkeyextractor.h"
+#include "misc/settings/krkeyextractor.h"
 
 namespace kr::Rotary {
 

@@ -2,9 +2,9 @@
 // stands.
 #pragma once
 
+#include "engine/slicer/krlayerdefinition.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krtcylcoordspace.h"
-#include "platform/tpengine/slicer/krlayerdefinition.h"
 
 namespace kr::Rotary {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "toolpathstrategies/rotary/clipsegments.h"
 #include "toolpathstrategies/rotary/createhelicalsections.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
-#include "toolpathstrategies/rotary/stitchloops.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/stitchloops.h"
 
 namespace kr::Rotary {
 namespace {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <iterator>
 
-#include "cadcam/contours/krparameterintervals.h"
-#include "toolpathstrategies/rotary/clipsegments.h"
+#include "cadcam/intersect/krparameterintervals.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace kr::Rotary {
 namespace {

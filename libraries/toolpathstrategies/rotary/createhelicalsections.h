@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "toolpathstrategies/rotary/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace kr::Rotary {
 

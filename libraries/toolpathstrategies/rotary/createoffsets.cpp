@@ -4,15 +4,15 @@
 #include <cmath>
 
 #include "cadcam/contours/closecontour.h"
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/kr2dpolylinereduction.h"
-#include "cadcam/contours/krcontourinclusion.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
+#include "cadcam/intersect/krcontourinclusion.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/offset/kr2dcontouroffsetter.h"
 #include "cadcam/planar/kr2dpolygonboolean.h"
 #include "cadcam/planar/krcontourarcfitter.h"
-#include "misc/kropenmpparams.h"
-#include "misc/krparallelfor.h"
-#include "toolpathstrategies/rotary/clipsegments.h"
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace kr::Rotary {
 namespace {

@@ -6,7 +6,7 @@
 #include <limits>
 #include <optional>
 
-#include "toolpathstrategies/rotary/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace kr::Rotary {
 

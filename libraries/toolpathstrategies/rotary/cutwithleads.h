@@ -1,7 +1,7 @@
 // A cut with the ways into the material and out of it.
 #pragma once
 
-#include "toolpathstrategies/rotary/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace kr::Rotary {
 

@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 
-#include "cadcam/contours/krinfinitelines.h"
+#include "cadcam/measure/krinfinitelines.h"
 #include "mathdef/krangles.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace rotary {
 namespace {

@@ -4,7 +4,7 @@
 #include <iostream>
 
 #include "cadcam/mesh/transformmesh.h"
-#include "platform/glimpse/visualizer.h"
+#include "engine/job/visualizer.h"
 
 namespace rotary {
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "toolpathstrategies/rotary/rotaryconfig.h"
-#include "toolpathstrategies/rotary/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace rotary {
 

@@ -4,8 +4,8 @@
 #include "toolpathstrategies/rotary/cutwithleads.h"
 #include "toolpathstrategies/rotary/debughelper.h"
 #include "toolpathstrategies/rotary/rotaryconfig.h"
-#include "toolpathstrategies/rotary/slicerresult.h"
 #include "toolpathstrategies/rotary/sortoffsets.h"
+#include "toolpathstrategies/rotary/unrolled/slicerresult.h"
 
 namespace kr::Rotary {
 

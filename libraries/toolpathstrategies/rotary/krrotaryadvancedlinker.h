@@ -4,7 +4,7 @@
 #include <limits>
 #include <utility>
 
-#include "platform/tpengine/link/krlayerlinker.h"
+#include "engine/link/krlayerlinker.h"
 #include "toolpathstrategies/rotary/wrappedcontours.h"
 
 class krRotaryAdvancedLinker : public krLayerLinker {

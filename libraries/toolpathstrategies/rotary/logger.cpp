@@ -4,9 +4,9 @@
 #include <set>
 #include <utility>
 
+#include "misc/files/krfileutils.h"
 #include "misc/krexception.h"
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "misc/streams/krstdstream.h"
 
 namespace rotary {
 namespace {

@@ -5,18 +5,18 @@
 #include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/job/kr5axgeoset.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/kraxisdefinition.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krleadparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krpercentorvalueparameter.h"
-#include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "engine/job/c5axistool.h"
+#include "engine/job/kr5axgeoset.h"
+#include "params/kr5axparams.h"
+#include "params/kraxisdefinition.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krleadparams.h"
+#include "params/krlinkparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krpercentorvalueparameter.h"
+#include "params/krresearchproject.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
 
 namespace rotary {
 namespace {

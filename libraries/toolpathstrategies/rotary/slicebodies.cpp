@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "misc/kropenmpparams.h"
-#include "platform/tpengine/cuts/collisioncontrol.h"
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/slicer/krcollcheck2manifoldcontainer.h"
-#include "platform/tpengine/slicer/krcollcheck2manifoldtrimesh.h"
-#include "platform/tpengine/slicer/krrayprobe.h"
-#include "platform/tpengine/slicer/krslicer.h"
+#include "engine/cuts/collisioncontrol.h"
+#include "engine/job/c5axistool.h"
+#include "engine/slicer/krcollcheck2manifoldcontainer.h"
+#include "engine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "engine/slicer/krrayprobe.h"
+#include "engine/slicer/krslicer.h"
+#include "misc/threads/kropenmpparams.h"
+#include "params/kr5axparams.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
-#include "toolpathstrategies/rotary/raystoloops.h"
+#include "toolpathstrategies/rotary/unrolled/raystoloops.h"
 
 namespace kr::Rotary {
 namespace {

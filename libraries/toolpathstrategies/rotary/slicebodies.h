@@ -5,7 +5,7 @@
 
 #include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/rotary/radiallayers.h"
-#include "toolpathstrategies/rotary/slicerresult.h"
+#include "toolpathstrategies/rotary/unrolled/slicerresult.h"
 
 namespace kr::Rotary {
 

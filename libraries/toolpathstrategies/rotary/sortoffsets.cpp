@@ -6,7 +6,7 @@
 #include <limits>
 #include <optional>
 
-#include "cadcam/contours/kr2dpolylinereduction.h"
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 
 namespace kr::Rotary {

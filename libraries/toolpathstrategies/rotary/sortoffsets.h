@@ -3,7 +3,7 @@
 // Paths are in angle space; distances are measured at the radius.
 #pragma once
 
-#include "toolpathstrategies/rotary/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace kr::Rotary {
 

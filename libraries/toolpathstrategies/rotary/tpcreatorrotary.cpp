@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "misc/krparallelfor.h"
-#include "platform/tpengine/job/kr5axgeoset.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/krcollctrlopparams.h"
-#include "platform/tpengine/params/krcollctrlparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "engine/job/kr5axgeoset.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krcollctrlopparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krlinkparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
 
 namespace {

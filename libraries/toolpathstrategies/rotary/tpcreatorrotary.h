@@ -1,7 +1,7 @@
 // The rotary strategy: a mill takes the material off a part that turns below it, layer by layer.
 #pragma once
 
-#include "platform/tpengine/cuts/tpcreator.h"
+#include "engine/cuts/tpcreator.h"
 #include "toolpathstrategies/rotary/pocketorder.h"
 
 class TPCreatorRotaryAdvanced : public TPCreator {

@@ -4,8 +4,8 @@
 // points along the tool's axis.
 #pragma once
 
+#include "engine/cuts/tpcuts.h"
 #include "mathdef/krtcylcoordspace.h"
-#include "platform/tpengine/cuts/tpcuts.h"
 #include "toolpathstrategies/rotary/conelayerdefinition.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
-#include "meshtools/computeradialenvelope.h"
+#include "meshtools/revolved/computeradialenvelope.h"
 #include "toolpathstrategies/turnmill/krturnmill2dto3dconverter.h"
 #include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
 #include "toolpathstrategies/turnmill/krturnmillslicecreator.h"

@@ -1,8 +1,8 @@
 // Plans the cuts of a turn-mill job.
 #pragma once
 
+#include "engine/cuts/tpcuts.h"
 #include "misc/krupdatehandlerexecutant.h"
-#include "platform/tpengine/cuts/tpcuts.h"
 #include "toolpathstrategies/turnmill/turnmillgeometry.h"
 #include "toolpathstrategies/turnmill/turnmilltopprofile.h"
 

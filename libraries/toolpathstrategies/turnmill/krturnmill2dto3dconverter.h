@@ -2,8 +2,8 @@
 #pragma once
 
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "engine/cuts/tpcuts.h"
 #include "mathdef/krtcylcoordspace.h"
-#include "platform/tpengine/cuts/tpcuts.h"
 #include "toolpathstrategies/turnmill/turnmillmove.h"
 #include "toolpathstrategies/turnmill/turnmillsettings.h"
 

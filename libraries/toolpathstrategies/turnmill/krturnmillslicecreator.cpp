@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/job/c5axistool.h"
+#include "engine/slicer/krplanelayerdefinition.h"
+#include "engine/slicer/krslicer.h"
+#include "engine/slicer/krstraightrayprobe.h"
+#include "engine/slicer/raystopolylines.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/cutmeshaboveplane.h"
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/slicer/krplanelayerdefinition.h"
-#include "platform/tpengine/slicer/krslicer.h"
-#include "platform/tpengine/slicer/krstraightrayprobe.h"
-#include "platform/tpengine/slicer/raystopolylines.h"
 
 using Point = cadcam::krTPoint3d<double>;
 

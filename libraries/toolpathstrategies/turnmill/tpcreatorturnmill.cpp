@@ -1,9 +1,9 @@
 #include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 
-#include "platform/tpengine/job/kronthefly5axdata.h"
-#include "platform/tpengine/params/kr5axparamshelper.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krtoolaxiscontrolparams.h"
+#include "engine/job/kronthefly5axdata.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "toolpathstrategies/turnmill/krturnmill.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The turn-mill strategy: a mill takes the material off a turning part, level by level.
 #pragma once
 
-#include "platform/tpengine/cuts/tpcreator.h"
+#include "engine/cuts/tpcreator.h"
 
 class TPCreatorTurnMill : public TPCreator {
  public:

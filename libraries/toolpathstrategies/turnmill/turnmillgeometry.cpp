@@ -1,9 +1,9 @@
 #include "toolpathstrategies/turnmill/turnmillgeometry.h"
 
-#include "meshtools/computeradialenvelope.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/computeradialenvelope.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "nurbs/surfaces/krcurvent.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
+#include "params/krcollctrlopstockparams.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <vector>
 
+#include "engine/job/kr5axgeoset.h"
 #include "mathdef/krboundingbox.h"
-#include "platform/tpengine/job/kr5axgeoset.h"
 #include "toolpathstrategies/turnmill/turnmillsettings.h"
 
 using TurnMillMeshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;

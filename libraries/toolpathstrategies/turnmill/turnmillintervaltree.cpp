@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/job/c5axistool.h"
 #include "misc/krexception.h"
-#include "platform/tpengine/job/c5axistool.h"
 
 namespace {
 

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krresearchproject.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
-#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
-#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "engine/job/c5axistool.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krlinkparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krresearchproject.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "params/krtrianglemeshbasedtpcalcparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 
 namespace {
 

@@ -7,17 +7,17 @@
 
 #include "cadcam/binary/krbotools.h"
 #include "cadcam/binary/tests/toolrecords.h"
+#include "cadcam/toolparts/krgenericextrudedtool.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
-#include "cadcam/tools/krgenericextrudedtool.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krgenerictool.h"
 #include "cadcam/tools/krmills.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krspeedshapetool.h"
-#include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/krwiretool.h"
 #include "cadcam/tools/tests/everytool.h"
+#include "cadcam/turningtools/krturningtools.h"
 
 namespace cadcam {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "cadcam/binary/tests/oldfile.h"
 #include "cadcam/geometry/kr2dcontour.h"
-#include "cadcam/tools/krturningsoliddefinition.h"
+#include "cadcam/turningtools/krturningsoliddefinition.h"
 
 namespace cadcam::test {
 

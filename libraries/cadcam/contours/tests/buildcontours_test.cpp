@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <random>
 
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

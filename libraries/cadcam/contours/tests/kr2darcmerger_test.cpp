@@ -5,9 +5,9 @@
 #include <random>
 
 #include "cadcam/contours/krarccreator.h"
-#include "cadcam/contours/krgeometryevaluator.h"
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/tests/contourtext.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/contours/krgeometryutils.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
+#include "cadcam/measure/krgeometryutils.h"
 
 namespace cadcam {
 namespace {

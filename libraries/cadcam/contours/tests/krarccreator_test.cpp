@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "cadcam/contours/krgeometryevaluator.h"
 #include "cadcam/contours/tests/contourtext.h"
+#include "cadcam/measure/krgeometryevaluator.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/tests/contourtext.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace {
 

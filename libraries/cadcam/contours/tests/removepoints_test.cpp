@@ -5,7 +5,7 @@
 #include <cmath>
 #include <random>
 
-#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/krplanarmeasures.h"
 
 namespace cadcam {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "cadcam/contours/intersectarcandsegment.h"
+#include "cadcam/intersect/intersectarcandsegment.h"
 
 namespace {
 

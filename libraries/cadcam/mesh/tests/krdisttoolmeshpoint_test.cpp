@@ -6,7 +6,7 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/spatial/closestpointontriangle.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace {
 

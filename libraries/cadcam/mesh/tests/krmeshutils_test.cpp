@@ -7,15 +7,15 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/mesh/krmeshconverter.h"
-#include "cadcam/mesh/krmeshfactory.h"
-#include "cadcam/mesh/krplanarregionmesh.h"
-#include "cadcam/mesh/krstlreader.h"
-#include "cadcam/mesh/krstlwriter.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/mesh/transformmesh.h"
 #include "cadcam/mesh/weldpoints.h"
+#include "cadcam/shapes/krmeshfactory.h"
+#include "cadcam/shapes/krplanarregionmesh.h"
+#include "cadcam/stl/krstlreader.h"
+#include "cadcam/stl/krstlwriter.h"
 #include "misc/tests/scratchfolder.h"
 
 namespace {

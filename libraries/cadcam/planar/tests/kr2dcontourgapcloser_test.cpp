@@ -4,11 +4,11 @@
 
 #include <random>
 
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "platform/os/debugoutput.h"
 
 namespace cadcam {

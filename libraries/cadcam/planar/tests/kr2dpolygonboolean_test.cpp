@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {

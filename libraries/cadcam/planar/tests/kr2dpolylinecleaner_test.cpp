@@ -6,8 +6,8 @@
 #include <cmath>
 #include <random>
 
-#include "cadcam/contours/krminsquareddistance.h"
 #include "cadcam/contours/removepoints.h"
+#include "cadcam/measure/krminsquareddistance.h"
 
 namespace {
 

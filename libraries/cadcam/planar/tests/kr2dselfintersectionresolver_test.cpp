@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
-#include "cadcam/contours/krpointlocation.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/intersect/krpointlocation.h"
 
 namespace {
 

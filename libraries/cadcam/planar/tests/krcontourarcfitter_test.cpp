@@ -4,11 +4,11 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/krminsquareddistance.h"
-#include "cadcam/contours/krplanarmeasures.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpoint.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/measure/krplanarmeasures.h"
 #include "cadcam/planar/krarccentres.h"
 #include "mathdef/krangles.h"
 

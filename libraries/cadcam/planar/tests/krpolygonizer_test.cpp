@@ -4,10 +4,10 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 
 namespace {
 

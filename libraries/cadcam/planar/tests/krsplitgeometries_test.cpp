@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <random>
 
-#include "cadcam/contours/krintersection.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/intersect/krintersection.h"
 #include "cadcam/planar/kruniquepointsset.h"
 
 namespace cadcam {

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "cadcam/contours/kr2dpolylinereduction.h"
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/planar/kr3dpolylineutils.h"
 
 namespace cadcam {

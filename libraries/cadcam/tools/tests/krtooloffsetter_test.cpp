@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/contours/krminsquareddistance.h"
+#include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
 
 namespace cadcam {
 namespace {

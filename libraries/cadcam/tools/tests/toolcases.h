@@ -6,7 +6,7 @@
 #include <functional>
 #include <limits>
 
-#include "cadcam/tools/krtool.h"
+#include "cadcam/toolparts/krtool.h"
 
 namespace cadcam::test {
 

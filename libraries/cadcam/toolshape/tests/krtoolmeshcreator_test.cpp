@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/toolshape/createsolidmesh.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"

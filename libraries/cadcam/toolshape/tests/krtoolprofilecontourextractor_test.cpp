@@ -1,9 +1,9 @@
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/kr2dselfintersectionchecker.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
+#include "cadcam/profiles/tests/profilepoints.h"
 #include "cadcam/tools/krvisittool.h"
-#include "cadcam/tools/tests/profilepoints.h"
 #include "cadcam/toolshape/drawtoolprofile.h"
 #include "cadcam/toolshape/krrevolvedtoolapproximation.h"
 #include "cadcam/toolshape/tests/randomtools.h"

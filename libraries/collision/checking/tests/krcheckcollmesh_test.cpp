@@ -5,7 +5,7 @@
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
 #include "cadcam/toolshape/krtoolmeshcreator.h"

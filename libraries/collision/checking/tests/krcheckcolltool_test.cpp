@@ -6,13 +6,13 @@
 #include <cmath>
 #include <random>
 
-#include "cadcam/contours/krparameterintervals.h"
+#include "cadcam/intersect/krparameterintervals.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcolltoolbuilder.h"
 #include "collision/contact/dreieck.h"
-#include "misc/krparallelfor.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cc {
 namespace {

@@ -5,8 +5,8 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/geometry/kr3dline.h"
-#include "cadcam/mesh/kr3dshape.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/shapes/kr3dshape.h"
 #include "collision/checking/krcollsolidobjectfactory.h"
 
 namespace solid {

@@ -5,11 +5,11 @@
 
 #include <map>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/tests/testmeshes.h"
-#include "cadcam/planar/kr2dcontouroffsetter.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
+#include "cadcam/offset/kr2dcontouroffsetter.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "cadcam/toolshape/tests/randomtools.h"
 #include "collision/checking/colloperation.h"

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <functional>
 
-#include "cadcam/contours/kr2dgeometrypolygonizer.h"
-#include "cadcam/contours/krpointlocation.h"
 #include "cadcam/geometry/kr2darc.h"
+#include "cadcam/intersect/krpointlocation.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"

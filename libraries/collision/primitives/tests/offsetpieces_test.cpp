@@ -8,11 +8,11 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
-#include "cadcam/tools/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
-#include "cadcam/tools/krrevolvedsoliddefinition.h"
 #include "collision/primitives/converttool.h"
 #include "collision/primitives/offsetsolid.h"
 #include "collision/primitives/tests/outline.h"

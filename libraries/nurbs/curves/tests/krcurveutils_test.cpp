@@ -7,7 +7,7 @@
 
 #include "misc/tests/getexception.h"
 #include "nurbs/curves/krgeos2nurbs.h"
-#include "platform/nurbskit/kitfit.h"
+#include "nurbs/kit/kitfit.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "misc/tests/getexception.h"
+#include "nurbs/kit/kitconics.h"
 #include "nurbs/surfaces/krcurveaproximator.h"
 #include "nurbs/surfaces/krgeosinthashcodecalculator.h"
-#include "platform/nurbskit/kitconics.h"
 
 namespace {
 

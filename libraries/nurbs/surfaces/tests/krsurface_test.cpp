@@ -6,8 +6,8 @@
 
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "nurbs/opencascade/cadmodel.h"
 #include "nurbs/surfaces/krsurfarray.h"
-#include "platform/nurbskit/exchange/cadmodel.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "misc/tests/getexception.h"
-#include "platform/nurbskit/kitbuildsurface.h"
-#include "platform/nurbskit/kitconics.h"
-#include "platform/nurbskit/kitfit.h"
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
+#include "nurbs/kit/kitfit.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/nurbskit/kitconics.h"
+#include "nurbs/kit/kitconics.h"
 
 namespace {
 

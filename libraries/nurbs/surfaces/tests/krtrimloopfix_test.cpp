@@ -5,10 +5,10 @@
 #include <cmath>
 
 #include "misc/tests/getexception.h"
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
 #include "nurbs/surfaces/krsurfarrayint.h"
 #include "nurbs/surfaces/krtrimloopservice.h"
-#include "platform/nurbskit/kitbuildsurface.h"
-#include "platform/nurbskit/kitconics.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "platform/nurbskit/kitbuildsurface.h"
+#include "nurbs/kit/kitbuildsurface.h"
 
 namespace {
 

@@ -4,14 +4,14 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/tools/krsawingtool.h"
-#include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/tests/everytool.h"
-#include "misc/krfstream.h"
+#include "cadcam/turningtools/krturningtools.h"
+#include "misc/files/krfstream.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
-#include "platform/tpengine/params/kradditiveparams.h"
-#include "platform/tpengine/params/kradditiveslmparams.h"
-#include "platform/tpengine/params/kradditiveslmpartparams.h"
+#include "params/kradditiveparams.h"
+#include "params/kradditiveslmparams.h"
+#include "params/kradditiveslmpartparams.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 #include "shapedepot/krcadtranslators.h"
 

@@ -5,8 +5,8 @@
 #include <sstream>
 
 #include "cadcam/tools/krmills.h"
-#include "cadcam/tools/krturningtools.h"
 #include "cadcam/tools/tests/everytool.h"
+#include "cadcam/turningtools/krturningtools.h"
 
 namespace {
 

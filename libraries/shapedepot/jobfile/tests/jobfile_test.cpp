@@ -5,10 +5,10 @@
 
 #include <fstream>
 
-#include "misc/krcachingsettings.h"
-#include "misc/krdataintegrityutils.h"
-#include "misc/krfileutils.h"
-#include "misc/krstdstream.h"
+#include "misc/files/krfileutils.h"
+#include "misc/settings/krcachingsettings.h"
+#include "misc/streams/krdataintegrityutils.h"
+#include "misc/streams/krstdstream.h"
 #include "misc/tests/fulldisk.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"

@@ -8,7 +8,7 @@
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpolyline.h"
-#include "misc/krbinstream.h"
+#include "misc/streams/krbinstream.h"
 #include "misc/tests/getfailure.h"
 #include "shapedepot/jobfile/serializearrays.h"
 

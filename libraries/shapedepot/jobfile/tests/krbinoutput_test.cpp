@@ -9,7 +9,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dline.h"
-#include "misc/krbinstream.h"
+#include "misc/streams/krbinstream.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/serializearrays.h"
 #include "shapedepot/jobfile/tests/fulljob.h"

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "cadcam/mesh/krstlwriter.h"
+#include "cadcam/stl/krstlwriter.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <numbers>
 
-#include "cadcam/mesh/krmeshfactory.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/shapes/krmeshfactory.h"
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "cadcam/tools/krmills.h"
-#include "meshtools/krgougechecker.h"
+#include "collision/checking/krgougechecker.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/slicers/krmeshdecimatorif.h"

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "cadcam/tools/krmills.h"
+#include "engine/cuts/tests/calculation.h"
+#include "engine/job/c5axistool.h"
 #include "examples/shaft.h"
-#include "platform/tpengine/cuts/tests/calculation.h"
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/rotary/rotaryconfig.h"
 
 struct BossedShaft : krTestCalculation {

@@ -5,11 +5,11 @@
 #include <polyclipping/clipper.hpp>
 #include <random>
 
-#include "toolpathstrategies/rotary/clipsegments.h"
 #include "toolpathstrategies/rotary/createhelicalsections.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cutwithleads.h"
 #include "toolpathstrategies/rotary/sortoffsets.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 
 namespace {
 

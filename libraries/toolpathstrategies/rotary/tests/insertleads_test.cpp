@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "toolpathstrategies/rotary/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace {
 

@@ -5,13 +5,13 @@
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "misc/krupdatehandlermanager.h"
-#include "platform/tpengine/params/krfirstentry.h"
-#include "platform/tpengine/params/krgapsalongcut.h"
-#include "platform/tpengine/params/krleadcontroller.h"
-#include "platform/tpengine/params/krleadparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krmovehandling.h"
-#include "platform/tpengine/params/krpercentorvalueparameter.h"
+#include "params/krfirstentry.h"
+#include "params/krgapsalongcut.h"
+#include "params/krleadcontroller.h"
+#include "params/krleadparams.h"
+#include "params/krlinkparams.h"
+#include "params/krmovehandling.h"
+#include "params/krpercentorvalueparameter.h"
 
 namespace {
 

@@ -4,16 +4,16 @@
 #include <gtest/gtest.h>
 
 #include "examples/cutcheck.h"
-#include "platform/tpengine/params/krfirstentry.h"
-#include "platform/tpengine/params/krgapsalongcut.h"
-#include "platform/tpengine/params/krleadcontroller.h"
-#include "platform/tpengine/params/krleadinoutcontroller.h"
-#include "platform/tpengine/params/krleadparams.h"
-#include "platform/tpengine/params/krlinkbetweenpasses.h"
-#include "platform/tpengine/params/krlinkbetweenregions.h"
-#include "platform/tpengine/params/krlinkbetweenslices.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krmovehandling.h"
+#include "params/krfirstentry.h"
+#include "params/krgapsalongcut.h"
+#include "params/krleadcontroller.h"
+#include "params/krleadinoutcontroller.h"
+#include "params/krleadparams.h"
+#include "params/krlinkbetweenpasses.h"
+#include "params/krlinkbetweenregions.h"
+#include "params/krlinkbetweenslices.h"
+#include "params/krlinkparams.h"
+#include "params/krmovehandling.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 
 namespace {

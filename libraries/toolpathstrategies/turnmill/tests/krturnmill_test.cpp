@@ -6,9 +6,9 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/job/c5axistool.h"
 #include "mathdef/krmatrix.h"
 #include "misc/krupdatehandlermanager.h"
-#include "platform/tpengine/job/c5axistool.h"
 #include "toolpathstrategies/turnmill/krturnmill2dto3dconverter.h"
 
 namespace {

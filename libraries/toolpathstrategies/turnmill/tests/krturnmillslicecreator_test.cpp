@@ -6,9 +6,9 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "engine/job/c5axistool.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "misc/krupdatehandlermanager.h"
-#include "platform/tpengine/job/c5axistool.h"
 
 namespace {
 

@@ -5,19 +5,19 @@
 
 #include <cmath>
 
-#include "cadcam/contours/kr2dpolylinereduction.h"
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/cuts/tests/calculation.h"
 #include "examples/cutcheck.h"
-#include "meshtools/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "nurbs/surfaces/krcurvent.h"
-#include "platform/tpengine/cuts/tests/calculation.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krmachiningarearoughingparams.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
-#include "platform/tpengine/params/krtrianglemeshbasedtpcalcparams.h"
-#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "params/krtrianglemeshbasedtpcalcparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 
 namespace {
 

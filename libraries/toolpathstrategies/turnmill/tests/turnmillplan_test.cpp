@@ -6,7 +6,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "platform/tpengine/job/c5axistool.h"
+#include "engine/job/c5axistool.h"
 #include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
 #include "toolpathstrategies/turnmill/turnmillintervaltree.h"
 

@@ -4,13 +4,13 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "platform/tpengine/job/c5axistool.h"
-#include "platform/tpengine/params/kr5axparams.h"
-#include "platform/tpengine/params/krcollctrlopstockparams.h"
-#include "platform/tpengine/params/krlinkparams.h"
-#include "platform/tpengine/params/krrotarymachiningbasedtpcalcparams.h"
-#include "platform/tpengine/params/krtpcalcmethodsparams.h"
-#include "platform/tpengine/params/krturnmillingbasedtpcalcparams.h"
+#include "engine/job/c5axistool.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krlinkparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 
 namespace {
 

@@ -1,0 +1,14 @@
+// Reads the facets of an ASCII STL file.
+#pragma once
+
+#include "cadcam/stl/krfacetgatherer.h"
+
+namespace cadcam {
+
+// Adds the facets in the order of the file. Returns whether the text ended where a whole text may end; wrong
+// text raises code 0 with its place.
+template <class T>
+bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
+                   interact::krUpdateHandlerBase& handler);
+
+}  // namespace cadcam

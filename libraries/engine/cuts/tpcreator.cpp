@@ -1,0 +1,102 @@
+#include "engine/cuts/tpcreator.h"
+
+#include "engine/cuts/collisioncontrol.h"
+#include "engine/job/kr5axdetailedcollinfo.h"
+#include "misc/krupdatehandlermanager.h"
+#include "params/krtoolaxiscontrolparams.h"
+#include "params/krtpengineex.h"
+
+namespace {
+
+using Move = cadcam::krTPSectionFit::Move;
+
+Move MakeMove(const CIntersectionPoint& point, double feedRate) {
+  const cadcam::krCNCMove place(point.position, point.toolAxis, feedRate * point.feedRatePercent / 100,
+                                point.markFlag, point.isColliding ? cadcam::krCNCMove::kColliding : 0,
+                                point.contactIndex);
+  if (!point.HasSideAngle())
+    return misc::MakeAutoPointer<cadcam::kr5axMove>(place, cadcam::krCNCMove::Point(),
+                                                    cadcam::krCNCMove::Vector(), 0, false);
+  const auto move = misc::MakeAutoPointer<cadcam::kr6axMove>();
+  static_cast<cadcam::krCNCMove&>(*move) = place;
+  move->SetSideAngle(point.sideAngle);
+  return move;
+}
+
+misc::krAutoPointer<cadcam::krTPSection> MakeSection(const CContour& contour, double feedRate) {
+  feedRate *= contour.leadValue.value_or(1) * contour.rampValue.value_or(1);
+  const auto fit = misc::MakeAutoPointer<cadcam::krTPPolyLineFit>();
+  for (const CIntersectionPoint& point : contour.points) fit->AddMove(MakeMove(point, feedRate));
+
+  misc::krAutoPointer<cadcam::krTPSection> section;
+  if (contour.linkType) {
+    const auto link = misc::MakeAutoPointer<cadcam::krTPLink>(contour);
+    link->SetLinkValue(*contour.linkType);
+    section = link;
+  } else {
+    section = misc::MakeAutoPointer<cadcam::krTPContour>(contour);
+  }
+  section->GetChildren().push_back(fit);
+  return section;
+}
+
+}  // namespace
+
+TPCreator::TPCreator(const krTPCreatorArguments& arguments)
+    : arguments_(arguments),
+      params_(arguments.params),
+      tool_(arguments.tool),
+      progress_(arguments.updateHandlerManager->GetRootExecutant()) {}
+
+void TPCreator::Tilt(const krToolAxisControlParams& toolAxisControl) {
+  if (toolAxisControl.GetTiltStrategy() != kr5axParams::tiltStrategy::NoTilt)
+    throw krTpengineEx(0, L"This calculation can't tilt the tool: choose no tilt strategy");
+  if (toolAxisControl.GetLimitsFlg())
+    throw krTpengineEx(0, L"This calculation can't keep the tool axis within limits: switch them off");
+  progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::Tilt, L"TPCreator::Tilt")
+      ->SetFraction(1);
+}
+
+void TPCreator::CollCtrl(TPCuts& cuts) {
+  MarkCollisions(
+      cuts, params_, tool_, arguments_.geoSet,
+      progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CollCtrl, L"TPCreator::CollCtrl"));
+}
+
+cadcam::krToolPath TPCreator::CreateRealTP(const TPCuts& cuts) {
+  const auto progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateRealTP,
+                                                               L"TPCreator::CreateRealTP");
+  cadcam::krToolPath toolPath(params_.GetUnits());
+  for (const pass& cutsPass : cuts.GetPassList()) {
+    const auto realPass = misc::MakeAutoPointer<cadcam::krTPPass>();
+    toolPath.GetChildren().push_back(realPass);
+    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
+      const auto realSlice = misc::MakeAutoPointer<cadcam::krTPSlice>();
+      realPass->GetChildren().push_back(realSlice);
+      for (const auto& contour : cutsSlice.GetContList()) {
+        progress->CheckAbort();
+        realSlice->GetChildren().push_back(MakeSection(*contour, params_.GetFeedRate()));
+      }
+    }
+  }
+  progress->SetFraction(1);
+  return toolPath;
+}
+
+void TPCreator::Write(cadcam::krToolPath toolPath) {
+  *arguments_.toolPath = std::move(toolPath);
+  progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::Write, L"TPCreator::Write")
+      ->SetFraction(1);
+}
+
+void TPCreator::PostWrite() {
+  progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::PostWrite, L"TPCreator::PostWrite")
+      ->SetFraction(1);
+}
+
+void TPCreator::SetDetailedCollisionInfo() {
+  if (!arguments_.toolPath->Collide()) return;
+  constexpr int kStatus = cadcam::krCNCMove::kColliding;
+  arguments_.detailedCollInfo.collisionInfo = kStatus;
+  arguments_.detailedCollInfo.distinctCollInfos = {kStatus};
+}

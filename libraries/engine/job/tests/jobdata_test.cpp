@@ -1,0 +1,88 @@
+// The small classes that hold tools and side results.
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/krwiretool.h"
+#include "engine/job/c5axistool.h"
+#include "engine/job/kr5axgeoset.h"
+#include "engine/job/krcachinginfo.h"
+#include "engine/job/kronthefly5axdata.h"
+#include "params/krtpengineex.h"
+
+namespace {
+
+using Mesh = cadcam::krTMesh<double>;
+constexpr auto kInch = measures::krUnitsFactory::Inch;
+
+template <class F>
+std::pair<unsigned int, std::string> GetFailure(F action) {
+  try {
+    action();
+  } catch (const misc::krException& failure) {
+    return {failure.GetErrorCode(), misc::ToNarrowString(failure.GetMessage())};
+  }
+  return {};
+}
+
+TEST(C5AxisTool, MeasuresToolsThatRevolve) {
+  const auto mill = misc::MakeAutoPointer<cadcam::krBullMill>();
+  const C5AxisTool tool(mill);
+  EXPECT_EQ(mill->GetToolDiameter(), tool.GetDiameter());
+  EXPECT_EQ(mill->GetCornerRadius(), tool.GetCornerRadius());
+  EXPECT_EQ(mill->GetOverallLength(), tool.GetOverallLength());
+  EXPECT_EQ(mill.Get(), tool.GetTool().Get());
+
+  EXPECT_THROW(C5AxisTool(misc::MakeAutoPointer<cadcam::krWireTool>(0.25, 100, kInch, true)).GetDiameter(),
+               misc::krException);
+  EXPECT_THROW(C5AxisTool({}).GetDiameter(), misc::krException);
+}
+
+TEST(kr5axGeoSet, FindsWhetherAMeshHasTriangles) {
+  const auto list = misc::MakeAutoPointer<std::vector<misc::krAutoPointer<Mesh>>>();
+  EXPECT_FALSE(HasNonEmptyGeometry({}));
+  EXPECT_FALSE(HasNonEmptyGeometry(list));
+  list->push_back({});
+  list->push_back(misc::MakeAutoPointer<Mesh>(kInch));
+  EXPECT_FALSE(HasNonEmptyGeometry(list));
+  list->push_back(misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(4, 4)));
+  EXPECT_TRUE(HasNonEmptyGeometry(list));
+}
+
+TEST(krOnTheFly5axData, CopiesShareMeshesAndKeepTheirOwnLists) {
+  krOnTheFly5axData data(kInch);
+  EXPECT_EQ(kInch, data.GetStockMesh()->GetUnits());
+  EXPECT_FALSE(data.GetOffsetMesh());
+  EXPECT_TRUE(data.GetRoughingTiltLines().GetSnapToPercentage());
+  data.SetFilletPoints({{1, 2, 3}});
+
+  const krOnTheFly5axData copy = data;
+  data.SetFilletPoints({});
+  std::vector<cadcam::krTPoint3d<double>> points;
+  copy.GetFilletPoints(points);
+  EXPECT_EQ(1u, points.size());
+  EXPECT_EQ(data.GetStockMesh().Get(), copy.GetStockMesh().Get());
+
+  const auto failure = GetFailure([&] { data.SetStockMesh({}); });
+  EXPECT_EQ("mesh pointer mustn't be null!", failure.second);
+  EXPECT_EQ(copy.GetStockMesh().Get(), data.GetStockMesh().Get());
+}
+
+TEST(krCachedOperationInfo, RefusesValuesOutOfRange) {
+  using Info = krCachedOperationInfo;
+  Info info;
+  info.SetType(Info::Type(14));
+  info.SetCacheFileAction(Info::CacheFileAction(5));
+  EXPECT_EQ(30200u, GetFailure([&] { info.SetType(Info::Type(15)); }).first);
+  EXPECT_EQ(30202u, GetFailure([&] { info.SetRunIndex(0); }).first);
+  EXPECT_EQ(30204u, GetFailure([&] { info.SetCacheFileAction(Info::CacheFileAction(6)); }).first);
+  EXPECT_EQ(Info::Type(14), info.GetType());
+  EXPECT_EQ(1, info.GetRunIndex());
+
+  krCachingInfo infos;
+  EXPECT_FALSE(infos.HasOperationsWithCacheFileAction(Info::CacheFileAction(5)));
+  infos.push_back(info);
+  EXPECT_TRUE(infos.HasOperationsWithCacheFileAction(Info::CacheFileAction(5)));
+}
+
+}  // namespace

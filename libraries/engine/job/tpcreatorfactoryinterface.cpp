@@ -1,0 +1,5 @@
+#include "engine/job/tpcreatorfactoryinterface.h"
+
+TPCreatorBase::~TPCreatorBase() = default;
+
+TPCreatorFactoryInterface::~TPCreatorFactoryInterface() = default;

@@ -1,0 +1,70 @@
+#include "engine/link/krcartesianlinker.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/measure/krarcchords.h"
+#include "mathdef/krangles.h"
+#include "params/krleadcontroller.h"
+#include "params/krleadparams.h"
+#include "params/krtpengineex.h"
+
+using Point = CIntersectionPoint::Point;
+
+krLayerLinker::Contour krCartesianLinker::ConvertToJob(const CContour& contour) const {
+  const Contour result = misc::MakeAutoPointer<CContour>(contour);
+  result->isConverted = true;
+  return result;
+}
+
+CIntersectionPoint krCartesianLinker::Lift(const CIntersectionPoint& point, double height) const {
+  CIntersectionPoint lifted = point;
+  lifted.position += Point(point.toolAxis) * height;
+  return lifted;
+}
+
+// A tool that leans over gains less height on its way.
+double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
+  constexpr double kLeastRise = 0.1;  // flatter tools come from beside the material
+  return materialHeight_ / std::max(kLeastRise, static_cast<double>(place.toolAxis.Dot(place.normal)));
+}
+
+krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& from,
+                                                               const CContour& to) const {
+  return ConvertToJob(BuildSmoothConnection(from.points.back(), Point(from.GetMoveDirUnit(false)),
+                                            to.points.front(), Point(to.GetMoveDirUnit(true))));
+}
+
+krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool isLeadIn,
+                                                    const krLeadController& lead) const {
+  if (!lead.GetIsUsed()) return {};
+  const krLeadParams& leadParams = GetLeadParams(lead, isLeadIn);
+  const bool isVertical = leadParams.GetType() == krLeadParams::Type::VerticalTangArc;
+  if (!isVertical && leadParams.GetType() != krLeadParams::Type::TangentialArc)
+    throw krTpengineEx(0, L"This calculation leads in and out on tangential arcs only");
+
+  const CIntersectionPoint& end = isLeadIn ? cut.points.front() : cut.points.back();
+  const Point direction(cut.GetMoveDirUnit(isLeadIn));
+  // Away from the surface.
+  const Point up(isVertical ? end.toolAxis : end.normal);
+  const Point side = up - direction * up.Dot(direction);
+  const double radius = leadParams.GetArcDiaOverToolDia() / 100 * toolDiameter_ / 2;
+  if (direction == Point() || side.Length() < 1e-6 || radius <= 0) return {};
+
+  const double sweep = leadParams.GetArcSweep();
+  const auto steps =
+      static_cast<int>(cadcam::GetArcChordCount(params_.GetCutTolerance(), 30, radius, std::abs(sweep)));
+  const Point back = isLeadIn ? -direction : direction;
+  const Contour arc = misc::MakeAutoPointer<CContour>();
+  arc->sectionKind = isLeadIn ? 1 : 4;
+  arc->leadValue = leadParams.GetFeedRatePercent() / 100;
+  arc->isConverted = true;
+  for (int i = 0; i <= steps; ++i) {
+    const double angle = sweep * mathdef::kDegToRad * (isLeadIn ? steps - i : i) / steps;
+    CIntersectionPoint point = end;
+    point.position +=
+        back * (radius * std::sin(angle)) + side.Normalized() * (radius * (1 - std::cos(angle)));
+    arc->AddTail(point);
+  }
+  return arc;
+}

@@ -1,0 +1,47 @@
+// Links cuts that are in the job's coordinates, as those of impellers are. The tool retracts along its axis
+// and travels around a clearance body.
+#pragma once
+
+#include "engine/link/krclearancebody.h"
+#include "engine/link/krlayerlinker.h"
+#include "engine/link/kruncutstock.h"
+
+class krCartesianLinker : public krLayerLinker {
+ public:
+  // Round a cut material may stand up to its height along the points' normals. All but that must outlive the
+  // linker.
+  krCartesianLinker(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions,
+                    const krClearanceBody& clearance, double materialHeight)
+      : krLayerLinker(params, toolDiameter, collisions),
+        clearance_(clearance),
+        materialHeight_(materialHeight) {}
+
+ protected:
+  bool MayStayDown(const CContour&, const CContour&) const override { return true; }
+  Contour ConvertToJob(const CContour& contour) const override;
+  CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
+  double GetClearanceHeight(const CIntersectionPoint& point) const override {
+    return clearance_.GetDistance(point);
+  }
+  std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint& from,
+                                         const CIntersectionPoint& to) const override {
+    return clearance_.GetWay(from, to);
+  }
+  std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint& place) const override {
+    return clearance_.GetWayOut(place);
+  }
+  double GetMaterialHeight(const CIntersectionPoint& place) const override;
+  void PrepareStock(const TPCuts& cuts) override { stock_ = {cuts, toolDiameter_ / 2, materialHeight_}; }
+  double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override {
+    return stock_.GetHeight(place, cutsDone, lowest);
+  }
+  Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
+  bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
+  // An arc that touches the cut. Other types of leads raise.
+  Contour BuildLead(const CContour& cut, bool isLeadIn, const krLeadController& lead) const override;
+
+ private:
+  const krClearanceBody& clearance_;
+  const double materialHeight_;
+  krUncutStock stock_;
+};

@@ -1,0 +1,32 @@
+// Do links touch what they must not touch?
+#pragma once
+
+#include <vector>
+
+#include "collision/checking/colloperation.h"
+#include "engine/cuts/tpcuts.h"
+
+class krLinkCollisionUtils {
+ public:
+  using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+
+  krLinkCollisionUtils(const misc::krAutoPointer<cadcam::krTool>& tool, double tolerance)
+      : tool_(tool), tolerance_(tolerance) {}
+
+  // The tool keeps the distance, or may reach as deep into the meshes if it is negative.
+  void AddMeshes(const std::vector<Mesh>& meshes, double distance);
+
+  // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
+  // than the clearance.
+  bool IsCollide(const CContour& contour, double clearance = 0);
+
+ private:
+  struct Body {
+    cc::CollOperation operation;
+    double distance;
+  };
+
+  misc::krAutoPointer<cadcam::krTool> tool_;
+  double tolerance_;
+  std::vector<Body> bodies_;
+};

@@ -1,0 +1,56 @@
+#include "engine/link/kruncutstock.h"
+
+#include <algorithm>
+#include <cmath>
+
+using Box = cadcam::kr3dBoundingBox<double>;
+
+krUncutStock::krUncutStock(const TPCuts& cuts, double toolRadius, double layerHeight)
+    : toolRadius_(toolRadius), layerHeight_(layerHeight) {
+  std::vector<Place> places;
+  size_t cut = 0;
+  for (const pass& p : cuts.GetPassList()) {
+    for (const slice& s : p.GetSliceList()) {
+      for (const auto& contour : s.GetContList()) {
+        const CIntersectionPoint* last = nullptr;
+        for (const CIntersectionPoint& point : contour->points) {
+          const Point center = GetCenter(point), from = last ? GetCenter(*last) : center;
+          const double way = Distance(from, center);
+          // Close enough that no tool passes between them.
+          if (last && way < toolRadius / 2 && &point != &contour->points.back()) continue;
+          const int steps = std::max(1, static_cast<int>(std::ceil(way / toolRadius)));
+          for (int i = 1; i <= steps; ++i)
+            places.push_back(
+                {from + (center - from) * (static_cast<double>(i) / steps), Point(point.normal), cut});
+          last = &point;
+        }
+        ++cut;
+      }
+    }
+  }
+  places_ = {std::move(places), [](const Place& place) { return Box(place.center, place.center); }};
+}
+
+double krUncutStock::GetHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const {
+  const Point start = GetCenter(place), axis(place.toolAxis);
+  double height = lowest;
+  if (places_.IsEmpty()) return height;
+  places_.Visit(
+      [&](const Box& box) {
+        const Point way = box.GetCenter() - start;
+        const double up = way.Dot(axis), reach = box.GetSize().Length() / 2 + toolRadius_;
+        return up + reach > height && (way - axis * up).SquaredLength() <= reach * reach;
+      },
+      [&](const Place& later) {
+        if (later.cut < cutsDone) return false;
+        const Point way = later.center - start;
+        const double up = way.Dot(axis);
+        const Point aside = axis * up - way;
+        // Lower layers stay below the tool.
+        if (aside.SquaredLength() <= toolRadius_ * toolRadius_ &&
+            aside.Dot(later.normal) < 0.9 * layerHeight_)
+          height = std::max(height, up + toolRadius_);
+        return false;
+      });
+  return height;
+}

@@ -1,0 +1,425 @@
+#include "engine/link/krcartesianlinker.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/shapes/krmeshfactory.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
+#include "misc/krupdatehandlermanager.h"
+#include "params/krfirstentry.h"
+#include "params/krgapsalongcut.h"
+#include "params/krlastexit.h"
+#include "params/krleadcontroller.h"
+#include "params/krleadinoutcontroller.h"
+#include "params/krleadparams.h"
+#include "params/krlinkbetweenpasses.h"
+#include "params/krlinkbetweenslices.h"
+#include "params/krmovehandling.h"
+#include "params/krpercentorvalueparameter.h"
+#include "params/krtpengineex.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+using Action = krMoveHandling::Action;
+using cadcam::krTPLink;
+
+constexpr double kPlane = 40, kPostRadius = 8, kPostHeight = 20, kToolRadius = 5, kMaterial = 2;
+
+// A round table at z = 0 with a post in its middle.
+struct Job {
+  Job() {
+    krLinkParams& links = params.GetLinkParams();
+    links.SetClearanceType(krLinkParams::ClearanceType::ClearancePlane);
+    links.SetClearanceAxis(krLinkParams::ClearanceAxis::AxisZ);
+    links.SetClearancePlaneHeight(kPlane);
+    collisions.AddMeshes({part}, -2.5 * params.GetCutTolerance());
+  }
+
+  // In the way of links, round the z-axis.
+  void AddRing(double innerRadius, double outerRadius, double low, double high) {
+    const cadcam::kr2dPolyLine<double> meridian({{innerRadius, low},
+                                                 {outerRadius, low},
+                                                 {outerRadius, high},
+                                                 {innerRadius, high},
+                                                 {innerRadius, low}});
+    collisions.AddMeshes(
+        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+            measures::krUnitsFactory::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z))},
+        0);
+  }
+
+  static CContour MakeCut(const Point& from, const Point& to) {
+    CContour cut;
+    cut.AddTail({from, {0, 0, 1}});
+    cut.AddTail({to, {0, 0, 1}});
+    return cut;
+  }
+  // Behind the cuts so far.
+  void AddCut(const Point& from, const Point& to) {
+    if (cuts.GetPassList().empty()) cuts.GetPassList().emplace_back();
+    std::list<slice>& slices = cuts.GetPassList().back().GetSliceList();
+    if (slices.empty()) slices.emplace_back();
+    slices.back().GetContList().push_back(misc::MakeAutoPointer<CContour>(MakeCut(from, to)));
+  }
+
+  // All contours in the order in which they are run. They must make one way, on which the tool keeps off the
+  // post and moves rapidly only above the material.
+  std::vector<misc::krAutoPointer<CContour>> Link() {
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+    krCartesianLinker(params, 2 * kToolRadius, collisions,
+                      krClearanceBody(params.GetLinkParams(), {part}, kToolRadius), kMaterial)
+        .AddRealLinks(cuts, progress);
+    std::vector<misc::krAutoPointer<CContour>> path;
+    for (const pass& p : cuts.GetPassList()) {
+      for (const slice& s : p.GetSliceList())
+        path.insert(path.end(), s.GetContList().begin(), s.GetContList().end());
+    }
+    const CIntersectionPoint* last = nullptr;
+    for (const auto& contour : path) {
+      if (last) {
+        EXPECT_LT(Distance(last->position, contour->points.front().position), 1e-9);
+      }
+      for (const CIntersectionPoint& point : contour->points) {
+        if (last) CheckMove(*last, point);
+        last = &point;
+      }
+    }
+    return path;
+  }
+
+  static void CheckMove(const CIntersectionPoint& from, const CIntersectionPoint& to) {
+    for (double t = 0; t <= 1; t += 0.125) {
+      const Point p = from.position + (to.position - from.position) * t;
+      if (to.markFlag) {
+        EXPECT_GT(p.z, kMaterial);
+      }
+      if (p.z < kPostHeight) {
+        EXPECT_GT(std::hypot(p.x, p.y), kPostRadius + kToolRadius - 0.1);
+      }
+    }
+  }
+
+  const krClearanceBody::Mesh part =
+      misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+          measures::krUnitsFactory::Metric,
+          cadcam::kr2dPolyLine<double>(
+              {{0, -5}, {80, -5}, {80, 0}, {kPostRadius, 0}, {kPostRadius, kPostHeight}, {0, kPostHeight}}),
+          0.01, cadcam::krRevolutionAxis::Z));
+  kr5axParams params{measures::krUnitsFactory::Metric};
+  krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
+                                  0.01};
+  TPCuts cuts;
+};
+
+// -1 for cuts, 10 for leads.
+std::vector<int> GetKinds(const std::vector<misc::krAutoPointer<CContour>>& path) {
+  std::vector<int> kinds;
+  for (const auto& contour : path)
+    kinds.push_back(contour->linkType      ? static_cast<int>(*contour->linkType)
+                    : contour->sectionKind ? 10
+                                           : -1);
+  return kinds;
+}
+
+TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
+  const std::vector<int> kDown{krTPLink::Approach, -1, krTPLink::Connection, -1, krTPLink::Retract};
+  const std::vector<int> kUp{krTPLink::Approach, -1, krTPLink::Retract, krTPLink::Connection,
+                             krTPLink::Approach, -1, krTPLink::Retract};
+  const struct {
+    const char* name;
+    Action action;
+    Point next;
+    std::vector<int> kinds;
+  } cases[] = {
+      {"direct", Action::ActionGapDirect, {-20, 30, 0}, kDown},
+      {"blended", Action::ActionGapBlendSpline, {-20, 30, 0}, kDown},
+      {"the post is in the way", Action::ActionGapDirect, {20, 0, 0}, kUp},
+      {"the table is in the way", Action::ActionGapDirect, {-20, 30, -1}, kUp},
+      {"over the plane", Action::ActionGapRapidPlane, {-20, 30, 0}, kUp},
+      {"cuts that meet", Action::ActionGapRapidPlane, {-20, 0, 0}, {0, -1, -1, 5}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+    gaps.GetGapSize().SetPercent(500);
+    gaps.GetSmallMoveHandling().SetAction(c.action);
+    job.AddCut({-60, 0, 0}, {-20, 0, 0});
+    job.AddCut(c.next, c.next + Point(0, 20, 0));
+    EXPECT_EQ(c.kinds, GetKinds(job.Link()));
+  }
+}
+
+// Under a ceiling that the tool's end would meet on its way along the axis.
+TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
+  const struct {
+    double height, radius;  // of the ceiling
+    std::vector<int> kinds;
+    bool isFree;
+  } cases[] = {
+      {100, 10, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},
+      {76, 5, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},  // so near that the tool must lean aside at once
+      {100, 200, {0, -1, 5, 2, 0, -1, 5}, false},    // no other way either
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.radius);
+    Job job;
+    job.AddRing(0, c.radius, c.height, c.height + 5);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    job.AddCut({-70, -5, 5}, {-70, 0, 5});
+    job.AddCut({-74, 0, 5}, {-74, 5, 5});
+    for (const auto& cut : job.cuts.GetPassList().front().GetSliceList().front().GetContList()) {
+      for (CIntersectionPoint& point : cut->points) point.toolAxis = {std::sqrt(0.5), 0, std::sqrt(0.5)};
+    }
+    const auto path = job.Link();
+    EXPECT_EQ(c.kinds, GetKinds(path));
+    for (const auto& contour : path) {
+      if (!contour->linkType || *contour->linkType == krTPLink::Connection) continue;
+      EXPECT_EQ(!c.isFree, contour->points.front().isColliding);
+    }
+    if (!c.isFree) continue;
+    for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
+// Rapid moves end above the layer of material round a cut, however far the tool leans over.
+TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
+  for (const double degrees : {0, 45, 80}) {
+    SCOPED_TRACE(degrees);
+    Job job;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+    job.AddCut({-60, 0, 60}, {-60, 20, 60});
+    const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    const double angle = degrees * mathdef::kDegToRad;
+    for (CIntersectionPoint& point : cut->points) {
+      point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
+      point.normal = {0, 0, 1};
+    }
+    job.params.GetLinkParams().SetClearancePlaneHeight(100);
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5}), GetKinds(path));
+    const std::vector<CIntersectionPoint>& points = path.front()->points;
+    ASSERT_EQ(3, points.size());
+    EXPECT_TRUE(points[1].markFlag);
+    EXPECT_FALSE(points[2].markFlag);
+    EXPECT_NEAR(60 + kMaterial + 0.5 * std::cos(angle), points[1].position.z, 1e-6);
+  }
+}
+
+// Nearly flat on the layer, the tool goes up over what the next cuts remove.
+TEST(krCartesianLinker, FeedsOverWhatLaterCutsRemove) {
+  const struct {
+    const char* name;
+    double degrees;
+    Point next;
+    double feedWay;
+  } cases[] = {
+      {"in its way", 88, {0, -10, 60}, 30 + kToolRadius},      {"beside its way", 88, {0, 20, 60}, 5},
+      {"on the layer below", 88, {0, -10, 60 - kMaterial}, 5}, {"behind it", 88, {-60, -10, 60}, 5},
+      {"above it an upright tool", 0, {0, -10, 60}, 5},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    job.params.GetLinkParams().SetClearancePlaneHeight(100);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    job.AddCut({0, -20, 60}, {0, 0, 60});  // done before: it isn't in the way any more
+    job.AddCut({-30, -20, 60}, {-30, 0, 60});
+    job.AddCut(c.next, c.next + Point(0, 20, 0));
+    const double angle = c.degrees * mathdef::kDegToRad;
+    for (const auto& cut : job.cuts.GetPassList().front().GetSliceList().front().GetContList()) {
+      for (CIntersectionPoint& point : cut->points) {
+        point.toolAxis = {std::sin(angle), 0, std::cos(angle)};
+        point.normal = {0, 0, 1};
+      }
+    }
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5, 2, 0, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+    const std::vector<CIntersectionPoint>& way = path[6]->points;
+    ASSERT_EQ(3, way.size());
+    EXPECT_FALSE(way[1].markFlag);
+    EXPECT_TRUE(way[2].markFlag);
+    EXPECT_NEAR(c.feedWay, Distance(way[0].position, way[1].position), 0.1);
+  }
+}
+
+// It ends under a ceiling right above the tool, maybe with a short way out.
+TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
+  for (const bool hasLead : {false, true}) {
+    SCOPED_TRACE(hasLead);
+    Job job;
+    krLeadParams arc(measures::krUnitsFactory::Metric);
+    arc.SetType(krLeadParams::Type::VerticalTangArc);
+    arc.SetArcDiaOverToolDia(10);
+    krLeadController lead(arc);
+    lead.SetIsUsed(hasLead);
+    krLeadInOutController leads(measures::krUnitsFactory::Metric);
+    leads.SetLeadOutController(lead);
+    krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+    for (krMoveHandling* moves : {&gaps.GetSmallMoveHandling(), &gaps.GetLargeMoveHandling()})
+      moves->SetMoveLeadController(leads);
+    job.AddRing(0, 30, 95, 100);
+    job.AddCut({-78, 0, 0}, {-60, 0, 0});
+    const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
+    job.AddCut({-78, 40, 0}, {-78, 50, 0});
+    const auto path = job.Link();
+    std::vector<int> kinds{0, -1, 5, 5, 2, 0, -1, 5};
+    if (hasLead) kinds.insert(kinds.begin() + 2, 10);
+    ASSERT_EQ(kinds, GetKinds(path));
+    EXPECT_LT(-78, path[2 + hasLead]->points.back().position.x);
+    for (const auto& contour : path) {
+      EXPECT_FALSE(contour->points.front().isColliding);
+      EXPECT_FALSE(job.collisions.IsCollide(*contour));
+    }
+  }
+}
+
+TEST(krCartesianLinker, PassesOverWhatReachesAboveTheClearance) {
+  const struct {
+    double top;  // of a ring on the way across
+    bool isFree;
+  } cases[] = {{kPlane - 5, true}, {kPlane + 30, true}, {1000, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.top);
+    Job job;
+    job.AddRing(20, 30, 10, c.top);
+    job.AddCut({-60, -5, 0}, {-60, 5, 0});
+    job.AddCut({60, -5, 0}, {60, 5, 0});
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+    EXPECT_EQ(!c.isFree, path[3]->points.front().isColliding);
+    EXPECT_EQ(!c.isFree, job.collisions.IsCollide(*path[3]));
+  }
+}
+
+TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
+  const struct {
+    double degrees;
+    std::vector<int> kinds;
+    Action action = Action::ActionGapDirect;
+  } cases[] = {{2, {0, -1, -1, 5}},
+               {30, {0, -1, 2, -1, 5}},
+               {30, {0, -1, 2, -1, 5}, Action::ActionGapBlendSpline},
+               {60, {0, -1, 5, 2, 0, -1, 5}}};  // the last would cut into the table
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.degrees);
+    Job job;
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(c.action);
+    job.AddCut({-30, -10, 3}, {-30, 0, 3});
+    job.AddCut({-30, 0, 3}, {-30, 10, 3});
+    const double angle = c.degrees * mathdef::kDegToRad;
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().front().GetSliceList().front().GetContList().back()->points)
+      point.toolAxis = {-std::sin(angle), 0, std::cos(angle)};
+    const auto path = job.Link();
+    ASSERT_EQ(c.kinds, GetKinds(path));
+    if (c.degrees == 30) {
+      EXPECT_EQ(11, path[2]->points.size());  // 3 degrees a move
+    }
+  }
+}
+
+// Between a ceiling and a rim on the way out, over which the tool would hardly pass from the lowest place.
+TEST(krCartesianLinker, KeepsItsDistanceInTheAirWhereThereIsRoom) {
+  Job job;
+  krLinkParams& links = job.params.GetLinkParams();
+  links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+  links.SetAirMoveSafetyDistance(4);
+  job.AddRing(0, 75, 122, 125);
+  job.AddRing(80, 85, -5, 9);
+  job.AddCut({60, -5, 5}, {60, 5, 5});
+  const auto path = job.Link();
+  EXPECT_EQ((std::vector<int>{2, 0, -1, 5, 2}), GetKinds(path));
+  for (const size_t i : {0, 4}) EXPECT_FALSE(job.collisions.IsCollide(*path[i], 4));
+}
+
+TEST(krCartesianLinker, ChoosesTheLinkByTheGapAndByWhatLiesBetween) {
+  Job job;
+  krLinkParams& links = job.params.GetLinkParams();
+  links.GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+  links.GetLinkBetweenSlices().GetSmallMoveHandling().SetAction(Action::ActionGapBlendSpline);
+  links.GetLinkBetweenPasses().GetSmallMoveHandling().SetAction(Action::ActionGapRapidPlane);
+  job.AddCut({20, 0, 0}, {40, 0, 0});
+  job.AddCut({40, 9, 0}, {20, 9, 0});
+  job.AddCut({20, 20, 0}, {40, 20, 0});  // too far for the tool's diameter
+  job.cuts.GetPassList().back().GetSliceList().emplace_back();
+  job.AddCut({40, 29, 0}, {20, 29, 0});
+  job.cuts.GetPassList().emplace_back();
+  job.AddCut({20, 38, 0}, {40, 38, 0});
+  const auto path = job.Link();
+  EXPECT_EQ((std::vector<int>{0, -1, 2, -1, 5, 2, 0, -1, 2, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+  EXPECT_EQ(2, path[2]->points.size());
+  EXPECT_LT(10, path[8]->points.size());
+}
+
+TEST(krCartesianLinker, RefusesLinksThatItCannotBuild) {
+  Job job;
+  job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapFollowSurfs);
+  job.AddCut({20, 0, 0}, {40, 0, 0});
+  job.AddCut({40, 9, 0}, {20, 9, 0});
+  EXPECT_THROW(job.Link(), krTpengineEx);
+}
+
+TEST(krCartesianLinker, BeginsAndEndsWhereTheJobWantsIt) {
+  using Entry = krFirstEntry::Type;
+  using Exit = krLastExit::Type;
+  const struct {
+    Entry entry;
+    Exit exit;
+    bool usesHome;
+    double start, end;  // heights of both ends of the way
+  } cases[] = {
+      {Entry::FromRapidPlane, Exit::BackToRapidPlane, false, kPlane, kPlane},
+      {Entry::UseRapidDistance, Exit::UseRapidDistance, false, kMaterial + 10, 10},
+      {Entry::UseFeedDistance, Exit::UseFeedDistance, false, kMaterial + 5, 5},
+      {Entry::Direct, Exit::Direct, false, 0, 0},
+      {Entry::Direct, Exit::Direct, true, 90, 90},
+  };
+  for (const auto& c : cases) {
+    Job job;
+    krLinkParams& links = job.params.GetLinkParams();
+    links.SetHomePosition({0, 0, 90});
+    job.AddRing(0, 14, 60, 65);  // under it
+    links.GetFirstEntry().SetType(c.entry);
+    links.GetFirstEntry().SetUseHomePositionFlg(c.usesHome);
+    links.GetLastExit().SetType(c.exit);
+    links.GetLastExit().SetUseHomePositionFlg(c.usesHome);
+    job.AddCut({30, 0, 0}, {30, 10, 0});
+    const auto path = job.Link();
+    EXPECT_DOUBLE_EQ(c.start, path.front()->points.front().position.z);
+    EXPECT_DOUBLE_EQ(c.end, path.back()->points.back().position.z);
+    for (const auto& end : {path.front(), path.back()})
+      EXPECT_EQ(c.usesHome, end->points.front().isColliding);
+  }
+}
+
+TEST(krCartesianLinker, LeadsInAndOutOnArcs) {
+  Job job;
+  krLeadParams arc(measures::krUnitsFactory::Metric);
+  arc.SetType(krLeadParams::Type::VerticalTangArc);
+  arc.SetArcDiaOverToolDia(200);
+  krLeadController lead(arc);
+  lead.SetIsUsed(true);
+  krLinkParams& links = job.params.GetLinkParams();
+  links.GetFirstEntry().SetLeadController(lead);
+  links.GetLastExit().SetLeadController(lead);
+  job.AddCut({30, 0, 0}, {40, 0, 0});
+  const auto path = job.Link();
+  ASSERT_EQ((std::vector<int>{0, 10, -1, 10, 5}), GetKinds(path));
+  EXPECT_LT(Distance(path[1]->points.front().position, Point(20, 0, 10)), 1e-9);
+  EXPECT_LT(Distance(path[3]->points.back().position, Point(50, 0, 10)), 1e-9);
+  EXPECT_LT(0.99, path[1]->GetMoveDirUnit(false).x);
+  EXPECT_LT(0.99, path[3]->GetMoveDirUnit(true).x);
+
+  Job besidePost;
+  besidePost.params = job.params;
+  besidePost.AddCut({20, 0, 0}, {40, 0, 0});
+  EXPECT_EQ((std::vector<int>{0, -1, 10, 5}), GetKinds(besidePost.Link()));
+}
+
+}  // namespace

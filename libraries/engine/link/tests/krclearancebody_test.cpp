@@ -1,0 +1,140 @@
+#include "engine/link/krclearancebody.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/shapes/krmeshfactory.h"
+#include "mathdef/krangles.h"
+#include "params/krtpengineex.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+using Type = krLinkParams::ClearanceType;
+using Axis = krLinkParams::ClearanceAxis;
+
+constexpr double kToolRadius = 3, kIncrement = 10;
+
+// A part 40 long, of radius 20, that stands on z = 5.
+std::vector<krClearanceBody::Mesh> MakePart() {
+  const cadcam::kr2dPolyLine<double> meridian({{0, 5}, {20, 5}, {20, 45}, {0, 45}});
+  return {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+      measures::krUnitsFactory::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z))};
+}
+
+krLinkParams MakeLinks(Type type, double radius) {
+  krLinkParams links(measures::krUnitsFactory::Metric);
+  links.SetClearanceType(type);
+  links.SetClearanceAxis(Axis::AxisZ);
+  links.SetClearanceRadius(radius);
+  links.SetClearancePlaneHeight(radius);
+  links.SetSphereAroundPoint({0, 0, 25});
+  return links;
+}
+
+struct Case {
+  const char* name;
+  Type type;
+  double asked;  // radius or height
+  double level;  // of the body's surface
+};
+const Case kCases[] = {
+    {"plane", Type::ClearancePlane, 60, 60},
+    {"low plane", Type::ClearancePlane, 46, 45 + kToolRadius + kIncrement},
+    {"cylinder", Type::ClearanceCylinder, 30, 30},
+    {"narrow cylinder", Type::ClearanceCylinder, 22, 20 + kToolRadius + kIncrement},
+    {"sphere", Type::ClearanceSphere, 50, 50},
+    {"small sphere", Type::ClearanceSphere, 25, std::hypot(20, 20) + kToolRadius + kIncrement},
+};
+
+// How far outside the body a point is.
+double GetRoom(const Case& c, const Point& p) {
+  if (c.type == Type::ClearancePlane) return p.z - c.level;
+  if (c.type == Type::ClearanceSphere) return Distance(p, Point(0, 0, 25)) - c.level;
+  const double end = kToolRadius + kIncrement;
+  return std::max({std::hypot(p.x, p.y) - c.level, p.z - 45 - end, 5 - end - p.z});
+}
+
+// Where the tool gets out on the shortest way along its axis, and stays out until it goes in again.
+TEST(krClearanceBody, KeepsTheToolOutsideFromCutToCut) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kToolRadius);
+    const auto getFreePoint = [&] {
+      const Point direction(unit(random), unit(random),
+                            c.type == Type::ClearancePlane ? 1.5 + unit(random) : unit(random));
+      CIntersectionPoint point({20 * unit(random), 20 * unit(random), 25 + 20 * unit(random)},
+                               CIntersectionPoint::Vector(direction.Normalized()));
+      const double distance = body.GetDistance(point);
+      point.position += Point(point.toolAxis) * distance;
+      EXPECT_NEAR(0, GetRoom(c, point.position), 1e-9);
+      EXPECT_GT(0, GetRoom(c, point.position - Point(point.toolAxis) * (0.5 * distance)));
+      return point;
+    };
+    for (int i = 0; i < 500; ++i) {
+      const CIntersectionPoint from = getFreePoint(), to = getFreePoint();
+      std::vector<CIntersectionPoint> way = body.GetWay(from, to);
+      way.insert(way.begin(), from);
+      way.push_back(to);
+      double length = 0;
+      for (size_t k = 1; k < way.size(); ++k) {
+        const Point &a = way[k - 1].position, &b = way[k].position;
+        length += Distance(a, b);
+        for (double t : {0.0, 0.01, 0.25, 0.5, 0.75, 0.99}) ASSERT_LE(-1e-6, GetRoom(c, a + (b - a) * t));
+        ASSERT_NEAR(1, way[k].toolAxis.Length(), 1e-9);
+      }
+      ASSERT_LE(length, 4 * c.level + 120);  // at most half round, and from end to end
+    }
+  }
+}
+
+TEST(krClearanceBody, TurnsTheToolWithItsWay) {
+  krLinkParams links = MakeLinks(Type::ClearanceCylinder, 30);
+  links.SetAngleStepForRapidMoves(5);
+  const std::vector<CIntersectionPoint> way =
+      krClearanceBody(links, MakePart(), kToolRadius)
+          .GetWay({{30, 0, 10}, {1, 0, 0}}, {{-15, 26, 40}, {-0.5, 0.8660254, 0}});
+  ASSERT_EQ(23, way.size());  // 120 degrees
+  for (const CIntersectionPoint& point : way) {
+    const Point outwards = Point(point.position.x, point.position.y, 0).Normalized();
+    EXPECT_LT(0.9999, outwards.Dot(Point(point.toolAxis)));
+  }
+}
+
+TEST(krClearanceBody, TurnsTheToolOutwardsOnItsWayOut) {
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const CIntersectionPoint place({6, 8, 20},
+                                   CIntersectionPoint::Vector(Point(-0.8, -0.1, 0.6).Normalized()));
+    const std::vector<CIntersectionPoint> way =
+        krClearanceBody(MakeLinks(c.type, c.asked), MakePart(), kToolRadius).GetWayOut(place);
+    EXPECT_EQ(place.position, way.front().position);
+    EXPECT_LT((way.front().toolAxis - place.toolAxis).Length(), 1e-12);
+    EXPECT_NEAR(0, GetRoom(c, way.back().position), 1e-9);
+    const Point line = (way.back().position - place.position).Normalized();
+    const double outwards = c.type == Type::ClearancePlane    ? line.z
+                            : c.type == Type::ClearanceSphere ? line.Dot(Point(6, 8, -5).Normalized())
+                                                              : line.Dot(Point(0.6, 0.8, 0));
+    EXPECT_NEAR(1, outwards, 1e-9);
+    EXPECT_NEAR(1, line.Dot(Point(way.back().toolAxis)), 1e-9);
+    for (size_t i = 1; i < way.size(); ++i)
+      EXPECT_GT(way[i].toolAxis.Dot(way[i - 1].toolAxis), std::cos(10.001 * mathdef::kDegToRad));
+  }
+}
+
+TEST(krClearanceBody, RefusesWhatHasNoWayOut) {
+  const krLinkParams plane = MakeLinks(Type::ClearancePlane, 60);
+  EXPECT_THROW(krClearanceBody(plane, {}, 0).GetDistance({{0, 0, 10}, {1, 0, 0}}), krTpengineEx);
+  const krLinkParams cylinder = MakeLinks(Type::ClearanceCylinder, 60);
+  EXPECT_THROW(krClearanceBody(cylinder, {}, 0).GetDistance({{0, 0, 10}, {0, 0, 1}}), krTpengineEx);
+  EXPECT_EQ(48, krClearanceBody(cylinder, MakePart(), kToolRadius).GetDistance({{0, 0, 10}, {0, 0, 1}}));
+  EXPECT_THROW(krClearanceBody(MakeLinks(Type::ClearanceAutomatic, 60), {}, 0), krTpengineEx);
+  krLinkParams rotary = cylinder;
+  rotary.SetClearanceAxis(Axis::RotaryAxis);
+  EXPECT_THROW(krClearanceBody(rotary, {}, 0), krTpengineEx);
+}
+
+}  // namespace

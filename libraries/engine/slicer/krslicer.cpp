@@ -1,0 +1,342 @@
+#include "engine/slicer/krslicer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "engine/slicer/krrayprobe.h"
+#include "engine/slicer/linkrays.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/krtpengineex.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using RayIterator = std::list<krRay>::iterator;
+
+constexpr double kMaxRays = 1e6;
+
+// Moves a place away from the body until the tool is free there.
+template <class Collides>
+double FindFreePlace(double place, double step, const Collides& collides) {
+  for (int i = 0; i < 20; ++i, place += step, step *= 2) {
+    if (!collides(place)) return place;
+  }
+  throw krTpengineEx(0, L"The slicer finds no end of the body: the tool collides however far it moves away");
+}
+
+class RayCreator {
+ public:
+  RayCreator(const krSlicerParams& params, krRayProbe& probe, bool leavesLayer,
+             const krSlicer::Progress& progress)
+      : params_(params),
+        layer_(*params.layer),
+        probe_(probe),
+        leavesLayer_(leavesLayer),
+        progress_(progress) {}
+
+  std::list<krRay> Create() const {
+    const auto [from, to] = GetVRange();
+    const double steps = std::ceil((to - from) / params_.maxRayDist);
+    if (!(steps <= kMaxRays)) throw krTpengineEx(0, L"The layer is too high for the slicer's ray distance");
+    std::list<krRay> rays;
+    if (to < from) return rays;
+    std::vector<std::list<krRay>> scanned(static_cast<size_t>(steps) + 1);
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()),
+                        [&, from = from, to = to](int32_t i) {
+                          scanned[i] = ScanRay(i < steps ? from + (to - from) * (i / steps) : to, {});
+                        });
+    for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
+    FollowNeighbours(rays);
+
+    std::vector<Gap> gaps;
+    for (RayIterator ray = std::next(rays.begin()); ray != rays.end(); ++ray)
+      AddGap(gaps, {std::prev(ray), ray});
+    while (!gaps.empty()) {
+      Refine(rays, std::move(gaps));
+      gaps = FollowNeighbours(rays);
+    }
+    return rays;
+  }
+
+ private:
+  struct Gap {
+    RayIterator lower, upper;
+    bool isStraight = false;  // as far as the middle of both halves tells
+    double GetHeight() const { return upper->GetV() - lower->GetV(); }
+  };
+
+  // Rays that are this close need none between them.
+  void AddGap(std::vector<Gap>& gaps, const Gap& gap) const {
+    if (gap.GetHeight() > std::max(params_.minRayDist, params_.linearDeviation)) gaps.push_back(gap);
+  }
+
+  std::pair<double, double> GetVRange() const {
+    double from = layer_.GetVMin(), to = layer_.GetVMax();
+    if (!leavesLayer_) {
+      return {std::max(from, params_.vMin.value_or(from)), std::min(to, params_.vMax.value_or(to))};
+    }
+    const double step = std::max(params_.toolRadius, params_.maxRayDist);
+    const auto collides = [&](double v) { return !ScanRay(v, {}).front().IsCompleteRay(); };
+    // Faces of parts stand at round heights, where the tool only grazes them. So the rays get odd ones.
+    const double odd = (std::numbers::phi - 1) * params_.maxRayDist;
+    from = params_.vMin ? *params_.vMin
+                        : FindFreePlace(std::min(from, params_.vMax.value_or(from)), -step, collides) - odd;
+    to = params_.vMax ? *params_.vMax : FindFreePlace(std::max(to, from), step, collides) + 0.5 * odd;
+    return {from, to};
+  }
+
+  // A list of one ray, which can move into another list without changing its address.
+  // The hints are places worth a look.
+  std::list<krRay> ScanRay(double v, const std::vector<double>& hints) const {
+    if (progress_) progress_->CheckAbort();
+    double from = layer_.GetUMin(), to = layer_.GetUMax();
+    if (leavesLayer_ && !layer_.IsUPeriodic()) {
+      const double step = std::max(params_.toolRadius, params_.maxRayDist);
+      const auto collides = [&](double u) { return probe_.Collides(u, v); };
+      from = FindFreePlace(from, -step, collides);
+      to = FindFreePlace(to, step, collides);
+    }
+    std::vector<krRayEnd> ends = probe_.FindEnds(v, from, to, hints);
+    const bool collidesAtStart = ends.empty() ? probe_.Collides(from, v) : !ends.front().opens;
+    if (!layer_.IsUPeriodic()) {
+      if (collidesAtStart) ends.insert(ends.begin(), {from, true});
+      if (!ends.empty() && ends.back().opens) ends.push_back({to, false});
+    }
+    ends = DropNarrowGaps(ends, v);
+    std::list<krRay> result;
+    krRay& ray = result.emplace_back(v, ends.empty() && !collidesAtStart);
+    for (const krRayEnd& end : ends) ray.AddPosition(end.u, end.opens).witness = end.witness;
+    return result;
+  }
+
+  // Gaps below the tolerance are left out: no tool has use for them.
+  std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {
+    std::vector<krRayEnd> kept;
+    for (const krRayEnd& end : ends) {
+      const bool endsNarrowGap =
+          end.opens && !kept.empty() && layer_.GetUDistance(kept.back().u, end.u, v) <= params_.calcTol;
+      if (endsNarrowGap) {
+        kept.pop_back();
+      } else {
+        kept.push_back(end);
+      }
+    }
+    return kept;
+  }
+
+  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Those that are
+  // hardly wider than the tolerance come from rough surfaces and lead nowhere.
+  std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
+    std::vector<double> hints;
+    for (const krRay* ray : rays) {
+      for (const krPosition& position : ray->GetPositions()) {
+        const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
+        const bool isLastOfLine = width < 0;
+        if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < GetRoughness())
+          continue;
+        const double middle = position.u + 0.5 * width;
+        hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
+      }
+    }
+    return hints;
+  }
+
+  // How far outlines may stray from the surface that they stand for.
+  double GetRoughness() const { return 5 * params_.calcTol; }
+  double GetPeriod() const { return layer_.GetUMax() - layer_.GetUMin(); }
+  // From one u to another: upwards, or the shorter way round.
+  double GetWay(double from, double to, bool upwards) const {
+    const double way = to - from;
+    if (!layer_.IsUPeriodic()) return way;
+    return way - GetPeriod() * (upwards ? std::floor(way / GetPeriod()) : std::round(way / GetPeriod()));
+  }
+
+  // The search may step over a narrow gap on one ray and find it on the next. Looks on every ray where its
+  // neighbours have gaps and intervals, and scans those again that have missed one. Links all rays, and
+  // returns what lies between the new ones and their neighbours.
+  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays) const {
+    std::vector<RayIterator> order;
+    for (RayIterator ray = rays.begin(); ray != rays.end(); ++ray) order.push_back(ray);
+    const auto count = static_cast<int32_t>(order.size());
+    std::vector<int32_t> lower(count), upper(count);
+    for (int32_t i = 0; i < count; ++i) {
+      lower[i] = FindNeighbour(order, i, -1);
+      upper[i] = FindNeighbour(order, i, 1);
+    }
+    std::vector<char> isDue(count, true), isNew(count, false);
+    while (std::ranges::find(isDue, true) != isDue.end()) {
+      std::vector<std::list<krRay>> scanned(count);
+      misc::krParallelFor({}, 0, count, [&](int32_t i) {
+        if (isDue[i]) scanned[i] = ScanAgain(*order[i], *order[lower[i]], *order[upper[i]]);
+      });
+      for (int32_t i = 0; i < count; ++i) isDue[i] = !scanned[lower[i]].empty() || !scanned[upper[i]].empty();
+      for (int32_t i = 0; i < count; ++i) {
+        if (scanned[i].empty()) continue;
+        const RayIterator replacement = scanned[i].begin();
+        rays.splice(order[i], scanned[i]);
+        rays.erase(std::exchange(order[i], replacement));
+        isNew[i] = true;
+      }
+    }
+    std::vector<Gap> gaps;
+    for (int32_t i = 1; i < count; ++i) {
+      LinkRays(*order[i - 1], *order[i]);
+      if (isNew[i - 1] || isNew[i]) AddGap(gaps, {order[i - 1], order[i]});
+    }
+    return gaps;
+  }
+
+  // The next ray that is worth following, or the ray itself. Where an outline runs along the rays, those
+  // within its roughness cross it at ever more places the more often they are scanned: two of them would send
+  // each other back without end.
+  int32_t FindNeighbour(const std::vector<RayIterator>& order, int32_t ray, int32_t step) const {
+    const auto count = static_cast<int32_t>(order.size());
+    for (int32_t i = ray + step; 0 <= i && i < count; i += step) {
+      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= GetRoughness()) return i;
+    }
+    return ray;
+  }
+
+  // A ray that has more ends than the one before; no ray if nothing was missed.
+  std::list<krRay> ScanAgain(const krRay& ray, const krRay& lower, const krRay& upper) const {
+    const bool hasMissed = std::ranges::any_of(GetHints({&lower, &upper}), [&](double u) {
+      return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV());
+    });
+    if (!hasMissed) return {};
+    std::list<krRay> result = ScanRay(ray.GetV(), GetHints({&lower, &ray, &upper}));
+    if (result.front().GetPositions().size() <= ray.GetPositions().size()) result.clear();
+    return result;
+  }
+
+  // Puts rays into the middle between two others until the outlines are straight between them. All middles of
+  // a round are scanned at once, so that no ray depends on the order of the threads.
+  void Refine(std::list<krRay>& rays, std::vector<Gap> gaps) const {
+    while (!gaps.empty()) {
+      ReportProgress(rays, gaps);
+      const std::vector<Gap> round = std::move(gaps);
+      gaps.clear();
+      std::vector<std::list<krRay>> middles(round.size());
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(round.size()), [&](int32_t i) {
+        const krRay &lower = *round[i].lower, &upper = *round[i].upper;
+        middles[i] = ScanRay(0.5 * (lower.GetV() + upper.GetV()), GetHints({&lower, &upper}));
+      });
+      for (size_t i = 0; i < round.size(); ++i) InsertIfNeeded(rays, round[i], middles[i], gaps);
+    }
+  }
+
+  // The first rays count as a third of the work.
+  void ReportProgress(const std::list<krRay>& rays, const std::vector<Gap>& gaps) const {
+    double openHeight = 0;
+    for (const Gap& gap : gaps) openHeight += gap.GetHeight();
+    if (progress_)
+      progress_->SetFraction(1 - openHeight / (1.5 * (rays.back().GetV() - rays.front().GetV())));
+  }
+
+  // Leaves the new gaps if they need a look.
+  void InsertIfNeeded(std::list<krRay>& rays, const Gap& gap, std::list<krRay>& middle,
+                      std::vector<Gap>& gaps) const {
+    LinkRays(*gap.lower, middle.front());
+    LinkRays(middle.front(), *gap.upper);
+    // On a long way along the rays the middle may lie on the chord by chance, with corners on both sides.
+    const bool isStraight = IsStraight(*gap.lower, middle.front(), *gap.upper);
+    if (isStraight && (gap.isStraight || !IsLong(middle.front()))) {
+      LinkRays(*gap.lower, *gap.upper);
+      return;
+    }
+    const RayIterator inserted = middle.begin();
+    rays.splice(gap.upper, middle);
+    AddGap(gaps, {gap.lower, inserted, isStraight});
+    AddGap(gaps, {inserted, gap.upper, isStraight});
+  }
+
+  bool IsLong(const krRay& middle) const {
+    return std::ranges::any_of(middle.GetPositions(), [&](const krPosition& position) {
+      const double from = position.below->u, way = GetWay(from, position.above->u, false);
+      return layer_.GetUDistance(from, from + way, middle.GetV()) > params_.maxRayDist;
+    });
+  }
+
+  // Whether all outlines run through the three rays, and close to the chords between the outer two.
+  bool IsStraight(const krRay& lower, const krRay& middle, const krRay& upper) const {
+    const size_t count = middle.GetPositions().size();
+    if (lower.GetPositions().size() != count || upper.GetPositions().size() != count) return false;
+    if (count == 0) {
+      return lower.IsCompleteRay() == middle.IsCompleteRay() &&
+             upper.IsCompleteRay() == middle.IsCompleteRay();
+    }
+    if (GetBend(lower.GetV(), middle.GetV(), upper.GetV()) > params_.linearDeviation) return false;
+    return std::ranges::all_of(middle.GetPositions(), [&](const krPosition& position) {
+      return position.below && position.above && GetDeviation(position) <= params_.linearDeviation;
+    });
+  }
+
+  // How far the tool's ball leaves the layer where it goes straight from one ray to the next.
+  double GetBend(double lower, double middle, double upper) const {
+    const auto getCenter = [&](double v) {
+      const cadcam::krFrame3d frame = layer_.GetFrame(layer_.GetUMin(), v);
+      return frame.GetOrigin() + frame.GetMainAxis() * params_.toolRadius;
+    };
+    const auto from = getCenter(lower), way = getCenter(upper) - from, aside = getCenter(middle) - from;
+    return way.SquaredLength() > 0 ? way.Cross(aside).Length() / way.Length() : 0;
+  }
+
+  // The distance of a position from the chord between its two neighbours on the outline.
+  double GetDeviation(const krPosition& position) const {
+    const double below = position.below->u, v = position.GetV();
+    const double chord = GetWay(below, position.above->u, false);
+    const double height = position.above->GetV() - position.below->GetV();
+    const double run = layer_.GetUDistance(below, below + chord, v);
+    const double aside =
+        layer_.GetUDistance(below + 0.5 * chord, below + GetWay(below, position.u, false), v);
+    return aside * height / std::hypot(run, height);
+  }
+
+  const krSlicerParams& params_;
+  const krLayerDefinition& layer_;
+  krRayProbe& probe_;
+  bool leavesLayer_;
+  const krSlicer::Progress& progress_;
+};
+
+misc::krAutoPointer<krRayProbe> GetProbe(const krSlicerParams& params) {
+  if (params.rayProbe) return params.rayProbe;
+  if (params.collCheck) return misc::MakeAutoPointer<krManifoldRayProbe>(params);
+  throw krTpengineEx(0, L"The slicer needs a collision check");
+}
+
+bool IsPositive(double value) {
+  return std::isfinite(value) && value > 0;
+}
+
+}  // namespace
+
+krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
+  params_.layer.GetChecked();
+  if (!IsPositive(params_.calcTol))
+    throw krTpengineEx(0, L"The slicer needs a calculation tolerance above 0");
+  if (params_.maxRayDist == 0)
+    params_.maxRayDist = std::min(0.01 * params_.partSize, 0.2 * params_.toolRadius);
+  if (params_.minRayDist == 0) params_.minRayDist = std::max(1e-12, 1e-4 * params_.calcTol);
+  if (params_.linearDeviation == 0) params_.linearDeviation = 0.25 * params_.calcTol;
+  if (!IsPositive(params_.maxRayDist) || !IsPositive(params_.minRayDist) ||
+      !IsPositive(params_.linearDeviation)) {
+    throw krTpengineEx(0, L"The slicer needs a part size and a tool radius, or ray distances, above 0");
+  }
+}
+
+bool krSlicer::CreateRays(std::list<krRay>& rays, const Progress& progress) const {
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
+  rays = RayCreator(params_, *probe, true, progress).Create();
+  return std::ranges::any_of(rays, [](const krRay& ray) { return !ray.IsCompleteRay(); });
+}
+
+void krSlicer::CreateRotaryConfigurationSpace(krRotaryConfigurationSpace& space,
+                                              const Progress& progress) const {
+  const misc::krAutoPointer<krRayProbe> probe = GetProbe(params_);
+  space.rays = misc::MakeAutoPointer<std::list<krRay>>(RayCreator(params_, *probe, false, progress).Create());
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,37 @@
+// What the slicer works on, and how finely. Lengths are in the units of the body.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "engine/slicer/krcollcheck2manifold.h"
+#include "engine/slicer/krlayerdefinition.h"
+
+namespace RotConfSpace {
+
+class krRayProbe;
+
+struct krSlicerParams {
+  misc::krAutoPointer<krLayerDefinition> layer;
+
+  // Tells where the tool collides: a check of single places, or a probe that sees whole rays.
+  misc::krAutoPointer<krCollCheck2Manifold> collCheck;
+  misc::krAutoPointer<krRayProbe> rayProbe;
+  bool wantsWitnesses = true;  // at the ends of rays; in the middle of a body they take long to find
+
+  double toolRadius = 0;
+  double calcTol = 0;
+  double partSize = 0;  // the diagonal of the body's box
+
+  // The heights where the rays begin and end. Without them the slicer looks for heights where the tool is
+  // free.
+  std::optional<double> vMin, vMax;
+
+  // Values of 0 are chosen by the slicer.
+  double maxRayDist = 0;       // between two rays, and between two places on a ray where the slicer looks
+  int32_t minSamples = 8;      // places on a ray where the slicer looks at least
+  double minRayDist = 0;       // rays don't come closer, however the outline runs
+  double linearDeviation = 0;  // of outlines from the straight lines between rays
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,134 @@
+// A mill of radius 5 that stands on a plane half way up a box of 20 x 30 x 10.
+#include "engine/slicer/krcollcheck2manifoldtrimesh.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <random>
+
+#include "cadcam/shapes/convexhulltriangles.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/slicer/krmeshmapper.h"
+#include "engine/slicer/krplanelayerdefinition.h"
+#include "engine/slicer/krslicer.h"
+#include "engine/slicer/raystopolylines.h"
+#include "misc/threads/kropenmpparams.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = cadcam::krTPoint3d<double>;
+
+const cadcam::kr3dBoundingBox<double> kBox({0, 0, 0}, {20, 30, 10});
+
+misc::krAutoPointer<krLayerDefinition> MakeLayer(double height = 5) {
+  Point up(0, 0, 1);
+  return misc::MakeAutoPointer<krPlaneLayerDefinition>(
+      cadcam::kr3dBoundingBox<double>({0, 0, 0}, {20, 30, 10}), Point(0, 0, height), up, Point(1, 0, 0), up);
+}
+
+cc::CollOptMesh::Mesh MakeBoxMesh() {
+  std::vector<Point> corners, points;
+  for (int corner = 0; corner < 8; ++corner) corners.push_back(kBox.GetCorner(corner));
+  cadcam::ConvexHullTriangles(corners, points, 1e-9);
+  cadcam::krTMesh<double>::Triangles triangles;
+  for (uint32_t i = 0; i < points.size(); i += 3) triangles.emplace_back(i, i + 1, i + 2);
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(points, triangles, measures::krUnitsFactory::Metric);
+}
+
+cc::krCollOpMeshSet MakeMeshes() {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krCollOpMeshSet meshes(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()), parts);
+  meshes.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{MakeBoxMesh()}), {}, 0.001);
+  return meshes;
+}
+
+double GetDistanceFromBox(double u, double v) {
+  return std::hypot(std::max({0.0, -u, u - 20}), std::max({0.0, -v, v - 30}));
+}
+
+TEST(krCollCheck2ManifoldTriMesh, AnswersOnAllThreads) {
+  const uint32_t threads = krOpenMPParams::GetWorkerCount();
+  krCollCheck2ManifoldTriMesh manifold(MakeLayer(), MakeMeshes(), threads);
+  misc::krParallelFor({.chunkSize = 1}, 0, 50, [&](int32_t seed) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> place(-10, 40);
+    for (int i = 0; i < 100; ++i) {
+      const double u = place(random), v = place(random), distance = GetDistanceFromBox(u, v);
+      if (std::abs(distance - 5) < 1e-6) continue;
+      EXPECT_EQ(manifold.Check(u, v), distance < 5) << u << ", " << v;
+      EXPECT_EQ(manifold.CheckAndStoreWitness(u, v), distance < 5) << u << ", " << v;
+      EXPECT_EQ(manifold.CheckWitness(u, v), distance < 5) << u << ", " << v;
+    }
+  });
+}
+
+TEST(krCollCheck2ManifoldTriMesh, WitnessesNarrowAndStay) {
+  krCollCheck2ManifoldTriMesh manifold(MakeLayer(), MakeMeshes(), 1);
+  std::vector<uint64_t> atCorner, atSide, now;
+  EXPECT_EQ(manifold.GetWitness(), manifold.NoWitness);
+  EXPECT_FALSE(manifold.CheckWitness(0, 0));
+
+  EXPECT_TRUE(manifold.CheckAndStoreWitness(0, 0));
+  manifold.GetWitnesses(atCorner);
+  EXPECT_TRUE(manifold.Check(10, -4));
+  manifold.GetWitnesses(now);
+  EXPECT_EQ(now, atCorner) << "a plain check leaves the witness alone";
+
+  EXPECT_TRUE(manifold.CheckWitness(10, -4));
+  manifold.GetWitnesses(atSide);
+  EXPECT_LT(atSide.size(), atCorner.size());
+  EXPECT_EQ(manifold.GetWitness(), atSide.front());
+  EXPECT_FALSE(manifold.CheckWitness(10, -6));
+  manifold.GetWitnesses(now);
+  EXPECT_EQ(now, atSide) << "nothing is forgotten when all are free";
+
+  manifold.SetWitnesses({7, 3, 7});
+  manifold.GetWitnesses(now);
+  EXPECT_EQ(now, (std::vector<uint64_t>{3, 7}));
+  manifold.SetWitnesses({});
+  EXPECT_FALSE(manifold.CheckWitness(0, 0));
+  EXPECT_EQ(manifold.GetWitness(), manifold.NoWitness);
+}
+
+TEST(krCollCheck2ManifoldTriMesh, KeyCoversTheLayer) {
+  const auto getKey = [](double height) {
+    return krCollCheck2ManifoldTriMesh(MakeLayer(height), MakeMeshes(), 1).GetKey();
+  };
+  EXPECT_EQ(getKey(5), getKey(5));
+  EXPECT_NE(getKey(5), getKey(6));
+}
+
+TEST(krCollCheck2ManifoldTriMesh, SlicedBoxIsRoundedByTheTool) {
+  krSlicerParams params;
+  params.layer = MakeLayer();
+  params.collCheck = misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(params.layer, MakeMeshes(),
+                                                                        krOpenMPParams::GetWorkerCount());
+  params.toolRadius = 5;
+  params.calcTol = 0.01;
+  params.partSize = 40;
+  std::list<krRay> rays;
+  krSlicer(params).CreateRays(rays, {});
+  const auto outlines = RaysToPolylines(rays);
+  ASSERT_EQ(outlines.size(), 1);
+  EXPECT_NEAR(outlines[0].SignedArea(), -(20 * 30 + 2 * 5 * (20 + 30) + 25 * std::numbers::pi), 0.5);
+  for (const krRay& ray : rays)
+    for (const krPosition& position : ray.GetPositions()) EXPECT_LT(position.witness, 12);
+}
+
+TEST(krMeshMapper, FindsTheMeshOfATriangle) {
+  krMeshMapper mapper;
+  mapper.AddMesh(4, 10);
+  mapper.AddMesh(2, 30);
+  mapper.AddMesh(4, 50);
+  EXPECT_EQ(mapper.GetMeshId(10), 4);
+  EXPECT_EQ(mapper.GetMeshId(29), 4);
+  EXPECT_EQ(mapper.GetMeshId(30), 2);
+  EXPECT_EQ(mapper.GetFirstTriangle(4), 10);
+  EXPECT_THROW(mapper.GetMeshId(9), misc::krException);
+  EXPECT_THROW(mapper.GetFirstTriangle(3), misc::krException);
+}
+
+}  // namespace

@@ -1,0 +1,144 @@
+#include "meshtools/revolved/computemeridiansilhouette.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/mesh/krindextable.h"
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/computeradialenvelope.h"
+#include "meshtools/revolved/edgeenvelope.h"
+#include "meshtools/revolved/krsequence.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+using Mesh = cadcam::krTMesh<double>;
+using Chains = std::vector<std::vector<PlanePoint>>;
+using mathdef::krSegmentMap1d;
+
+struct Segment {
+  PlanePoint start, end;
+};
+
+// An edge with the corners opposite to it in its triangles.
+struct Edge {
+  uint32_t a, b;
+  uint32_t opposite;
+  uint32_t otherOpposite = 0;
+  uint32_t triangles = 1;
+};
+
+std::vector<Edge> GetEdges(const Mesh& mesh) {
+  std::vector<Edge> edges;
+  edges.reserve(mesh.GetNumberOfTriangles() * 3 / 2 + 16);
+  cadcam::krIndexTable table(edges.capacity());
+  for (const auto& triangle : mesh.GetTriangles()) {
+    const uint32_t(&v)[3] = triangle.vertices;
+    if (v[0] == v[1] || v[1] == v[2] || v[2] == v[0]) continue;
+    for (int i = 0; i < 3; ++i) {
+      const auto [a, b] = std::minmax(v[i], v[(i + 1) % 3]);
+      const uint32_t opposite = v[(i + 2) % 3];
+      const auto next = static_cast<uint32_t>(edges.size());
+      const uint32_t found =
+          table.FindOrInsert(cadcam::krIndexTable::Hash({uint64_t(a) << 32 | b}), next,
+                             [&, a = a, b = b](uint32_t k) { return edges[k].a == a && edges[k].b == b; });
+      if (found == next) {
+        edges.push_back({a, b, opposite});
+      } else {
+        edges[found].otherOpposite = opposite;
+        ++edges[found].triangles;
+      }
+    }
+  }
+  return edges;
+}
+
+// Appends the images of edges that may be part of the outline. The others have a triangle on each side there
+// too.
+void AddOutlineEdges(const Point& origin, const Point& axis, const Mesh& source,
+                     std::vector<Segment>& segments) {
+  Mesh mesh(source);
+  cadcam::MergeMeshPoints(mesh, 0.0, {});
+  std::vector<PlanePoint> images;
+  for (const Point& point : std::as_const(mesh).GetPoints()) {
+    const PlanePoint axialRadial = meshtools::ToAxialRadial(axis, origin, point);
+    images.emplace_back(axialRadial.y, axialRadial.x);
+  }
+  for (const Edge& edge : GetEdges(mesh)) {
+    const PlanePoint &a = images[edge.a], &b = images[edge.b];
+    const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
+    if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
+    segments.push_back({a, b});
+  }
+}
+
+PlanePoint Turn(const PlanePoint& p, double sine, double cosine) {
+  return {p.x * cosine - p.y * sine, p.x * sine + p.y * cosine};
+}
+
+// What is seen from above when all is turned by an angle.
+Chains GetUpperChains(const std::vector<Segment>& segments, double angle) {
+  constexpr size_t kSize = 4096;
+  const double sine = std::sin(angle), cosine = std::cos(angle);
+  const krSegmentMap1d map(static_cast<int32_t>((segments.size() + kSize - 1) / kSize), [&](int32_t block) {
+    krSegmentMap1d::krSegments turned;
+    const size_t end = std::min(segments.size(), (block + 1) * kSize);
+    for (size_t i = block * kSize; i < end; ++i) {
+      meshtools::AddSegment(turned, Turn(segments[i].start, sine, cosine),
+                            Turn(segments[i].end, sine, cosine));
+    }
+    return turned;
+  });
+  Chains chains = SegmentMapToPolylines(map);
+  std::erase_if(chains, [](const auto& chain) { return chain.empty(); });
+  for (auto& chain : chains) {
+    for (PlanePoint& p : chain) p = Turn(p, -sine, cosine);
+  }
+  return chains;
+}
+
+// The outline as seen from both sides, in the order in which it goes round.
+Chains GetOutlineChains(const std::vector<Segment>& segments, double angle) {
+  Chains chains = GetUpperChains(segments, -angle);
+  for (auto& chain : GetUpperChains(segments, mathdef::kPi - angle)) chains.push_back(std::move(chain));
+  return chains;
+}
+
+double GetWidestGap(const Chains& chains) {
+  double gap = chains.empty() ? 1e308 : 0;
+  for (size_t i = 0; i < chains.size(); ++i) {
+    gap = std::max(gap, (chains[(i + 1) % chains.size()].front() - chains[i].back()).Length());
+  }
+  return gap;
+}
+
+}  // namespace
+
+cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
+                                                       const meshtools::krMeshes& meshes, double tolerance) {
+  std::vector<Segment> segments;
+  for (const meshtools::krMeshPointer& mesh : meshes) AddOutlineEdges(origin, axis, *mesh, segments);
+
+  const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);
+  Chains best;
+  double smallestGap = 1e308;
+  for (uint32_t i = 0; i < 5 && smallestGap > tolerance; ++i) {
+    Chains chains = GetOutlineChains(segments, i == 0 ? 0 : angles.GetValue(i - 1));
+    const double gap = GetWidestGap(chains);
+    if (!(gap < smallestGap)) continue;
+    smallestGap = gap;
+    best = std::move(chains);
+  }
+
+  cadcam::kr2dPolyLine<double> outline;
+  for (const auto& chain : best) {
+    for (const PlanePoint& p : chain) outline.AddPoint(p);
+  }
+  if (outline.GetPoints().size() > 1 && !outline.IsClosed()) outline.Close();
+  return outline;
+}
+
+}  // namespace RotConfSpace

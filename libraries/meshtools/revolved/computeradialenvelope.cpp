@@ -1,0 +1,89 @@
+#include "meshtools/revolved/computeradialenvelope.h"
+
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "meshtools/revolved/computemeridianprofiles.h"
+#include "meshtools/revolved/edgeenvelope.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+
+namespace meshtools {
+namespace {
+
+using cadcam::krTMesh;
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+using Profiles = std::vector<cadcam::kr2dPolyLine<double>>;
+using MeshPointer = misc::krAutoPointer<krTMesh<double>>;
+using mathdef::krSegmentMap1d;
+using Segments = krSegmentMap1d::krSegments;
+
+Profiles GetProfile(const krSegmentMap1d& map, double tolerance) {
+  Profiles profiles(1);
+  for (const auto& list : SegmentMapToPolylines(map)) {
+    for (const PlanePoint& p : list) profiles[0].AddPoint(p);
+  }
+  if (!profiles[0].GetPoints().empty()) cadcam::kr2dPolyLineCleaner::Clean(profiles[0], tolerance / 2);
+  return profiles;
+}
+
+Profiles ComputeEnvelope(const std::vector<const krTMesh<double>*>& meshes, const Point& axisDirection,
+                         const Point& axisPoint, double tolerance) {
+  const Point direction = axisDirection.Normalized();
+  const auto toPlane = [&](const Point& p) { return ToAxialRadial(direction, axisPoint, p); };
+  return GetProfile(ComputeEdgeEnvelope(meshes, toPlane), tolerance);
+}
+
+}  // namespace
+
+Profiles ComputeRadialEnvelope(const cadcam::kr3dPolyLine<double>& polyline, const Point& axisDirection,
+                               const Point& axisPoint, double tolerance) {
+  const Point direction = axisDirection.Normalized();
+  Segments segments;
+  const std::vector<Point>& points = polyline.GetPoints();
+  for (size_t i = 1; i < points.size(); ++i) {
+    AddSegment(segments, ToAxialRadial(direction, axisPoint, points[i - 1]),
+               ToAxialRadial(direction, axisPoint, points[i]));
+  }
+  return GetProfile(krSegmentMap1d(1, [&](int32_t) { return segments; }), tolerance);
+}
+
+Profiles ComputeRadialEnvelope(const krTMesh<double>& mesh, const Point& axisDirection,
+                               const Point& axisPoint, double tolerance) {
+  return ComputeEnvelope({&mesh}, axisDirection, axisPoint, tolerance);
+}
+
+Profiles ComputeRadialEnvelope(const std::vector<MeshPointer>& meshes, const Point& axisDirection,
+                               const Point& axisPoint, double tolerance) {
+  std::vector<const krTMesh<double>*> pointers;
+  for (const MeshPointer& mesh : meshes) pointers.push_back(&*mesh);
+  return ComputeEnvelope(pointers, axisDirection, axisPoint, tolerance);
+}
+
+MeshPointer RevolvePolylineEnvelope(const cadcam::kr3dPolyLine<double>& polyline, const Point& axisDirection,
+                                    const Point& axisPoint, double tolerance,
+                                    measures::krUnitsFactory::Units units) {
+  const Profiles profiles = ComputeRadialEnvelope(polyline, axisDirection, axisPoint, tolerance);
+  return RevolveProfileAroundAxis(profiles[0], axisDirection, axisPoint, tolerance, units);
+}
+
+MeshPointer RevolveMeshHull(const std::vector<MeshPointer>& meshes, const Point& axisDirection,
+                            const Point& axisPoint, double tolerance, bool withUndercuts) {
+  if (!(axisDirection.Length() > 1e-12)) {
+    throw misc::krException(
+        0, L"`anonymous-namespace'::RevolveMeshHullInternal: Rotation Axis must not be zero!");
+  }
+  const auto units = meshes.empty() ? measures::krUnitsFactory::Metric : meshes[0]->GetUnits();
+  const Profiles profiles = withUndercuts
+                                ? ComputeMeridianProfiles(meshes, axisDirection, axisPoint, tolerance)
+                                : ComputeRadialEnvelope(meshes, axisDirection, axisPoint, tolerance);
+  MeshPointer hull;
+  for (const auto& profile : profiles) {
+    const auto body = RevolveProfileAroundAxis(profile, axisDirection, axisPoint, tolerance, units);
+    if (hull)
+      hull->Append(*body);
+    else
+      hull = body;
+  }
+  return hull ? hull : misc::MakeAutoPointer<krTMesh<double>>(units);
+}
+
+}  // namespace meshtools

@@ -1,0 +1,87 @@
+#include "meshtools/revolved/edgeenvelope.h"
+
+#include <algorithm>
+#include <array>
+
+namespace meshtools {
+namespace {
+
+using cadcam::krTMesh;
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+using ToPlane = std::function<PlanePoint(const Point&)>;
+using mathdef::krSegmentMap1d;
+using Segments = krSegmentMap1d::krSegments;
+
+// A piece of some mesh that one thread works on.
+struct Block {
+  const krTMesh<double>* mesh;
+  size_t begin, end;
+};
+
+std::vector<Block> SplitIntoBlocks(const std::vector<const krTMesh<double>*>& meshes) {
+  constexpr size_t kSize = 4096;
+  std::vector<Block> blocks;
+  for (const krTMesh<double>* mesh : meshes) {
+    const size_t count = mesh->GetNumberOfTriangles();
+    for (size_t begin = 0; begin < count; begin += kSize) {
+      blocks.push_back({mesh, begin, std::min(begin + kSize, count)});
+    }
+  }
+  return blocks;
+}
+
+// Recognises most edges that were seen not long ago: the triangles at an edge mostly stand near each other.
+class RecentEdges {
+ public:
+  bool Insert(uint32_t a, uint32_t b) {
+    const uint64_t edge = uint64_t(std::min(a, b)) << 32 | std::max(a, b);
+    uint64_t& place = edges_[edge * 0x9E3779B97F4A7C15 >> (64 - kBits)];
+    return std::exchange(place, edge) != edge;
+  }
+
+ private:
+  static constexpr int kBits = 12;
+  std::array<uint64_t, 1 << kBits> edges_{};  // no edge joins point 0 with itself
+};
+
+Segments GetEdges(const Block& block, const ToPlane& toPlane) {
+  const std::vector<Point>& points = block.mesh->GetPoints();
+  const auto& triangles = block.mesh->GetTriangles();
+  Segments segments;
+  segments.reserve(2 * (block.end - block.begin));
+  RecentEdges recent;
+  for (size_t i = block.begin; i < block.end; ++i) {
+    PlanePoint corners[3];
+    const uint32_t(&vertices)[3] = triangles[i].vertices;
+    for (int k = 0; k < 3; ++k) {
+      if (vertices[k] >= points.size())
+        throw misc::krIdxRangeException<size_t>(points.size() - 1, vertices[k]);
+      corners[k] = toPlane(points[vertices[k]]);
+    }
+    for (const auto& [a, b] : {std::pair(0, 1), {0, 2}, {1, 2}}) {
+      if (vertices[a] != vertices[b] && recent.Insert(vertices[a], vertices[b])) {
+        AddSegment(segments, corners[a], corners[b]);
+      }
+    }
+  }
+  return segments;
+}
+
+}  // namespace
+
+void AddSegment(Segments& segments, const PlanePoint& a, const PlanePoint& b) {
+  if (a.x == b.x) return;
+  const auto& [from, to] = std::minmax(a, b);
+  segments.push_back(
+      {from.x, from.y, to.x, to.y, (to.y - from.y) / (to.x - from.x), krSegmentMap1d::kGapTag});
+}
+
+krSegmentMap1d ComputeEdgeEnvelope(const std::vector<const krTMesh<double>*>& meshes,
+                                   const ToPlane& toPlane) {
+  const std::vector<Block> blocks = SplitIntoBlocks(meshes);
+  return krSegmentMap1d(static_cast<int32_t>(blocks.size()),
+                        [&](int32_t i) { return GetEdges(blocks[i], toPlane); });
+}
+
+}  // namespace meshtools

@@ -1,0 +1,31 @@
+#include "meshtools/revolved/krrotationutils.h"
+
+#include "mathdef/krangles.h"
+
+namespace cadcam::krRotationUtils {
+namespace {
+
+constexpr double kSmallestSquare = 1e-24;
+
+[[noreturn]] void Fail(const wchar_t* reason) {
+  throw misc::krException(
+      0, misc::krstring(L"cadcam::krRotationUtils::CalculateRotationAxisAndAngleInDegrees: ") + reason);
+}
+
+}  // namespace
+
+krAxisAndAngle CalculateRotationAxisAndAngleInDegrees(const krTPoint3d<double>& destinationDirection,
+                                                      const krTPoint3d<double>& sourceDirection) {
+  if (!(sourceDirection.SquaredLength() > kSmallestSquare)) Fail(L"sourceDirection must not be zero!");
+  if (!(destinationDirection.SquaredLength() > kSmallestSquare))
+    Fail(L"destinationDirection must not be zero!");
+  const double degrees = -mathdef::kRadToDeg * mathdef::GetAngle3d(sourceDirection, destinationDirection);
+  if (degrees >= -1e-12) return {{1, 0, 0}, 0};
+  const krTPoint3d<double> axis = sourceDirection.Cross(destinationDirection);
+  if (axis.SquaredLength() > kSmallestSquare) return {axis.Normalized(), degrees};
+  if (degrees <= -179) return {GetPerpendicular(sourceDirection), 180};
+  if (degrees < -1) Fail(L"ill-conditioned rotation");
+  return {{1, 0, 0}, 0};
+}
+
+}  // namespace cadcam::krRotationUtils

@@ -1,0 +1,249 @@
+#include "meshtools/revolved/profilecontour.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/computeradialenvelope.h"
+#include "meshtools/revolved/edgeenvelope.h"
+#include "misc/threads/krparallelfor.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+using meshtools::krMeshes;
+using Meshes = std::vector<const cadcam::krTMesh<double>*>;
+
+Meshes GetMeshes(const krMeshes& meshes) {
+  Meshes pointers;
+  for (const auto& mesh : meshes) pointers.push_back(&*mesh);
+  return pointers;
+}
+
+// The points of all triangles, once each.
+std::vector<Point> GetUsedPoints(const Meshes& meshes) {
+  std::vector<Point> used;
+  for (const cadcam::krTMesh<double>* mesh : meshes) {
+    const std::vector<Point>& points = mesh->GetPoints();
+    std::vector<char> isUsed(points.size());
+    for (const auto& triangle : mesh->GetTriangles()) {
+      for (const uint32_t vertex : triangle.vertices) {
+        if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
+        isUsed[vertex] = true;
+      }
+    }
+    for (size_t i = 0; i < points.size(); ++i) {
+      if (isUsed[i]) used.push_back(points[i]);
+    }
+  }
+  return used;
+}
+
+PlanePoint ToProfile(const Point& axis, const Point& origin, const Point& point) {
+  const PlanePoint axialRadial = meshtools::ToAxialRadial(axis, origin, point);
+  return {axialRadial.y, axialRadial.x};
+}
+
+std::vector<PlanePoint> ToProfile(const Point& axis, const Point& origin, const std::vector<Point>& points) {
+  std::vector<PlanePoint> profile;
+  profile.reserve(points.size());
+  for (const Point& point : points) profile.push_back(ToProfile(axis, origin, point));
+  return profile;
+}
+
+// Both ends of a profile: of its extreme points in both directions, the two that lie farthest apart.
+std::optional<std::pair<PlanePoint, PlanePoint>> FindEnds(const std::vector<PlanePoint>& points) {
+  if (points.empty()) return std::nullopt;
+  const auto byX = [](const PlanePoint& a, const PlanePoint& b) { return a.x < b.x; };
+  const auto byY = [](const PlanePoint& a, const PlanePoint& b) { return a.y < b.y; };
+  const std::array<PlanePoint, 4> extremes = {
+      *std::min_element(points.begin(), points.end(), byX),
+      *std::max_element(points.begin(), points.end(), byX),
+      *std::min_element(points.begin(), points.end(), byY),
+      *std::max_element(points.begin(), points.end(), byY),
+  };
+  double largest = 1e-12;
+  std::optional<std::pair<PlanePoint, PlanePoint>> ends;
+  for (const PlanePoint& a : extremes) {
+    for (const PlanePoint& b : extremes) {
+      const double distance = (b - a).SquaredLength();
+      if (distance <= largest) continue;
+      largest = distance;
+      ends.emplace(a, b);
+    }
+  }
+  return ends;
+}
+
+// Coordinates along the line from one end to the other, and from there towards the eye.
+class Chord {
+ public:
+  Chord(const PlanePoint& a, const PlanePoint& b, bool seenFromLeft)
+      : start_(a),
+        length_((b - a).Length()),
+        along_((b - a).Normalized()),
+        towardsEye_(seenFromLeft ? PlanePoint(-along_.y, along_.x) : PlanePoint(along_.y, -along_.x)) {}
+
+  double GetLength() const { return length_; }
+  PlanePoint To(const PlanePoint& p) const { return {along_.Dot(p - start_), towardsEye_.Dot(p - start_)}; }
+  PlanePoint From(const PlanePoint& p) const { return start_ + along_ * p.x + towardsEye_ * p.y; }
+
+ private:
+  PlanePoint start_;
+  double length_;
+  PlanePoint along_, towardsEye_;
+};
+
+std::optional<Chord> FindChord(const std::vector<PlanePoint>& points, const krProfileOptions& options) {
+  const auto ends = FindEnds(points);
+  if (!ends) return std::nullopt;
+  const auto& [a, b] = *ends;
+  return (a.y > b.y) != options.reverse ? Chord(b, a, options.seenFromLeft)
+                                        : Chord(a, b, options.seenFromLeft);
+}
+
+// Steps of the mesh that are short against the whole profile would only make it rough.
+std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoint>>& lists, double step) {
+  std::vector<PlanePoint> points;
+  for (const auto& list : lists) {
+    for (const PlanePoint& p : list) {
+      if (points.empty() || (p - points.back()).SquaredLength() > step * step) points.push_back(p);
+    }
+  }
+  return points;
+}
+
+// The cosine of the turn from the first to the second leg.
+double GetTurnCosine(const PlanePoint& a, const PlanePoint& b, const PlanePoint& c) {
+  return (b - a).Normalized().Dot((c - b).Normalized());
+}
+
+// Where an end face was seen as well, the profile starts with a short hook.
+void RemoveHooks(std::vector<PlanePoint>& points, double shortLength) {
+  const double cosine = std::cos(10 * mathdef::kDegToRad);
+  const auto isHook = [&](const PlanePoint& end, const PlanePoint& second, const PlanePoint& third) {
+    return (second - end).Length() < shortLength && GetTurnCosine(end, second, third) < cosine;
+  };
+  if (points.size() < 3) return;
+  if (isHook(points[0], points[1], points[2])) points.erase(points.begin());
+  const size_t n = points.size();
+  if (n > 2 && isHook(points[n - 1], points[n - 2], points[n - 3])) points.pop_back();
+}
+
+double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
+  constexpr size_t kSize = 4096;
+  std::vector<double> largest((points.size() + kSize - 1) / kSize);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(largest.size()), [&](int32_t block) {
+    const size_t end = std::min(points.size(), (block + 1) * kSize);
+    for (size_t i = block * kSize; i < end; ++i) {
+      const PlanePoint foot = contour.FindT(contour.GetTAtPoint(points[i].x, points[i].y)).GetPoint();
+      largest[block] = std::max(largest[block], (points[i] - foot).SquaredLength());
+    }
+  });
+  return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));
+}
+
+// The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
+// the rounding, which would make their edges cross each other at any place.
+krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
+                                const Point& origin, const std::vector<PlanePoint>& points) {
+  const double grid = 1e-10 * chord.GetLength();
+  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(meshes, [&](const Point& point) {
+    const PlanePoint place = chord.To(ToProfile(axis, origin, point)) / grid;
+    return PlanePoint(std::round(place.x), std::round(place.y)) * grid;
+  }));
+  for (auto& list : lists) {
+    for (PlanePoint& p : list) p = chord.From(p);
+  }
+  std::vector<PlanePoint> profile = RemoveShortSteps(lists, 0.001 * chord.GetLength());
+  RemoveHooks(profile, 0.01 * chord.GetLength());
+  krProfile result = {krContour::FromPoints(profile)};
+  result.deviation = GetDeviation(*result.contour, points);
+  return result;
+}
+
+// Leaves out what lies beyond a sharp corner near either end.
+misc::krAutoPointer<krContour> TrimSharpEnds(const misc::krAutoPointer<krContour>& contour) {
+  const krContour::Elements& elements = contour->GetElements();
+  const size_t n = elements.size();
+  const double cosine = std::cos(45 * mathdef::kDegToRad), length = contour->GetLength();
+  const auto isSharp = [&](size_t i) {
+    return GetTurnCosine(elements[i - 1].GetPoint(), elements[i].GetPoint(), elements[i + 1].GetPoint()) <
+           cosine;
+  };
+  size_t first = 0, last = n;
+  for (size_t i = 1; i + 1 < n && elements[i].t < 0.01 * length; ++i) {
+    if (isSharp(i)) first = i;
+  }
+  for (size_t i = n - 2; n > 2 && i > 0 && elements[i].t > 0.99 * length; --i) {
+    if (isSharp(i)) last = i + 1;
+  }
+  if (first == 0 && last == n) return contour;
+  std::vector<PlanePoint> points;
+  for (size_t i = first; i < last; ++i) points.push_back(elements[i].GetPoint());
+  return krContour::FromPoints(points);
+}
+
+// From the end with the clearly larger radius to the other one, or else upwards.
+bool MustSwap(const PlanePoint& a, const PlanePoint& b) {
+  if (std::abs(b.x) <= 1e-12) return false;
+  const double ratio = a.x / b.x;
+  return ratio < 2.0 / 3 || (ratio <= 1.5 && b.y <= a.y);
+}
+
+}  // namespace
+
+krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, const Point& axis,
+                                const krProfileOptions& options) {
+  const Point direction = axis.Normalized();
+  const Meshes pointers = GetMeshes(meshes);
+  const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
+  const auto chord = FindChord(points, options);
+  if (!chord) return {};
+  krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points);
+  profile.contour = TrimSharpEnds(profile.contour);
+  return profile;
+}
+
+misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, const Point& origin,
+                                                      const Point& axis, const krProfileOptions& options) {
+  std::vector<PlanePoint> points = ToProfile(axis.Normalized(), origin, GetUsedPoints(GetMeshes(meshes)));
+  const auto chord = FindChord(points, options);
+  if (!chord) return {};
+  for (PlanePoint& point : points) point = chord->To(point);
+  std::ranges::sort(points);
+  std::vector<PlanePoint> hull;  // its side towards the eye
+  for (const PlanePoint& point : points) {
+    while (hull.size() > 1 && (hull.back() - hull.end()[-2]).Cross(point - hull.back()) >= 0) hull.pop_back();
+    hull.push_back(point);
+  }
+  const double first = points.front().x, last = points.back().x, middle = (first + last) / 2;
+  const auto end = std::ranges::lower_bound(hull.begin() + 1, hull.end() - 1, middle, {}, &PlanePoint::x);
+  const PlanePoint start = end[-1], way = *end - start;
+  const auto getPoint = [&](double x) { return chord->From({x, start.y + (x - start.x) * way.y / way.x}); };
+  return krContour::FromPoints({getPoint(first), getPoint(last)});
+}
+
+std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
+  const Meshes pointers = GetMeshes(meshes);
+  const std::vector<Point> points = GetUsedPoints(pointers);
+  std::optional<Point> best;
+  double smallest = 1e308;
+  for (const Point& axis : {Point(1, 0, 0), Point(0, 1, 0), Point(0, 0, 1)}) {
+    const std::vector<PlanePoint> profile = ToProfile(axis, {}, points);
+    const auto ends = FindEnds(profile);
+    if (!ends) continue;
+    auto [a, b] = *ends;
+    if (MustSwap(a, b)) std::swap(a, b);
+    const double deviation = CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, profile).deviation;
+    if (!(deviation < smallest)) continue;
+    smallest = deviation;
+    best = a.y > b.y ? -axis : axis;
+  }
+  return best;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/kropenmeshtraits.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/removemeshesoncontoursurface.h"
+#include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
+#include "meshtools/splitintosmoothregions.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Analyzer = krImpellerSilhouetteAnalyzer;
+
+constexpr double kCrease = 30;  // degrees
+
+krSilhouetteCurve FindRail(Analyzer::Curves& curves, const Analyzer::Space& space, const krContour& contour,
+                           const krRailTolerances& tolerances) {
+  for (krSilhouetteCurve& curve : curves) Analyzer::RemoveSpikes(curve, tolerances.spike);
+  SortCurvesByContourSpan(space, contour, curves);
+  if (curves.empty()) return {};
+  krSilhouetteCurve& rail = curves.front();
+  if (Distance(rail.points.front(), rail.points.back()) < tolerances.join)
+    StartClosedPolylineAtLowestT(space, contour, rail.points);
+  return std::move(rail);
+}
+
+cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& points) {
+  std::vector<Point> kept;
+  for (const Point& point : points) {
+    if (kept.empty() || Distance(kept.back(), point) > 1e-12) kept.push_back(point);
+  }
+  return cadcam::kr3dPolyLine<double>(std::move(kept));
+}
+
+// Beyond the contour's ends nothing counts: feet of fillets reach far out there.
+double GetLengthAlong(const krContour& contour, const Analyzer::Space& space,
+                      const meshtools::krMeshes& meshes) {
+  double low = 1e308, high = -1e308;
+  for (const auto& mesh : meshes) {
+    for (const Point& point : mesh->GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      const double t = std::clamp(contour.GetTAtPoint(place.radius, place.height), 0.0, contour.GetLength());
+      low = std::min(low, t);
+      high = std::max(high, t);
+    }
+  }
+  return high - low;
+}
+
+double GetDepth(const krContour& top, const Analyzer::Space& space, const cadcam::krTMesh<double>& surface) {
+  double depth = 0;
+  for (const Point& point : surface.GetPoints())
+    depth = std::max(depth, std::abs(top.GetSignedDistance(space, point)));
+  return depth;
+}
+
+// Where blades are low, whole edges are near to the top, but begin at the floor.
+bool LiesAtTop(const cadcam::krTMesh<double>& surface, const Analyzer::Space& space, const krContour& floor,
+               const krContour& top) {
+  return std::ranges::all_of(surface.GetPoints(), [&](const Point& point) {
+    return std::abs(top.GetSignedDistance(space, point)) < std::abs(floor.GetSignedDistance(space, point));
+  });
+}
+
+// Whether the surface faces elsewhere than what lies next to it, but for a quarter of its area.
+bool TurnsAway(const cadcam::krTMesh<double>& surface, const meshtools::krMeshes& others) {
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& mesh : others) byNumber.emplace(static_cast<int>(byNumber.size()), mesh.Get());
+  const distTool::krDistToolMeshPoint distance(byNumber);
+  const double cosine = std::cos(kCrease * mathdef::kDegToRad);
+  double area = 0, aligned = 0;
+  for (size_t i = 0; i < surface.GetNumberOfTriangles(); ++i) {
+    const Point a = surface.GetTrianglePoint(i, 0), b = surface.GetTrianglePoint(i, 1),
+                c = surface.GetTrianglePoint(i, 2);
+    const Point normal = (b - a).Cross(c - a), other = distance.FindClosest((a + b + c) / 3).normal;
+    const double size = normal.Length();
+    area += size;
+    if (std::abs(normal.Dot(other)) > size * other.Length() * cosine) aligned += size;
+  }
+  return aligned < 0.25 * area;
+}
+
+// The top may be one mesh with the flanks, or several of its own. It may slope, but doesn't go on as the
+// flanks do. Parts of the blade's edges can lie on the same contour, but are short.
+meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::Space& space,
+                              const krContour& floor, const krContour& top) {
+  struct Region {
+    meshtools::krMeshPointer mesh;
+    size_t surface;
+    double depth;
+  };
+  std::vector<Region> regions;
+  std::vector<size_t> counts;
+  for (size_t i = 0; i < blade.size(); ++i) {
+    const meshtools::krMeshes split = meshtools::SplitMeshesIntoSmoothRegions({blade[i]}, kCrease);
+    for (const auto& mesh : split) regions.push_back({mesh, i, GetDepth(top, space, *mesh)});
+    counts.push_back(split.size());
+  }
+  // From below: each is compared with the flanks up to there.
+  std::ranges::stable_sort(regions, std::greater(), &Region::depth);
+  const double length = GetLengthAlong(top, space, blade);
+  const auto mayBeTop = [&](const Region& region) {
+    return LiesAtTop(*region.mesh, space, floor, top) &&
+           (GetLengthAlong(top, space, {region.mesh}) > length / 4 ||
+            (counts[region.surface] == 1 &&
+             RemoveMeshesOnContourSurface({region.mesh}, space, top, length, 70).empty()));
+  };
+  meshtools::krMeshes sides;
+  std::vector<meshtools::krMeshes> kept(blade.size());
+  for (const Region& region : regions) {
+    if (mayBeTop(region) && TurnsAway(*region.mesh, sides)) continue;
+    sides.push_back(region.mesh);
+    kept[region.surface].push_back(region.mesh);
+  }
+  meshtools::krMeshes result;
+  for (size_t i = 0; i < blade.size(); ++i) {
+    if (kept[i].size() == counts[i]) {
+      result.push_back(blade[i]);
+    } else if (!kept[i].empty()) {
+      result.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*kept[i].front()));
+      for (size_t k = 1; k < kept[i].size(); ++k) result.back()->Append(*kept[i][k]);
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space& space,
+                                    const krContour& first, const krContour& second,
+                                    const krRailTolerances& tolerances, bool leavesOutSharpSeams) {
+  ClassifiedCurves curves = ClassifySilhouetteCurves(mesh, space, first, second, tolerances.join,
+                                                     30 * mathdef::kDegToRad, leavesOutSharpSeams);
+  for (Curves* list : {&curves.first, &curves.second}) {
+    while (JoinNearestEnds(*list, curves.others, tolerances.join, tolerances.gapFactor)) continue;
+  }
+  Rails rails = {FindRail(curves.first, space, first, tolerances),
+                 FindRail(curves.second, space, second, tolerances)};
+  rails.hasOthers = std::any_of(curves.second.begin() + !curves.second.empty(), curves.second.end(),
+                                [&](const krSilhouetteCurve& curve) {
+                                  return (curve.IsClosed() || !rails.second.IsClosed()) &&
+                                         curve.GetLength() > rails.second.GetLength() / 4;
+                                });
+  return rails;
+}
+
+Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
+                                              const krContour& floor, const krContour& top,
+                                              const krContour& trail, const krRailTolerances& tolerances) {
+  SwarfRails result;
+  result.surfaces = RemoveTop(blade, space, floor, top);
+  result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
+  cadcam::krOpenMesh mesh;
+  for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
+  // Edges and fillets may be surfaces of their own. So may the root: then the lower rail is a sharp seam.
+  Rails rails = FindRails(mesh, space, floor, top, tolerances, true);
+  if (rails.first.points.empty() || rails.second.points.empty())
+    rails = FindRails(mesh, space, floor, top, tolerances);
+  result.lower = GetWithoutRepeatedPoints(rails.first.points);
+  result.upper = GetWithoutRepeatedPoints(rails.second.points);
+  result.hasOthers = rails.hasOthers;
+  return result;
+}
+
+}  // namespace RotConfSpace

@@ -1,5 +1,0 @@
-#include "misc/krkeyextractor.h"
-
-#include <boost/archive/impl/archive_serializer_map.ipp>
-
-template class boost::archive::detail::archive_serializer_map<misc::krKeyExtractor>;

@@ -1,0 +1,78 @@
+#include "misc/streams/krxmlfile.h"
+
+#include <gtest/gtest.h>
+#include <tinyxml.h>
+
+#include "misc/krexception.h"
+#include "misc/tests/scratchfolder.h"
+
+namespace {
+
+std::string Nest(int levels, const std::string& core = {}) {
+  std::string text;
+  for (int i = 0; i < levels; ++i) text += "<a>";
+  text += core;
+  for (int i = 0; i < levels; ++i) text += "</a>";
+  return text;
+}
+
+std::string Repeat(const std::string& text, int times) {
+  std::string result;
+  for (int i = 0; i < times; ++i) result += text;
+  return result;
+}
+
+// Empty when the text loads.
+std::wstring GetFailure(const std::string& text) {
+  const ScratchFolder folder;
+  folder.Store("a.xml", text);
+  try {
+    TiXmlDocument document;
+    misc::LoadXmlFile(folder.Path("a.xml"), document);
+    return {};
+  } catch (const misc::krException& exception) {
+    return exception.GetMessage().Wide();
+  }
+}
+
+TEST(krXmlFile, RefusesWhatWouldExhaustTheStack) {
+  const struct {
+    const char* name;
+    std::string text;
+    const wchar_t* failure;
+  } cases[] = {
+      {"deepest", "<?xml version=\"1.0\" ?>" + Nest(200), L""},
+      {"one more", Nest(201), L"too deep"},
+      {"far more", Nest(1, Repeat("<a>", 1000000)), L"too deep"},
+      {"many beside each other", Nest(1, Repeat("<b c='>'/><d e=\"/>\"></d><!-- <f> -->", 1000)), L""},
+      {"ends in quotes", Nest(150, Repeat("<b c='</a></a>'>", 100)), L"too deep"},
+      {"ends in a declaration", Nest(150, "<?XML version='" + Repeat("></a>", 150) + "'?>" + Nest(150)),
+       L"declaration"},
+      {"instruction in an element", "<a><?sort by='x'?><b/></a>", L""},
+      {"damaged", "<a>\n<b></c></a>", L"a.xml, line 2"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const std::wstring failure = GetFailure(test.text);
+    if (*test.failure)
+      EXPECT_NE(failure.find(test.failure), failure.npos) << misc::ToNarrowString(failure);
+    else
+      EXPECT_EQ(failure, L"");
+  }
+}
+
+TEST(krXmlFile, SavesWhatItLoads) {
+  const ScratchFolder folder;
+  const std::string text =
+      "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n<a b=\"\xC3\xA9&amp;\">\n    <c />\n</a>\n";
+  folder.Store("a.xml", text);
+  TiXmlDocument document;
+  misc::LoadXmlFile(folder.Path("a.xml"), document);
+  misc::SaveXmlFile(folder.Path("b.xml"), document);
+  EXPECT_EQ(folder.Stored("b.xml"), text);
+  EXPECT_THROW(misc::SaveXmlFile(folder.Path("missing/b.xml"), document), misc::krException);
+  TiXmlDocument none;
+  EXPECT_THROW(misc::LoadXmlFile(folder.Path("c.xml"), none), misc::krException);
+}
+
+}  // namespace

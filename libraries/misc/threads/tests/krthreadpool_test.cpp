@@ -1,0 +1,36 @@
+#include "misc/threads/krthreadpool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "misc/tests/withoutthreads.h"
+
+namespace kr::Thread {
+namespace {
+
+TEST(ThreadPool, WaitLetsAllTasksFinish) {
+  std::atomic<int> done = 0;
+  const auto pool = CreateDefaultThreadPool();
+  for (int i = 0; i < 100; ++i)
+    pool->Post([&] {
+      ++done;
+      pool->Post([&] { ++done; });
+    });
+  pool->Wait();
+  EXPECT_EQ(done, 200);
+  EXPECT_GE(pool->GetThreadCount(), 1u);
+}
+
+TEST(ThreadPool, WorksWithoutThreads) {
+  ExpectWithoutThreads([] {
+    int done = 0;
+    const auto pool = CreateDefaultThreadPool();
+    for (int i = 0; i < 10; ++i) pool->Post([&] { pool->Post([&] { ++done; }); });
+    pool->Wait();
+    return done == 10;
+  });
+}
+
+}  // namespace
+}  // namespace kr::Thread

@@ -1,0 +1,17 @@
+// Polylines that follow a NURBS curve.
+#pragma once
+
+#include "nurbs/kit/kitcurve.h"
+
+namespace kit {
+
+struct PolylinePoint {
+  Point point;
+  double t = 0;  // the curve's parameter there
+};
+
+// No point of the curve is farther from the polyline than the tolerance. The polyline has the curve's ends
+// and its knots. InvalidInput for a tolerance that isn't positive.
+KR_EXPORT Result<std::vector<PolylinePoint>> MakePolyline(const Curve& curve, double tolerance);
+
+}  // namespace kit

@@ -1,0 +1,184 @@
+#include "nurbs/kit/kitsurfaceprojector.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace kit {
+namespace {
+
+// Four steps in each span.
+std::vector<double> GetSampleParameters(const std::vector<double>& knots) {
+  std::vector<double> parameters{knots.front()};
+  for (const double knot : knots) {
+    const double last = parameters.back();
+    if (knot == last) continue;
+    for (int i = 1; i < 4; ++i) parameters.push_back(last + (knot - last) * i / 4);
+    parameters.push_back(knot);
+  }
+  return parameters;
+}
+
+// One of the two parameters, with its part of the equations.
+struct Unknown {
+  double value, slope, curvature, speed;
+  Interval domain;
+  // At a border that the way down leads across.
+  bool IsStuck() const { return (value <= domain.low && slope >= 0) || (value >= domain.high && slope <= 0); }
+};
+
+// Newton's steps downwards, halved until they come nearer, inside a rectangle where the surface has no edges.
+Foot DescendInside(const Surface& surface, const Point& point, Foot foot, const Interval& domainU,
+                   const Interval& domainV) {
+  double distance = (foot.point - point).SquaredLength();
+  constexpr int kMostSteps = 100;
+  for (int i = 0; i < kMostSteps; ++i) {
+    SurfaceDerivatives d;
+    EvaluateDerivatives(surface, foot.u, foot.v, 2, foot.u < domainU.high ? Side::Right : Side::Left,
+                        foot.v < domainV.high ? Side::Right : Side::Left, d);
+    const Point offset = d[0][0] - point;
+    const Unknown a{foot.u, offset.Dot(d[1][0]), d[1][0].SquaredLength() + offset.Dot(d[2][0]),
+                    d[1][0].SquaredLength(), domainU};
+    const Unknown b{foot.v, offset.Dot(d[0][1]), d[0][1].SquaredLength() + offset.Dot(d[0][2]),
+                    d[0][1].SquaredLength(), domainV};
+    const double mixed = d[1][0].Dot(d[0][1]) + offset.Dot(d[1][1]);
+    const auto stepAlone = [](const Unknown& unknown) {
+      const double curvature = unknown.curvature > 0 ? unknown.curvature : unknown.speed;
+      return unknown.IsStuck() || !(curvature > 0) ? 0 : -unknown.slope / curvature;
+    };
+    double stepU = stepAlone(a), stepV = stepAlone(b);
+    const double determinant = a.curvature * b.curvature - mixed * mixed;
+    if (!a.IsStuck() && !b.IsStuck() && a.curvature > 0 && determinant > 1e-12 * a.curvature * b.curvature) {
+      stepU = (mixed * b.slope - b.curvature * a.slope) / determinant;
+      stepV = (mixed * a.slope - a.curvature * b.slope) / determinant;
+    }
+    // What is left to gain would be lost in rounding.
+    if (!(-stepU * a.slope - stepV * b.slope > 1e-17 * distance)) break;
+    bool isNearer = false;
+    for (int halving = 0; halving < 40 && !isNearer; ++halving, stepU *= 0.5, stepV *= 0.5) {
+      const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
+      if (nextU == foot.u && nextV == foot.v) break;
+      const Point next = Evaluate(surface, nextU, nextV);
+      const double nextDistance = (next - point).SquaredLength();
+      if (!(nextDistance < distance)) continue;
+      foot = {nextU, nextV, next};
+      distance = nextDistance;
+      isNearer = true;
+    }
+    if (!isNearer) break;
+  }
+  return foot;
+}
+
+}  // namespace
+
+// Borders count as creases, too. At a knot as often as the degree the surface may have an edge.
+SurfaceProjector::Creases SurfaceProjector::FindCreases(const std::vector<double>& knots, int degree,
+                                                        const std::vector<double>& samples) {
+  Creases creases;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const auto [first, last] = std::equal_range(knots.begin(), knots.end(), samples[i]);
+    const bool isCrease = last - first >= degree;
+    if (isCrease) creases.parameters.push_back(samples[i]);
+    creases.isEdge.push_back(isCrease && i > 0 && i + 1 < samples.size());
+  }
+  return creases;
+}
+
+std::vector<Interval> SurfaceProjector::Creases::FindStretches(double t) const {
+  std::vector<Interval> stretches;
+  const auto first = std::lower_bound(parameters.begin() + 1, parameters.end() - 1, t);
+  stretches.push_back({*(first - 1), *first});
+  if (*first == t && first + 1 != parameters.end()) stretches.push_back({*first, *(first + 1)});
+  return stretches;
+}
+
+SurfaceProjector::SurfaceProjector(const Surface& surface)
+    : surface_(surface),
+      u_(GetSampleParameters(surface.knotsU)),
+      v_(GetSampleParameters(surface.knotsV)),
+      creasesU_(FindCreases(surface.knotsU, surface.degreeU, u_)),
+      creasesV_(FindCreases(surface.knotsV, surface.degreeV, v_)),
+      samples_(EvaluateGrid(surface, u_, v_)) {}
+
+Foot SurfaceProjector::Approach(const Point& point, double u, double v) const {
+  u = surface_.GetDomainU().Clamp(u);
+  v = surface_.GetDomainV().Clamp(v);
+  return Descend(point, {u, v, Evaluate(surface_, u, v)});
+}
+
+// Passes edges of the surface as long as it goes down behind them.
+Foot SurfaceProjector::Descend(const Point& point, Foot foot) const {
+  for (;;) {
+    const std::vector<Interval> stretchesU = creasesU_.FindStretches(foot.u),
+                                stretchesV = creasesV_.FindStretches(foot.v);
+    Foot best = foot;
+    for (const Interval& u : stretchesU) {
+      for (const Interval& v : stretchesV) {
+        const Foot next = DescendInside(surface_, point, foot, u, v);
+        if ((next.point - point).SquaredLength() < (best.point - point).SquaredLength()) best = next;
+      }
+    }
+    const bool hasMoved = best.u != foot.u || best.v != foot.v;
+    foot = best;
+    if (!hasMoved ||
+        (creasesU_.FindStretches(foot.u).size() == 1 && creasesV_.FindStretches(foot.v).size() == 1))
+      return foot;
+  }
+}
+
+std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDistance) const {
+  const size_t rows = u_.size(), columns = v_.size();
+  std::vector<double> distances;
+  distances.reserve(samples_.size());
+  for (const Point& sample : samples_) distances.push_back((sample - point).SquaredLength());
+  // Among the neighbours on one side, or on both for side 0.
+  const auto isLowest = [&](size_t i, size_t j, int sideU, int sideV) {
+    const auto getFirst = [](size_t k, int side) { return k - (k > 0 && side <= 0); };
+    const auto getLast = [](size_t k, int side, size_t count) { return k + (k + 1 < count && side >= 0); };
+    for (size_t k = getFirst(i, sideU); k <= getLast(i, sideU, rows); ++k) {
+      for (size_t m = getFirst(j, sideV); m <= getLast(j, sideV, columns); ++m) {
+        if (distances[k * columns + m] < distances[i * columns + j]) return false;
+      }
+    }
+    return true;
+  };
+  // A parabola through the next samples says so.
+  const auto goesDown = [](const double* here, ptrdiff_t step) {
+    return step != 0 && 4 * here[step] < 3 * *here + here[2 * step];
+  };
+  // Behind an edge it may go down to a place that is higher than what lies before the edge.
+  const auto goesDownBehindEdge = [&](size_t i, size_t j) {
+    const double* here = &distances[i * columns + j];
+    for (int sideU = creasesU_.isEdge[i] ? -1 : 0; sideU <= 1; sideU += 2) {
+      for (int sideV = creasesV_.isEdge[j] ? -1 : 0; sideV <= 1; sideV += 2) {
+        if ((goesDown(here, sideU * static_cast<ptrdiff_t>(columns)) || goesDown(here, sideV)) &&
+            isLowest(i, j, sideU, sideV))
+          return true;
+      }
+    }
+    return false;
+  };
+  std::vector<Foot> feet;
+  for (size_t i = 0; i < rows; ++i) {
+    for (size_t j = 0; j < columns; ++j) {
+      const double* here = &distances[i * columns + j];
+      const bool isEdge = creasesU_.isEdge[i] || creasesV_.isEdge[j];
+      // Most samples need no closer look.
+      if (!isEdge && ((j > 0 && here[-1] < *here) || (j + 1 < columns && here[1] < *here))) continue;
+      if (!isLowest(i, j, 0, 0) && !(isEdge && goesDownBehindEdge(i, j))) continue;
+      const Foot foot = Descend(point, {u_[i], v_[j], samples_[i * columns + j]});
+      if (!((foot.point - point).Length() <= maxDistance)) continue;
+      const bool isKnown = std::any_of(feet.begin(), feet.end(), [&](const Foot& other) {
+        return std::abs(foot.u - other.u) <= 1e-7 * surface_.GetDomainU().GetLength() &&
+               std::abs(foot.v - other.v) <= 1e-7 * surface_.GetDomainV().GetLength();
+      });
+      if (!isKnown) feet.push_back(foot);
+    }
+  }
+  std::stable_sort(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {
+    return (a.point - point).SquaredLength() < (b.point - point).SquaredLength();
+  });
+  return feet;
+}
+
+}  // namespace kit

@@ -1,0 +1,215 @@
+#include "nurbs/kit/kitsurfacerays.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace kit {
+namespace {
+
+using cadcam::krControlPoint;
+
+// In the ray's own system: x and y are the distances beside it, z is the way along it.
+struct Ray {
+  Point origin, x, y, z;
+
+  Ray(const Point& start, const Point& direction) : origin(start), z(direction.Normalized()) {
+    const Point helper = std::abs(z.x) < 0.6 ? Point(1, 0, 0) : Point(0, 1, 0);
+    x = z.Cross(helper).Normalized();
+    y = z.Cross(x);
+  }
+  Point ToLocal(const Point& p, double weight) const {
+    const Point offset = p - weight * origin;
+    return {offset.Dot(x), offset.Dot(y), offset.Dot(z)};
+  }
+};
+
+// A piece of the surface without inner knots; its net lies in the ray's system.
+struct Piece {
+  Interval u, v;
+  std::vector<krControlPoint> net;
+};
+
+class HitFinder {
+ public:
+  HitFinder(const Surface& surface, const Ray& ray) : surface_(surface), ray_(ray) {}
+
+  void SearchPatch(const Piece& patch) {
+    patch_ = &patch;
+    Search(patch, 0);
+  }
+  std::vector<Foot> TakeHits() {
+    std::sort(hits_.begin(), hits_.end(),
+              [&](const Foot& a, const Foot& b) { return GetWay(a) < GetWay(b); });
+    return std::move(hits_);
+  }
+
+ private:
+  void Search(const Piece& piece, int depth) {
+    if (!MayHit(piece.net)) return;
+    constexpr int kSmallPiece = 8, kSmallestPiece = 60;
+    if (depth >= kSmallPiece && depth % 4 == 0) {
+      const std::optional<Foot> hit =
+          Approach(0.5 * (piece.u.low + piece.u.high), 0.5 * (piece.v.low + piece.v.high), piece);
+      if (hit) Add(*hit);
+      if (hit && ShowsOneSide(piece)) return;
+    }
+    if (depth >= kSmallestPiece) return;
+    const bool alongU = depth % 2 == 0;
+    Piece halves[] = {piece, piece};
+    Halve(piece.net, alongU, halves[0].net, halves[1].net);
+    Interval& low = alongU ? halves[0].u : halves[0].v;
+    Interval& high = alongU ? halves[1].u : halves[1].v;
+    low.high = high.low = 0.5 * (low.low + low.high);
+    for (const Piece& half : halves) Search(half, depth + 1);
+  }
+
+  double GetWay(const Foot& foot) const { return (foot.point - ray_.origin).Dot(ray_.z); }
+
+  // The surface lies within its control points.
+  static bool MayHit(const std::vector<krControlPoint>& net) {
+    constexpr double kMargin = 1e-9;
+    bool sides[5] = {};
+    for (const krControlPoint& p : net) {
+      const double margin = kMargin * p.weight;
+      sides[0] |= p.x <= margin;
+      sides[1] |= p.x >= -margin;
+      sides[2] |= p.y <= margin;
+      sides[3] |= p.y >= -margin;
+      sides[4] |= p.z >= -margin;
+    }
+    return std::all_of(sides, sides + 5, [](bool side) { return side; });
+  }
+
+  void Halve(const std::vector<krControlPoint>& net, bool alongU, std::vector<krControlPoint>& low,
+             std::vector<krControlPoint>& high) const {
+    const size_t rows = static_cast<size_t>(surface_.degreeU) + 1,
+                 columns = static_cast<size_t>(surface_.degreeV) + 1;
+    const size_t lines = alongU ? columns : rows, count = alongU ? rows : columns;
+    const size_t next = alongU ? columns : 1, nextLine = alongU ? 1 : columns;
+    krControlPoint work[kMaxDegree + 1];
+    for (size_t line = 0; line < lines; ++line) {
+      for (size_t i = 0; i < count; ++i) work[i] = net[line * nextLine + i * next];
+      for (size_t left = count; left > 0; --left) {
+        low[line * nextLine + (count - left) * next] = work[0];
+        high[line * nextLine + (left - 1) * next] = work[left - 1];
+        for (size_t i = 0; i + 1 < left; ++i) {
+          work[i] = {0.5 * (work[i].x + work[i + 1].x), 0.5 * (work[i].y + work[i + 1].y),
+                     0.5 * (work[i].z + work[i + 1].z), 0.5 * (work[i].weight + work[i + 1].weight)};
+        }
+      }
+    }
+  }
+
+  // The distance of a place from the ray, and how it changes.
+  struct Gap {
+    double x, y, uX, uY, vX, vY;
+    double GetDeterminant() const { return uX * vY - uY * vX; }
+  };
+  Gap GetGap(double u, double v) const {
+    SurfaceDerivatives d;
+    // There may be edges at the border of the patch.
+    EvaluateDerivatives(surface_, u, v, 1, u < patch_->u.high ? Side::Right : Side::Left,
+                        v < patch_->v.high ? Side::Right : Side::Left, d);
+    const Point place = ray_.ToLocal(d[0][0], 1);
+    return {
+        place.x, place.y, d[1][0].Dot(ray_.x), d[1][0].Dot(ray_.y), d[0][1].Dot(ray_.x), d[0][1].Dot(ray_.y)};
+  }
+
+  // Whether the ray sees the same side all over the piece: then it meets it only once.
+  bool ShowsOneSide(const Piece& piece) const {
+    int sides = 0;
+    for (const double u : {piece.u.low, piece.u.high}) {
+      for (const double v : {piece.v.low, piece.v.high}) sides += GetGap(u, v).GetDeterminant() > 0 ? 1 : -1;
+    }
+    return std::abs(sides) == 4;
+  }
+
+  // Newton's steps; nothing when they leave the surroundings of the piece.
+  std::optional<Foot> Approach(double u, double v, const Piece& piece) const {
+    const auto isNear = [](double t, const Interval& range) {
+      return t >= range.low - range.GetLength() && t <= range.high + range.GetLength();
+    };
+    for (int i = 0; i < 20; ++i) {
+      const Gap gap = GetGap(u, v);
+      const double determinant = gap.GetDeterminant();
+      const double stepU = (gap.y * gap.vX - gap.x * gap.vY) / determinant,
+                   stepV = (gap.x * gap.uY - gap.y * gap.uX) / determinant;
+      const double nextU = patch_->u.Clamp(u + stepU), nextV = patch_->v.Clamp(v + stepV);
+      if (!isNear(nextU, piece.u) || !isNear(nextV, piece.v)) return {};  // also when there is no step
+      const bool isDone = std::abs(nextU - u) <= 1e-13 * surface_.GetDomainU().GetLength() &&
+                          std::abs(nextV - v) <= 1e-13 * surface_.GetDomainV().GetLength();
+      u = nextU;
+      v = nextV;
+      if (isDone) break;
+    }
+    const Foot foot{u, v, Evaluate(surface_, u, v)};
+    const Point gap = ray_.ToLocal(foot.point, 1);
+    if (!(std::hypot(gap.x, gap.y) <= 1e-8) || gap.z < -1e-9) return {};
+    return foot;
+  }
+
+  void Add(const Foot& hit) {
+    const bool isKnown = std::any_of(hits_.begin(), hits_.end(), [&](const Foot& other) {
+      return (other.point - hit.point).Length() <= 1e-7;
+    });
+    if (!isKnown) hits_.push_back(hit);
+  }
+
+  const Surface& surface_;
+  const Ray& ray_;
+  const Piece* patch_ = nullptr;
+  std::vector<Foot> hits_;
+};
+
+bool MeetsBox(const Ray& ray, const cadcam::kr3dBoundingBox<double>& box) {
+  double first = 0, last = INFINITY;
+  for (int i = 0; i < 3; ++i) {
+    const double a = box.min[i] - 1e-9 - ray.origin[i], b = box.max[i] + 1e-9 - ray.origin[i];
+    if (ray.z[i] == 0) {
+      if (a > 0 || b < 0) return false;
+      continue;
+    }
+    first = std::max(first, std::min(a / ray.z[i], b / ray.z[i]));
+    last = std::min(last, std::max(a / ray.z[i], b / ray.z[i]));
+  }
+  return first <= last;
+}
+
+}  // namespace
+
+SurfaceRays::SurfaceRays(const Surface& surface) : surface_(surface) {
+  const auto getSpans = [](const std::vector<double>& knots) {
+    std::vector<Interval> spans;
+    for (size_t i = 1; i < knots.size(); ++i) {
+      if (knots[i] > knots[i - 1]) spans.push_back({knots[i - 1], knots[i]});
+    }
+    return spans;
+  };
+  for (const Interval& u : getSpans(surface.knotsU)) {
+    const Surface strip = CutPiece(surface, u, surface.GetDomainV());
+    for (const Interval& v : getSpans(surface.knotsV)) {
+      Patch patch{u, v, CutPiece(strip, u, v).net, {}};
+      for (const krControlPoint& p : patch.net) patch.box.Extend(ToPoint(p));
+      patches_.push_back(std::move(patch));
+    }
+  }
+}
+
+std::vector<Foot> SurfaceRays::FindHits(const Point& origin, const Point& direction) const {
+  if (!(direction.SquaredLength() > 0)) return {};
+  const Ray ray(origin, direction);
+  HitFinder finder(surface_, ray);
+  for (const Patch& patch : patches_) {
+    if (!MeetsBox(ray, patch.box)) continue;
+    Piece piece{patch.u, patch.v, patch.net};
+    for (krControlPoint& p : piece.net) {
+      const Point local = ray.ToLocal({p.x, p.y, p.z}, p.weight);
+      p = {local.x, local.y, local.z, p.weight};
+    }
+    finder.SearchPatch(piece);
+  }
+  return finder.TakeHits();
+}
+
+}  // namespace kit

@@ -1,0 +1,169 @@
+#include "nurbs/kit/kitdroploops.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
+#include "nurbs/kit/kitfit.h"
+
+namespace {
+
+using namespace kit;
+using Place = cadcam::krTPoint2d<double>;
+using Places = std::vector<Place>;
+
+// All turn round the z axis; u runs round it from 0 to 1, and v from 0 to 1.
+Surface Revolve(const Curve& profile, double start = 0, double end = 360) {
+  return MakeRevolvedSurface({}, {0, 0, 1}, profile, start, end).value;
+}
+const Frame kUpright{{}, {1, 0, 0}, {0, 0, 1}};
+const Surface kCylinder = Revolve(MakeLine({10, 0, 0}, {10, 0, 30}));
+const Surface kCone = Revolve(MakeLine({10, 0, 0}, {0, 0, 20}));
+const Surface kSphere = Revolve(MakeEllipticArc(kUpright, 10, 10, -90, 90).value);
+const Surface kRing = Revolve(MakeEllipticArc({{30, 0, 0}, {1, 0, 0}, {0, 0, 1}}, 10, 10, 0, 360).value);
+
+// Draws a line between places on the surface; parameters beyond a seam are those behind it.
+Curve Draw(const Surface& surface, const Places& corners) {
+  std::vector<Curve> sides;
+  for (size_t i = 1; i < corners.size(); ++i) {
+    std::vector<Point> points;
+    constexpr int kSteps = 200;
+    for (int k = 0; k <= kSteps; ++k) {
+      Place p = corners[i - 1] + (double(k) / kSteps) * (corners[i] - corners[i - 1]);
+      if (p.x < 0 || p.x > 1) p.x -= std::floor(p.x);
+      if (p.y < 0 || p.y > 1) p.y -= std::floor(p.y);
+      points.push_back(Evaluate(surface, p.x, p.y));
+    }
+    sides.push_back(Interpolate(points, 3).value);
+  }
+  return Join(sides).value;
+}
+Places MakeRectangle(double lowU, double highU, double lowV, double highV) {
+  return {{lowU, lowV}, {highU, lowV}, {highU, highV}, {lowU, highV}, {lowU, lowV}};
+}
+
+// Of a closed curve; positive when it runs counter-clockwise.
+double GetArea(const Curve& loop) {
+  double area = 0;
+  Point last = GetStart(loop);
+  for (const Interval& span : GetSpans(loop)) {
+    for (int i = 1; i <= 20; ++i) {
+      const Point next = Evaluate(loop, span.low + span.GetLength() * i / 20);
+      area += 0.5 * (last.x * next.y - last.y * next.x);
+      last = next;
+    }
+  }
+  return area;
+}
+
+struct LoopCase {
+  const char* name;
+  const Surface& surface;
+  std::vector<std::vector<Places>> loops;  // the sides of each one, every side a curve of its own
+  bool hasOutline;
+  bool leavesDomain;
+  std::vector<double> areas;  // the largest first
+};
+
+TEST(KitDropLoops, EncloseTheAreaThatWasDrawn) {
+  const double v = 0.25, w = 0.75;
+  const LoopCase cases[] = {
+      {"inside", kCylinder, {{MakeRectangle(0.1, 0.4, v, w)}}, true, false, {0.15}},
+      {"across the seam", kCylinder, {{MakeRectangle(0.8, 1.2, v, w)}}, true, true, {0.2}},
+      {"outline and hole on other sides of the seam",
+       kCylinder,
+       {{MakeRectangle(0.8, 1.3, v, w)}, {MakeRectangle(0.1, 0.2, 0.4, 0.6)}},
+       true,
+       true,
+       {0.25, 0.02}},
+      {"two rims", kCylinder, {{{{0, v}, {1, v}}}, {{{1, w}, {0, w}}}}, true, false, {0.5}},
+      {"rims that start anywhere",
+       kCylinder,
+       {{{{0.3, v}, {1.3, v}}}, {{{0.8, w}, {-0.2, w}}}},
+       true,
+       false,
+       {0.5}},
+      {"rims with a hole across the seam",
+       kCylinder,
+       {{{{0, 0}, {1, 0}}}, {{{1, 1}, {0, 1}}}, {MakeRectangle(0.9, 1.1, v, w)}},
+       true,
+       true,
+       {1, 0.1}},
+      {"only a hole across the seam", kCylinder, {{MakeRectangle(0.9, 1.1, v, w)}}, false, true, {1, 0.1}},
+      {"edges along the seam",
+       kCylinder,
+       {{{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {0, 1}}, {{0, 1}, {0, 0}}}},
+       true,
+       false,
+       {1}},
+      {"tip of a cone", kCone, {{{{0, v}, {1, v}}}}, true, false, {0.75}},
+      {"foot of a cone", kCone, {{{{1, v}, {0, v}}}}, true, false, {0.25}},
+      {"tip of a cone with its seam",
+       kCone,
+       {{{{0, v}, {1, v}}, {{0, v}, {0, 1}}, {{0, 1}, {0, v}}}},
+       true,
+       false,
+       {0.75}},
+      {"a quarter of a cone",
+       kCone,
+       {{{{0.1, v}, {0.35, v}}, {{0.35, v}, {0.35, 1}}, {{0.1, 1}, {0.1, v}}}},
+       true,
+       false,
+       {0.25 * 0.75}},
+      {"a quarter of a sphere",
+       kSphere,
+       {{{{0.5, 0}, {0.5, 1}}, {{0.25, 1}, {0.25, 0}}}},
+       true,
+       false,
+       {0.25}},
+      {"half of a sphere", kSphere, {{{{0.7, 0}, {0.7, 1}}, {{0.2, 1}, {0.2, 0}}}}, true, false, {0.5}},
+      {"a sphere with its seam", kSphere, {{{{0, 0}, {0, 1}}, {{0, 1}, {0, 0}}}}, true, false, {1}},
+      {"a sphere with a hole on its seam",
+       kSphere,
+       {{{{0, 0.6}, {0, 1}},
+         {{0, 1}, {0, 0.6}},
+         {{0, 0.6}, {0.1, 0.6}, {0.1, 0.4}, {0, 0.4}},
+         {{0, 0.4}, {0, 0}},
+         {{0, 0}, {0, 0.4}},
+         {{0, 0.4}, {-0.1, 0.4}, {-0.1, 0.6}, {0, 0.6}}}},
+       true,
+       false,
+       {0.96}},
+      {"the outer half of a ring",
+       kRing,
+       {{{{0, 0.25}, {1, 0.25}}}, {{{1, 0.75}, {0, 0.75}}}},
+       true,
+       false,
+       {0.5}},
+      {"the inner half of a ring",
+       kRing,
+       {{{{1, 0.25}, {0, 0.25}}}, {{{0, 0.75}, {1, 0.75}}}},
+       true,
+       true,
+       {0.5}},
+      {"a piece of a pipe bend", kRing, {{{{0.2, 0}, {0.2, 1}}}, {{{0.1, 1}, {0.1, 0}}}}, true, false, {0.1}},
+  };
+  for (const LoopCase& row : cases) {
+    SCOPED_TRACE(row.name);
+    std::vector<std::vector<Curve>> loops;
+    for (const auto& sides : row.loops) {
+      loops.emplace_back();
+      for (const Places& side : sides) loops.back().push_back(Draw(row.surface, side));
+    }
+    const Result<DroppedLoops> dropped = DropLoops(row.surface, loops, row.hasOutline, 1e-3);
+    ASSERT_EQ(dropped.status, Status::Success);
+    EXPECT_EQ(dropped.value.leavesDomain, row.leavesDomain);
+    EXPECT_LT(dropped.value.distances.largest, 1e-4);
+    ASSERT_EQ(dropped.value.loops.size(), row.areas.size());
+    for (size_t i = 0; i < row.areas.size(); ++i) {
+      const Curve& loop = dropped.value.loops[i];
+      EXPECT_EQ(GetStart(loop), GetEnd(loop));
+      EXPECT_NEAR(std::abs(GetArea(loop)), row.areas[i], 2e-3);
+    }
+    EXPECT_GT(GetArea(dropped.value.loops[0]), 0);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,82 @@
+#include "nurbs/kit/kitsurfacerays.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
+
+namespace {
+
+using namespace kit;
+
+// A ring of radius 30 and 10 round the z axis.
+Surface MakeRing() {
+  const Curve circle = MakeEllipticArc({{30, 0, 0}, {1, 0, 0}, {0, 0, 1}}, 10, 10, 0, 360).value;
+  return MakeRevolvedSurface({}, {0, 0, 1}, circle, 0, 360).value;
+}
+// Positive outside.
+double GetHeight(const Point& p) {
+  return std::hypot(std::hypot(p.x, p.y) - 30, p.z) - 10;
+}
+
+TEST(KitSurfaceRays, FindEveryPassThroughARing) {
+  const Surface ring = MakeRing();
+  const SurfaceRays rays(ring);
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> place(-45, 45), way(-1, 1);
+  int hits = 0;
+  for (int run = 0; run < 300; ++run) {
+    const Point origin(place(random), place(random), place(random)),
+        direction = Point(way(random), way(random), way(random)).Normalized();
+    // The changes of side along the ray, in steps of a fortieth.
+    std::vector<double> expected;
+    double closest = 1e9;
+    for (int i = 1; i < 6000; ++i) {
+      const double last = GetHeight(origin + (i - 1) * 0.025 * direction),
+                   next = GetHeight(origin + i * 0.025 * direction);
+      closest = std::min(closest, last * next > 0 ? std::abs(next) : 1e9);
+      if (last * next < 0) expected.push_back((i - 0.5) * 0.025);
+    }
+    const std::vector<Foot> found = rays.FindHits(origin, 3 * direction);
+    ASSERT_EQ(found.size(), expected.size()) << run << " " << closest;
+    for (size_t i = 0; i < found.size(); ++i) {
+      EXPECT_NEAR((found[i].point - origin).Dot(direction), expected[i], 0.013);
+      EXPECT_LT(direction.Cross(found[i].point - origin).Length(), 1e-7);
+      EXPECT_EQ(found[i].point, Evaluate(ring, found[i].u, found[i].v));
+    }
+    hits += int(found.size());
+  }
+  EXPECT_GT(hits, 100);
+}
+
+// Two hits close to each other.
+TEST(KitSurfaceRays, GrazingRaysMeetTheSurfaceTwice) {
+  const Surface ring = MakeRing();
+  const SurfaceRays rays(ring);
+  for (const double depth : {1.0, 0.1, 1e-2, 1e-3, 1e-4}) {
+    for (const double angle : {0.3, 1.1, 2.9}) {
+      const Point outwards(std::cos(angle), std::sin(angle), 0), along(-outwards.y, outwards.x, 0);
+      const std::vector<Foot> hits = rays.FindHits((40 - depth) * outwards - 50 * along, along);
+      ASSERT_EQ(hits.size(), 2) << depth << " " << angle;
+      EXPECT_NEAR((hits[1].point - hits[0].point).Length(), 2 * std::sqrt(depth * (80 - depth)), 1e-6);
+    }
+  }
+}
+
+TEST(KitSurfaceRays, SeamsAndPolesCountOnce) {
+  const Surface sphere =
+      MakeRevolvedSurface({}, {0, 0, 1}, MakeEllipticArc({{}, {1, 0, 0}, {0, 0, 1}}, 10, 10, -90, 90).value,
+                          0, 360)
+          .value;
+  const SurfaceRays rays(sphere);
+  EXPECT_EQ(rays.FindHits({20, 0, 0}, {-1, 0, 0}).size(), 2);
+  EXPECT_EQ(rays.FindHits({0, 0, 0}, {1, 0, 0}).size(), 1);
+  EXPECT_EQ(rays.FindHits({20, 0, 0}, {1, 0, 0}).size(), 0);
+  EXPECT_EQ(rays.FindHits({0, 0, 20}, {1e-4, 0, -1}).size(), 2);
+  EXPECT_TRUE(rays.FindHits({0, 0, 20}, {}).empty());
+}
+
+}  // namespace

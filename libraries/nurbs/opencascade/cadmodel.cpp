@@ -1,0 +1,170 @@
+#include "nurbs/opencascade/cadmodel.h"
+
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <IGESControl_Controller.hxx>
+#include <IGESControl_Reader.hxx>
+#include <IGESControl_Writer.hxx>
+#include <IGESData_IGESModel.hxx>
+#include <Message.hxx>
+#include <Message_Messenger.hxx>
+#include <Message_PrinterOStream.hxx>
+#include <STEPControl_Reader.hxx>
+#include <Standard_Failure.hxx>
+#include <TColStd_SequenceOfAsciiString.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <fstream>
+#include <mutex>
+
+#include "nurbs/opencascade/convertshape.h"
+#include "nurbs/opencascade/tomodeller.h"
+
+namespace kit::exchange {
+namespace {
+
+// The readers share tables: two at a time can crash.
+std::mutex& GetReaderMutex() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+// A library writes nothing to the program's output.
+void SilenceReaders() {
+  Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream));
+}
+
+// Of lengths, in mm. Other names count as mm, which the reader then turns the lengths into.
+double GetUnit(TCollection_AsciiString name) {
+  name.LowerCase();
+  constexpr std::pair<const char*, double> kUnits[] = {
+      {"millimetre", 1},    {"inch", 25.4},  {"metre", 1000},    {"centimetre", 10}, {"foot", 304.8},
+      {"micrometre", 1e-3}, {"mil", 0.0254}, {"kilometre", 1e6}, {"yard", 914.4},    {"mile", 1609344}};
+  const auto* unit = std::find_if(std::begin(kUnits), std::end(kUnits),
+                                  [&](const auto& candidate) { return name.IsEqual(candidate.first); });
+  return unit == std::end(kUnits) ? 1 : unit->second;
+}
+
+void Scale(CadModel& model, double factor) {
+  const auto scale = [&](std::vector<cadcam::krControlPoint>& points) {
+    for (cadcam::krControlPoint& p : points) p = {factor * p.x, factor * p.y, factor * p.z, p.weight};
+  };
+  for (Point& p : model.points) p *= factor;
+  for (ModelFace& face : model.faces) {
+    scale(face.surface.net);
+    for (std::vector<Curve>& border : face.borders) {
+      for (Curve& curve : border) scale(curve.points);
+    }
+  }
+  for (CurveChain& chain : model.curves) {
+    for (ModelCurve& curve : chain) {
+      scale(curve.curve.points);
+      curve.centre *= factor;
+    }
+  }
+}
+
+// IGES faces have no flag for their outer side: it becomes that of Su x Sv.
+void TurnOuterSideUp(ModelFace& face) {
+  if (!face.isReversed) return;
+  face.surface = Transpose(face.surface);
+  for (Curve& loop : face.loops) {
+    for (cadcam::krControlPoint& p : loop.points) std::swap(p.x, p.y);
+  }
+  face.isReversed = false;
+}
+
+Result<CadModel> Transfer(XSControl_Reader& reader, double unit) {
+  CadModel model;
+  model.unit = unit;
+  reader.TransferRoots();
+  for (int i = 1; i <= reader.NbShapes(); ++i) ConvertShape(reader.Shape(i), model);
+  return {std::move(model)};
+}
+
+Status GetStatus(IFSelect_ReturnStatus status) {
+  switch (status) {
+    case IFSelect_RetDone:
+      return Status::Success;
+    case IFSelect_RetError:
+      return Status::OutsideOfDomain;
+    default:
+      return Status::InvalidInput;
+  }
+}
+
+template <class Function>
+Result<CadModel> ReadGuarded(Function&& read) {
+  const std::lock_guard lock(GetReaderMutex());
+  SilenceReaders();
+  try {
+    return read();
+  } catch (const Standard_Failure&) {
+    return {{}, Status::InvalidInput};
+  }
+}
+
+}  // namespace
+
+Result<CadModel> ReadStep(const std::string& path) {
+  std::ifstream stream(path, std::ios::binary);
+  if (!stream) return {{}, Status::OutsideOfDomain};
+  return ReadStep(stream);
+}
+
+Result<CadModel> ReadStep(std::istream& stream) {
+  return ReadGuarded([&]() -> Result<CadModel> {
+    STEPControl_Reader reader;
+    const Status status = GetStatus(reader.ReadStream("stream", stream));
+    if (status != Status::Success) return {{}, status};
+    TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
+    reader.FileUnits(lengths, angles, solidAngles);
+    const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
+    reader.SetSystemLengthUnit(unit);  // lengths stay what they are
+    return Transfer(reader, unit);
+  });
+}
+
+Result<CadModel> ReadIges(const std::string& path) {
+  return ReadGuarded([&]() -> Result<CadModel> {
+    IGESControl_Reader reader;
+    const Status status = GetStatus(reader.ReadFile(path.c_str()));
+    if (status != Status::Success) return {{}, status};
+    if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts
+    const double unit = reader.IGESModel()->GlobalSection().UnitValue();
+    Result<CadModel> model = Transfer(reader, unit);
+    model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();
+    if (unit != 1) Scale(model.value, 1 / unit);  // the reader gives mm, whatever the file has
+    return model;
+  });
+}
+
+Status WriteIges(const std::string& path, const CadModel& model) {
+  const std::lock_guard lock(GetReaderMutex());
+  SilenceReaders();
+  try {
+    // The writer takes mm and turns them into the file's unit.
+    CadModel scaled = model;
+    Scale(scaled, model.unit);
+    IGESControl_Controller::Init();
+    IGESControl_Writer writer(model.unit == 25.4 ? "INCH" : "MM", 0);
+    for (ModelFace& face : scaled.faces) {
+      TurnOuterSideUp(face);
+      if (!face.borders.empty() || !writer.AddShape(MakeFace(face.surface, face.loops)))
+        return Status::InvalidInput;
+    }
+    for (const CurveChain& chain : scaled.curves) {
+      std::vector<Curve> curves;
+      for (const ModelCurve& piece : chain) curves.push_back(piece.curve);
+      writer.AddGeom(ToModeller(Join(curves).value));
+    }
+    for (const Point& p : scaled.points) {
+      writer.AddShape(BRepBuilderAPI_MakeVertex(gp_Pnt(p.x, p.y, p.z)).Vertex());
+    }
+    writer.ComputeModel();
+    return writer.Write(path.c_str()) ? Status::Success : Status::OutsideOfDomain;
+  } catch (const Standard_Failure&) {
+    return Status::InvalidInput;
+  }
+}
+
+}  // namespace kit::exchange

@@ -1,0 +1,190 @@
+#include "nurbs/opencascade/convertshape.h"
+
+#include <BRepTools.hxx>
+#include <BRepTools_WireExplorer.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2dConvert.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
+#include <cmath>
+#include <optional>
+
+#include "misc/threads/krparallelfor.h"
+#include "nurbs/kit/kitfit.h"
+#include "nurbs/opencascade/convertsurface.h"
+
+namespace kit::exchange {
+namespace {
+
+// Exactly, where neither parameter of the surface changes.
+Curve ConvertParameterCurve(const Handle(Geom2d_Curve) & source, const Interval& range) {
+  const Handle(Geom2d_BSplineCurve) spline =
+      Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(source, range.low, range.high));
+  if (spline->IsPeriodic()) spline->SetNotPeriodic();
+  Curve curve{spline->Degree(), {}, {}};
+  for (int i = 1; i <= spline->NbPoles(); ++i) {
+    const gp_Pnt2d pole = spline->Pole(i);
+    curve.points.push_back(ToControlPoint({pole.X(), pole.Y(), 0}, spline->Weight(i)));
+  }
+  for (int i = 1; i <= spline->NbKnots(); ++i) {
+    curve.knots.insert(curve.knots.end(), static_cast<size_t>(spline->Multiplicity(i)), spline->Knot(i));
+  }
+  return curve;
+}
+
+// Through so many points that those between them are right, too.
+Curve FollowParameterCurve(const Handle(Geom2d_Curve) & source, const Interval& range,
+                           const ConvertedSurface& surface) {
+  const auto get = [&](double share) {
+    const gp_Pnt2d p = source->Value(std::lerp(range.low, range.high, share));
+    const ParameterPoint mapped = surface.Apply({p.X(), p.Y()});
+    return Point(mapped.x, mapped.y, 0);
+  };
+  const Point start = get(0), end = get(1);
+  const bool isLine = Geom2dAdaptor_Curve(source).GetType() == GeomAbs_Line;
+  if (isLine && (std::abs(end.x - start.x) < 1e-12 || std::abs(end.y - start.y) < 1e-12))
+    return MakeLine(start, end);
+  const double sizeU = surface.surface.GetDomainU().GetLength(),
+               sizeV = surface.surface.GetDomainV().GetLength();
+  constexpr int kMostPieces = 1024;
+  for (int pieces = 16;; pieces *= 2) {
+    std::vector<Point> points;
+    std::vector<double> parameters;
+    for (int i = 0; i <= pieces; ++i) {
+      parameters.push_back(static_cast<double>(i) / pieces);
+      points.push_back(get(parameters.back()));
+    }
+    Result<Curve> curve = Interpolate(points, parameters, 3);
+    if (curve.status != Status::Success) throw Standard_Failure("a parameter curve without points");
+    double error = 0;
+    for (int i = 0; i < pieces; ++i) {
+      const double middle = (i + 0.5) / pieces;
+      const Point gap = Evaluate(curve.value, middle) - get(middle);
+      error = std::max({error, std::abs(gap.x) / sizeU, std::abs(gap.y) / sizeV});
+    }
+    if (error < 1e-7 || pieces >= kMostPieces) return std::move(curve.value);
+  }
+}
+
+void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
+  Interval range;
+  const Handle(Geom_Curve) source = BRep_Tool::Curve(edge, range.low, range.high);
+  if (source.IsNull() || !(range.GetLength() > 0)) return;
+  ModelCurve curve = ConvertCurve(source, range);
+  if (edge.Orientation() == TopAbs_REVERSED) {
+    curve.curve = Reverse(curve.curve);
+    curve.axis = -curve.axis;
+  }
+  chain.push_back(std::move(curve));
+}
+
+// Whether each curve starts where the one before it ends, and the first one where the last one does.
+bool IsLoop(const std::vector<Curve>& pieces, const Surface& surface) {
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    const Point gap = GetStart(pieces[i]) - GetEnd(pieces[i == 0 ? pieces.size() - 1 : i - 1]);
+    constexpr double kMostShare = 0.01;  // of the surface
+    if (std::abs(gap.x) > kMostShare * surface.GetDomainU().GetLength() ||
+        std::abs(gap.y) > kMostShare * surface.GetDomainV().GetLength())
+      return false;
+  }
+  return !pieces.empty();
+}
+
+// Empty when the file's parameter curves don't form one.
+std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& face,
+                                 const ConvertedSurface& surface) {
+  const bool isExact = surface.u.IsIdentity() && surface.v.IsIdentity();
+  std::vector<Curve> pieces;
+  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = edges.Current();
+    Interval range;
+    const Handle(Geom2d_Curve) source = BRep_Tool::CurveOnSurface(edge, face, range.low, range.high);
+    if (source.IsNull() || !(range.GetLength() > 0)) return {};
+    Curve piece =
+        isExact ? ConvertParameterCurve(source, range) : FollowParameterCurve(source, range, surface);
+    pieces.push_back(edge.Orientation() == TopAbs_REVERSED ? Reverse(piece) : std::move(piece));
+  }
+  if (!IsLoop(pieces, surface.surface)) return {};
+  Result<Curve> loop = Join(pieces);
+  if (loop.status != Status::Success) return {};
+  return std::move(loop.value);
+}
+
+ModelFace ConvertFace(const TopoDS_Face& given) {
+  // Then the surface is on the left of its outline.
+  const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
+  const ConvertedSurface surface = ConvertSurface(face);
+  ModelFace result;
+  result.surface = surface.surface;
+  result.isReversed = given.Orientation() == TopAbs_REVERSED;
+  std::vector<TopoDS_Wire> wires;  // the outline first
+  const TopoDS_Wire outline = BRepTools::OuterWire(face);
+  for (TopExp_Explorer found(face, TopAbs_WIRE); found.More(); found.Next()) {
+    wires.push_back(TopoDS::Wire(found.Current()));
+    if (wires.back().IsSame(outline)) std::swap(wires.front(), wires.back());
+  }
+  for (const TopoDS_Wire& wire : wires) {
+    std::optional<Curve> loop = ConvertLoop(wire, face, surface);
+    if (!loop) break;
+    result.loops.push_back(std::move(*loop));
+  }
+  if (result.loops.size() == wires.size()) return result;
+  result.loops.clear();
+  for (const TopoDS_Wire& wire : wires) {
+    CurveChain chain;
+    for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
+      AddEdge(edges.Current(), chain);
+    std::vector<Curve>& border = result.borders.emplace_back();
+    for (ModelCurve& curve : chain) border.push_back(std::move(curve.curve));
+  }
+  return result;
+}
+
+}  // namespace
+
+void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
+    faces.push_back(TopoDS::Face(found.Current()));
+  }
+  std::vector<ModelFace> converted(faces.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(faces.size()), [&](int32_t i) {
+    try {
+      converted[static_cast<size_t>(i)] = ConvertFace(faces[static_cast<size_t>(i)]);
+    } catch (const Standard_Failure&) {
+      converted[static_cast<size_t>(i)] = {};
+    } catch (const misc::krException&) {
+      converted[static_cast<size_t>(i)] = {};
+    }
+  });
+  for (ModelFace& face : converted) {
+    if (face.surface.net.empty()) {
+      ++model.failedFaces;
+    } else {
+      model.faces.push_back(std::move(face));
+    }
+  }
+  for (TopExp_Explorer wires(shape, TopAbs_WIRE, TopAbs_FACE); wires.More(); wires.Next()) {
+    CurveChain chain;
+    for (BRepTools_WireExplorer edges(TopoDS::Wire(wires.Current())); edges.More(); edges.Next()) {
+      AddEdge(edges.Current(), chain);
+    }
+    if (!chain.empty()) model.curves.push_back(std::move(chain));
+  }
+  for (TopExp_Explorer edges(shape, TopAbs_EDGE, TopAbs_WIRE); edges.More(); edges.Next()) {
+    CurveChain chain;
+    AddEdge(TopoDS::Edge(edges.Current()), chain);
+    if (!chain.empty()) model.curves.push_back(std::move(chain));
+  }
+  for (TopExp_Explorer vertices(shape, TopAbs_VERTEX, TopAbs_EDGE); vertices.More(); vertices.Next()) {
+    const gp_Pnt p = BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current()));
+    model.points.push_back({p.X(), p.Y(), p.Z()});
+  }
+}
+
+}  // namespace kit::exchange

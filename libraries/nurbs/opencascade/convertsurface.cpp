@@ -1,0 +1,277 @@
+#include "nurbs/opencascade/convertsurface.h"
+
+#include <BRepTools.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_TrimmedCurve.hxx>
+#include <Standard_Failure.hxx>
+#include <cmath>
+#include <gp_Circ.hxx>
+#include <gp_Cone.hxx>
+#include <gp_Cylinder.hxx>
+#include <gp_Elips.hxx>
+#include <gp_Pln.hxx>
+#include <gp_Sphere.hxx>
+#include <gp_Torus.hxx>
+#include <numbers>
+
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
+
+namespace kit::exchange {
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+template <class Triple>
+Point Get(const Triple& p) {
+  return {p.X(), p.Y(), p.Z()};
+}
+
+[[noreturn]] void Fail(const char* reason) {
+  throw Standard_Failure(reason);
+}
+
+// Nearly a full turn is one, and what is nearly a quarter turn, too: borders of neighbours then meet exactly.
+Interval SnapAngles(Interval range) {
+  const auto snap = [](double angle) {
+    const double quarters = std::round(angle / (0.5 * kPi)) * 0.5 * kPi;
+    return std::abs(angle - quarters) < 1e-9 ? quarters : angle;
+  };
+  return {snap(range.low), snap(range.high)};
+}
+
+Curve MakeUnitArc(const Interval& angles) {
+  constexpr double kDegrees = 180 / kPi;
+  Result<Curve> arc = MakeEllipticArc({}, 1, 1, angles.low * kDegrees, angles.high * kDegrees);
+  if (arc.status != Status::Success) Fail("a surface without an angle");
+  return std::move(arc.value);
+}
+
+struct AxisSystem {
+  Point origin, x, y, z;
+  explicit AxisSystem(const gp_Ax3& axes)
+      : origin(Get(axes.Location())),
+        x(Get(axes.XDirection())),
+        y(Get(axes.YDirection())),
+        z(Get(axes.Direction())) {}
+};
+
+ConvertedSurface Revolve(const Point& origin, const Point& axis, const Interval& angles,
+                         const Curve& profile) {
+  constexpr double kDegrees = 180 / kPi;
+  Result<Surface> surface =
+      MakeRevolvedSurface(origin, axis, profile, angles.low * kDegrees, angles.high * kDegrees);
+  if (surface.status != Status::Success) Fail("a surface without an angle");
+  return {std::move(surface.value), ParameterMap(angles.low, angles.high), {}};
+}
+// Left-handed systems turn the other way.
+ConvertedSurface Revolve(const AxisSystem& system, const Interval& angles, const Curve& profile) {
+  return Revolve(system.origin, system.x.Cross(system.y), angles, profile);
+}
+
+// In the plane of the first and the third axis; its parameter is a length.
+Curve MakeStraightProfile(const AxisSystem& system, const Interval& range, double radius, double radiusStep,
+                          double heightStep) {
+  const auto place = [&](double v) {
+    return system.origin + (radius + v * radiusStep) * system.x + v * heightStep * system.z;
+  };
+  Curve line = MakeLine(place(range.low), place(range.high));
+  line.knots = {range.low, range.low, range.high, range.high};
+  return line;
+}
+
+Curve MakeRoundProfile(const AxisSystem& system, const Interval& angles, double distance, double radius) {
+  Curve arc = MakeUnitArc(angles);
+  for (cadcam::krControlPoint& p : arc.points) {
+    const Point onArc = ToPoint(p);
+    p = ToControlPoint(system.origin + (distance + radius * onArc.x) * system.x + radius * onArc.y * system.z,
+                       p.weight);
+  }
+  return arc;
+}
+
+Surface ConvertSpline(const Handle(Geom_BSplineSurface) & spline) {
+  if (spline->IsUPeriodic()) spline->SetUNotPeriodic();
+  if (spline->IsVPeriodic()) spline->SetVNotPeriodic();
+  Surface surface{spline->UDegree(),
+                  spline->VDegree(),
+                  static_cast<size_t>(spline->NbUPoles()),
+                  static_cast<size_t>(spline->NbVPoles()),
+                  {},
+                  {},
+                  {}};
+  for (int i = 1; i <= spline->NbUPoles(); ++i) {
+    for (int j = 1; j <= spline->NbVPoles(); ++j) {
+      surface.net.push_back(ToControlPoint(Get(spline->Pole(i, j)), spline->Weight(i, j)));
+    }
+  }
+  for (int i = 1; i <= spline->NbUKnots(); ++i) {
+    surface.knotsU.insert(surface.knotsU.end(), static_cast<size_t>(spline->UMultiplicity(i)),
+                          spline->UKnot(i));
+  }
+  for (int i = 1; i <= spline->NbVKnots(); ++i) {
+    surface.knotsV.insert(surface.knotsV.end(), static_cast<size_t>(spline->VMultiplicity(i)),
+                          spline->VKnot(i));
+  }
+  return surface;
+}
+
+ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u, const Interval& v) {
+  const GeomAdaptor_Surface adaptor(source);
+  switch (adaptor.GetType()) {
+    case GeomAbs_Plane: {
+      const AxisSystem system(adaptor.Plane().Position());
+      ConvertedSurface result;
+      result.surface = {1, 1, 2, 2, {}, {u.low, u.low, u.high, u.high}, {v.low, v.low, v.high, v.high}};
+      for (const double x : {u.low, u.high}) {
+        for (const double y : {v.low, v.high}) {
+          result.surface.net.push_back(ToControlPoint(system.origin + x * system.x + y * system.y));
+        }
+      }
+      return result;
+    }
+    case GeomAbs_Cylinder: {
+      const gp_Cylinder cylinder = adaptor.Cylinder();
+      const AxisSystem system(cylinder.Position());
+      return Revolve(system, SnapAngles(u), MakeStraightProfile(system, v, cylinder.Radius(), 0, 1));
+    }
+    case GeomAbs_Cone: {
+      const gp_Cone cone = adaptor.Cone();
+      const AxisSystem system(cone.Position());
+      const double angle = cone.SemiAngle();
+      return Revolve(system, SnapAngles(u),
+                     MakeStraightProfile(system, v, cone.RefRadius(), std::sin(angle), std::cos(angle)));
+    }
+    case GeomAbs_Sphere:
+    case GeomAbs_Torus: {
+      const Interval angles = SnapAngles(v);
+      const bool isSphere = adaptor.GetType() == GeomAbs_Sphere;
+      const AxisSystem system(isSphere ? adaptor.Sphere().Position() : adaptor.Torus().Position());
+      const double distance = isSphere ? 0 : adaptor.Torus().MajorRadius();
+      const double radius = isSphere ? adaptor.Sphere().Radius() : adaptor.Torus().MinorRadius();
+      ConvertedSurface result =
+          Revolve(system, SnapAngles(u), MakeRoundProfile(system, angles, distance, radius));
+      result.v = ParameterMap(angles.low, angles.high);
+      return result;
+    }
+    case GeomAbs_SurfaceOfRevolution: {
+      const Handle(Geom_SurfaceOfRevolution) revolved = Handle(Geom_SurfaceOfRevolution)::DownCast(source);
+      if (revolved.IsNull()) Fail("a sweep of an unknown class");
+      const ConvertedCurve profile = ConvertCurve(revolved->BasisCurve(), v);
+      ConvertedSurface result = Revolve(Get(revolved->Axis().Location()), Get(revolved->Axis().Direction()),
+                                        SnapAngles(u), profile.curve);
+      result.v = profile.parameters;
+      return result;
+    }
+    case GeomAbs_SurfaceOfExtrusion: {
+      const Handle(Geom_SurfaceOfLinearExtrusion) extruded =
+          Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(source);
+      if (extruded.IsNull()) Fail("a sweep of an unknown class");
+      const ConvertedCurve profile = ConvertCurve(extruded->BasisCurve(), u);
+      const Point direction = Get(extruded->Direction());
+      ConvertedSurface result;
+      result.u = profile.parameters;
+      result.surface = {
+          profile.curve.degree,          1, profile.curve.points.size(), 2, {}, profile.curve.knots,
+          {v.low, v.low, v.high, v.high}};
+      for (const cadcam::krControlPoint& p : profile.curve.points) {
+        for (const double height : {v.low, v.high}) {
+          result.surface.net.push_back(ToControlPoint(ToPoint(p) + height * direction, p.weight));
+        }
+      }
+      return result;
+    }
+    default: {
+      const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(source);
+      if (!spline.IsNull()) {
+        return {ConvertSpline(Handle(Geom_BSplineSurface)::DownCast(spline->Copy())), {}, {}};
+      }
+      const Handle(Geom_Surface) piece =
+          new Geom_RectangularTrimmedSurface(source, u.low, u.high, v.low, v.high);
+      return {ConvertSpline(GeomConvert::SurfaceToBSplineSurface(piece)), {}, {}};
+    }
+  }
+}
+
+}  // namespace
+
+ParameterMap::ParameterMap(double start, double end)
+    : start_(start),
+      sweep_(std::clamp(end - start, -2 * kPi, 2 * kPi)),
+      pieces_(static_cast<int>(std::ceil(std::abs(sweep_) / (0.5 * kPi) - 1e-12))) {}
+
+double ParameterMap::Apply(double t) const {
+  if (pieces_ == 0) return t;
+  const double share = std::clamp((t - start_) / sweep_, 0.0, 1.0) * pieces_;
+  const double piece = std::min(std::floor(share), pieces_ - 1.0);
+  // A symmetrical arc from -a to a has the angle w where tan(w / 2) = (2 s - 1) tan(a / 2).
+  const double half = 0.5 * sweep_ / pieces_, angle = (2 * (share - piece) - 1) * half;
+  return (piece + 0.5 * (1 + std::tan(0.5 * angle) / std::tan(0.5 * half))) / pieces_;
+}
+
+ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& range) {
+  const GeomAdaptor_Curve adaptor(source);
+  ConvertedCurve result;
+  switch (adaptor.GetType()) {
+    case GeomAbs_Line:
+      result.kind = CurveKind::Line;
+      result.curve = MakeLine(Get(adaptor.Value(range.low)), Get(adaptor.Value(range.high)));
+      result.curve.knots = {range.low, range.low, range.high, range.high};
+      return result;
+    case GeomAbs_Circle:
+    case GeomAbs_Ellipse: {
+      const bool isCircle = adaptor.GetType() == GeomAbs_Circle;
+      const gp_Ax2 axes = isCircle ? adaptor.Circle().Position() : adaptor.Ellipse().Position();
+      const Interval angles = SnapAngles(range);
+      const double radius = isCircle ? adaptor.Circle().Radius() : adaptor.Ellipse().MajorRadius();
+      const double minorRadius = isCircle ? radius : adaptor.Ellipse().MinorRadius();
+      const Point origin = Get(axes.Location()), x = Get(axes.XDirection()), y = Get(axes.YDirection());
+      result.curve = MakeUnitArc(angles);
+      for (cadcam::krControlPoint& p : result.curve.points) {
+        const Point onArc = ToPoint(p);
+        p = ToControlPoint(origin + radius * onArc.x * x + minorRadius * onArc.y * y, p.weight);
+      }
+      result.parameters = ParameterMap(angles.low, angles.high);
+      result.kind = isCircle ? CurveKind::Circle : CurveKind::Other;
+      result.centre = origin;
+      result.axis = Get(axes.Direction());
+      return result;
+    }
+    default: {
+      const Handle(Geom_BSplineCurve) spline =
+          GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(source, range.low, range.high));
+      if (spline->IsPeriodic()) spline->SetNotPeriodic();
+      result.curve.degree = spline->Degree();
+      for (int i = 1; i <= spline->NbPoles(); ++i) {
+        result.curve.points.push_back(ToControlPoint(Get(spline->Pole(i)), spline->Weight(i)));
+      }
+      for (int i = 1; i <= spline->NbKnots(); ++i) {
+        result.curve.knots.insert(result.curve.knots.end(), static_cast<size_t>(spline->Multiplicity(i)),
+                                  spline->Knot(i));
+      }
+      if (CheckCurve(result.curve) != Status::Success) Fail("not a NURBS curve");
+      return result;
+    }
+  }
+}
+
+ConvertedSurface ConvertSurface(const TopoDS_Face& face) {
+  Interval u, v;
+  BRepTools::UVBounds(face, u.low, u.high, v.low, v.high);
+  if (!(u.GetLength() > 0 && v.GetLength() > 0)) Fail("a face without an area");
+  ConvertedSurface result = Convert(BRep_Tool::Surface(face), u, v);
+  Result<Surface> checked = MakeSurface(std::move(result.surface));
+  if (checked.status != Status::Success) Fail("not a NURBS surface");
+  result.surface = std::move(checked.value);
+  return result;
+}
+
+}  // namespace kit::exchange

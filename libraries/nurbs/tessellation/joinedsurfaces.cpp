@@ -1,0 +1,327 @@
+#include "nurbs/tessellation/joinedsurfaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "cadcam/spatial/krbinaryspatialtree.h"
+#include "misc/threads/krparallelfor.h"
+#include "platform/os/debugoutput.h"
+
+namespace lattix {
+namespace {
+
+using kit::ParameterPoint;
+using kit::Point;
+using Box = cadcam::kr3dBoundingBox<double>;
+
+// A vertex of a border, with the piece that leads to the next one.
+struct BorderPoint {
+  uint32_t surface, loop;
+  uint32_t previous, next;
+  ParameterPoint parameters;
+  Point place;
+};
+
+// The nearest place on another border, or elsewhere on the same one.
+struct Partner {
+  uint32_t piece;
+  double share;  // 0 where the piece starts, 1 at its end
+  double distance;
+};
+
+class BorderJoiner {
+ public:
+  BorderJoiner(const std::vector<TrimmedSurface>& surfaces, std::vector<SurfacePlan>& plans, double tolerance)
+      : surfaces_(surfaces), plans_(plans), tolerance_(tolerance) {
+    for (uint32_t surface = 0; surface < plans.size(); ++surface) {
+      for (uint32_t loop = 0; loop < plans[surface].loops.size(); ++loop) AddBorder(surface, loop);
+    }
+    groups_.resize(points_.size());
+    std::iota(groups_.begin(), groups_.end(), 0);
+    std::vector<uint32_t> pieces(groups_);
+    tree_ = Tree(std::move(pieces), [&](uint32_t piece) {
+      Box box(points_[piece].place, points_[piece].place);
+      box.Extend(points_[points_[piece].next].place);
+      return box;
+    });
+  }
+
+  // Points that face each other become one; a point that faces the middle of a piece gets a partner there.
+  void Join() {
+    std::vector<std::vector<Partner>> partners(points_.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(points_.size()), [&](int32_t i) {
+      partners[static_cast<size_t>(i)] = FindPartners(static_cast<uint32_t>(i));
+    });
+    added_.resize(points_.size());
+    for (uint32_t i = 0; i < points_.size(); ++i) {
+      for (const Partner& partner : partners[i]) {
+        const double length = GetLength(partner.piece), margin = std::min(tolerance_, 0.25 * length);
+        if (partner.share * length <= margin) {
+          Unite(i, partner.piece);
+        } else if ((1 - partner.share) * length <= margin) {
+          Unite(i, points_[partner.piece].next);
+        } else {
+          added_[partner.piece].push_back({partner.share, i});
+        }
+      }
+    }
+    BridgeGaps(partners);
+    // The tip of a cone is one point, even if the surface misses it by a hair.
+    const double samePoint = std::min(kit::kModelTolerance, 0.01 * tolerance_);
+    for (uint32_t i = 0; i < points_.size(); ++i) {
+      if (GetLength(i) <= samePoint) Unite(i, points_[i].next);
+    }
+  }
+
+  // The loops with all their points, and the place of each.
+  std::vector<std::vector<Point>> UpdateLoops(uint32_t surface) {
+    std::vector<std::vector<Point>> places;
+    for (auto& loop : plans_[surface].loops) loop.clear();
+    places.resize(plans_[surface].loops.size());
+    for (uint32_t i = firstPoints_[surface]; i < firstPoints_[surface + 1]; ++i) {
+      const BorderPoint& point = points_[i];
+      auto& loop = plans_[surface].loops[point.loop];
+      const auto add = [&](const ParameterPoint& p, uint32_t group) {
+        loop.push_back(p);
+        places[point.loop].push_back(points_[FindGroup(group)].place);
+      };
+      add(point.parameters, i);
+      std::sort(added_[i].begin(), added_[i].end());
+      const ParameterPoint way = points_[point.next].parameters - point.parameters;
+      for (const auto& [share, group] : added_[i]) add(point.parameters + share * way, group);
+    }
+    return places;
+  }
+
+ private:
+  using Tree = cadcam::krBinarySpatialTree<uint32_t, Box>;
+  // The cosine between pieces that go the same way: those of arcs may be long.
+  static constexpr double kAlong = 0.7;
+
+  void AddBorder(uint32_t surface, uint32_t loop) {
+    const auto first = static_cast<uint32_t>(points_.size());
+    firstPoints_.resize(surface + 1, first);
+    const auto& parameters = plans_[surface].loops[loop];
+    const auto count = static_cast<uint32_t>(parameters.size());
+    for (uint32_t i = 0; i < count; ++i) {
+      const ParameterPoint& p = parameters[i];
+      points_.push_back({surface, loop, first + (i + count - 1) % count, first + (i + 1) % count, p,
+                         kit::Evaluate(surfaces_[surface].surface, p.x, p.y)});
+    }
+    firstPoints_.resize(plans_.size() + 1, first + count);
+    std::fill(firstPoints_.begin() + surface + 1, firstPoints_.end(), first + count);
+  }
+
+  // Models have borders that part a little farther than the tolerance between places where they meet. Points
+  // there that have no partner get one on the piece on which both neighbours have theirs.
+  void BridgeGaps(const std::vector<std::vector<Partner>>& partners) {
+    const double reach = 4 * tolerance_;
+    for (uint32_t start = 0; start < points_.size(); ++start) {
+      const uint32_t first = points_[start].next;
+      if (partners[start].empty() || !partners[first].empty()) continue;
+      uint32_t end = first;
+      while (end != start && partners[end].empty()) end = points_[end].next;
+      const std::optional<uint32_t> piece = FindCommonPiece(partners[start], partners[end]);
+      if (!piece || end == start) continue;
+      for (uint32_t i = first; i != end; i = points_[i].next) {
+        const Partner partner = Measure(points_[i].place, *piece);
+        if (partner.distance <= reach && partner.share > 0 && partner.share < 1) {
+          added_[*piece].push_back({partner.share, i});
+        }
+      }
+    }
+  }
+  std::optional<uint32_t> FindCommonPiece(const std::vector<Partner>& a,
+                                          const std::vector<Partner>& b) const {
+    // A partner next to an end lies on both pieces there.
+    const auto touches = [&](const Partner& partner, uint32_t piece) {
+      const double margin = std::min(0.25, tolerance_ / GetLength(partner.piece));
+      return partner.piece == piece ||
+             (partner.share <= margin && points_[partner.piece].previous == piece) ||
+             (1 - partner.share <= margin && points_[partner.piece].next == piece);
+    };
+    for (const Partner& from : a) {
+      for (const uint32_t piece : {from.piece, points_[from.piece].previous, points_[from.piece].next}) {
+        if (!touches(from, piece)) continue;
+        for (const Partner& to : b) {
+          if (touches(to, piece)) return piece;
+        }
+      }
+    }
+    return {};
+  }
+
+  double GetLength(uint32_t piece) const {
+    return (points_[points_[piece].next].place - points_[piece].place).Length();
+  }
+
+  // The distance is that from the piece as it runs on the surface: its chord may be as far off again.
+  Partner Measure(const Point& place, uint32_t piece) const {
+    const BorderPoint &start = points_[piece], &end = points_[start.next];
+    const Point way = end.place - start.place;
+    const double square = way.SquaredLength();
+    if (square == 0) return {piece, 0, (start.place - place).Length()};
+    const double share = std::clamp((place - start.place).Dot(way) / square, 0.0, 1.0);
+    const ParameterPoint p = start.parameters + share * (end.parameters - start.parameters);
+    const Point gap = kit::Evaluate(surfaces_[start.surface].surface, p.x, p.y) - place;
+    const bool isBeside = share > 0 && share < 1;
+    return {piece, share, (isBeside ? gap - gap.Dot(way) / square * way : gap).Length()};
+  }
+  std::vector<Partner> FindNearPieces(const Point& place) const {
+    std::vector<Partner> near;
+    const double reach = 2 * tolerance_;
+    tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= reach * reach; },
+                [&](uint32_t piece) {
+                  const Partner partner = Measure(place, piece);
+                  if (partner.distance <= tolerance_) near.push_back(partner);
+                  return false;
+                });
+    std::sort(near.begin(), near.end(), [](const Partner& a, const Partner& b) { return a.piece < b.piece; });
+    return near;
+  }
+
+  // One for each stretch of border that passes by.
+  std::vector<Partner> FindPartners(uint32_t point) const {
+    std::vector<Partner> near = FindNearPieces(points_[point].place), result;
+    // Start with a stretch of its own, so that one that runs across the start of a loop isn't cut in two.
+    std::vector<bool> isTaken(near.size());
+    const auto find = [&](uint32_t piece) -> std::optional<size_t> {
+      const auto found =
+          std::lower_bound(near.begin(), near.end(), piece,
+                           [](const Partner& partner, uint32_t id) { return partner.piece < id; });
+      if (found == near.end() || found->piece != piece) return {};
+      return static_cast<size_t>(found - near.begin());
+    };
+    const auto takeStretch = [&](size_t first) {
+      std::vector<Partner> stretch{near[first]};
+      isTaken[first] = true;
+      for (const bool isForward : {true, false}) {
+        for (size_t i = first;;) {
+          const BorderPoint& at = points_[near[i].piece];
+          const std::optional<size_t> next = find(isForward ? at.next : at.previous);
+          if (!next || isTaken[*next]) break;
+          isTaken[i = *next] = true;
+          stretch.push_back(near[i]);
+        }
+      }
+      return stretch;
+    };
+    if (const std::optional<size_t> own = find(point)) takeStretch(*own);
+    for (size_t i = 0; i < near.size(); ++i) {
+      if (isTaken[i]) continue;
+      std::vector<Partner> stretch = takeStretch(i);
+      std::stable_sort(stretch.begin(), stretch.end(),
+                       [](const Partner& a, const Partner& b) { return a.distance < b.distance; });
+      const auto partner = std::find_if(stretch.begin(), stretch.end(), [&](const Partner& candidate) {
+        return RunsAlong(point, candidate);
+      });
+      if (partner != stretch.end()) result.push_back(*partner);
+    }
+    if (result.size() < 2 || IsCorner(point)) return result;
+    // Along a border there is one neighbour. Where another border runs away from it at a small angle, that
+    // one is near, too, but not as near.
+    const double nearest =
+        std::min_element(result.begin(), result.end(), [](const Partner& a, const Partner& b) {
+          return a.distance < b.distance;
+        })->distance;
+    std::erase_if(result,
+                  [&](const Partner& partner) { return partner.distance > nearest + 0.1 * tolerance_; });
+    return result;
+  }
+  bool IsCorner(uint32_t point) const {
+    return GetDirection(points_[point].previous, 1).Dot(GetDirection(point, 0)) < kAlong;
+  }
+
+  // Next to a corner borders come near that go other ways. Points that face each other needn't run along.
+  bool RunsAlong(uint32_t point, const Partner& partner) const {
+    const double length = GetLength(partner.piece);
+    if (std::min(partner.share, 1 - partner.share) * length <= 1e-3 * tolerance_) return true;
+    const Point direction = GetDirection(partner.piece, partner.share);
+    return std::abs(direction.Dot(GetDirection(points_[point].previous, 1))) > kAlong ||
+           std::abs(direction.Dot(GetDirection(point, 0))) > kAlong;
+  }
+  // Where a piece heads on the surface; zero at a pole.
+  Point GetDirection(uint32_t piece, double share) const {
+    const BorderPoint& start = points_[piece];
+    const ParameterPoint way = points_[start.next].parameters - start.parameters,
+                         p = start.parameters + share * way;
+    kit::SurfaceDerivatives derivatives;
+    kit::EvaluateDerivatives(surfaces_[start.surface].surface, p.x, p.y, 1, kit::Side::Right,
+                             kit::Side::Right, derivatives);
+    const Point direction = way.x * derivatives[1][0] + way.y * derivatives[0][1];
+    return direction == Point() ? direction : direction.Normalized();
+  }
+
+  // The lowest point of a group gives it its place.
+  uint32_t FindGroup(uint32_t point) {
+    while (groups_[point] != point) point = groups_[point] = groups_[groups_[point]];
+    return point;
+  }
+  void Unite(uint32_t a, uint32_t b) {
+    a = FindGroup(a);
+    b = FindGroup(b);
+    groups_[std::max(a, b)] = std::min(a, b);
+  }
+
+  const std::vector<TrimmedSurface>& surfaces_;
+  std::vector<SurfacePlan>& plans_;
+  const double tolerance_;
+  std::vector<BorderPoint> points_;
+  std::vector<uint32_t> firstPoints_;  // of each surface, and the end
+  Tree tree_;
+  std::vector<uint32_t> groups_;
+  std::vector<std::vector<std::pair<double, uint32_t>>> added_;  // to each piece: share and group
+};
+
+// Making triangles may drop points that are equal, and moves others onto lines right beside them.
+void SetPlaces(const SurfacePlan& plan, const std::vector<std::vector<Point>>& places, SurfaceMesh& mesh) {
+  const ParameterPoint margin(2e-9 * (plan.grid.u.back() - plan.grid.u.front()),
+                              2e-9 * (plan.grid.v.back() - plan.grid.v.front()));
+  for (size_t loop = 0; loop < mesh.loops.size() && mesh.loops.size() == plan.loops.size(); ++loop) {
+    const auto& given = plan.loops[loop];
+    size_t next = 0;
+    for (const uint32_t vertex : mesh.loops[loop]) {
+      const ParameterPoint& p = mesh.parameters[vertex];
+      const auto isSame = [&](const ParameterPoint& q) {
+        return std::abs(p.x - q.x) <= margin.x && std::abs(p.y - q.y) <= margin.y;
+      };
+      while (next < given.size() && !isSame(given[next])) ++next;
+      if (next == given.size()) break;
+      mesh.points[vertex] = places[loop][next++];
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& surfaces,
+                                          const GridSettings& settings) {
+  const auto count = static_cast<int32_t>(surfaces.size());
+  std::vector<SurfacePlan> plans(surfaces.size());
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    const TrimmedSurface& source = surfaces[static_cast<size_t>(i)];
+    SurfacePlan plan = PlanTriangles(source.surface, source.loops, settings);
+    plan.loops = AddGridPoints(plan.loops, plan.grid);
+    plans[static_cast<size_t>(i)] = std::move(plan);
+  });
+  BorderJoiner joiner(surfaces, plans, 1.25 * settings.tolerance);
+  joiner.Join();
+  std::vector<std::vector<std::vector<Point>>> places;
+  for (int32_t i = 0; i < count; ++i) places.push_back(joiner.UpdateLoops(static_cast<uint32_t>(i)));
+
+  std::vector<SurfaceMesh> meshes(surfaces.size());
+  misc::krParallelFor({}, 0, count, [&](int32_t i) {
+    const size_t index = static_cast<size_t>(i);
+    meshes[index] = MakeTriangles(surfaces[index].surface, plans[index]);
+    SetPlaces(plans[index], places[index], meshes[index]);
+    if (!IsComplete(meshes[index])) {
+      os::WriteDebugOutput(L"Joined surfaces: the triangles of surface " + std::to_wstring(index) +
+                           L" leave gaps\n");
+    }
+  });
+  return meshes;
+}
+
+}  // namespace lattix

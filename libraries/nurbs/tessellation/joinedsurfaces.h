@@ -1,0 +1,19 @@
+// Triangles that follow several surfaces and pass from one to the next without gaps.
+#pragma once
+
+#include "nurbs/tessellation/tessellatesurface.h"
+
+namespace lattix {
+
+struct TrimmedSurface {
+  kit::Surface surface;
+  ParameterLoops loops;  // see TessellateSurface
+};
+
+// One mesh for each surface. Borders that run along each other, at most one and a quarter of the tolerance
+// apart, get the same points, equal to the last bit; so do the two sides of a seam. Raises as
+// TessellateSurface.
+std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& surfaces,
+                                          const GridSettings& settings);
+
+}  // namespace lattix

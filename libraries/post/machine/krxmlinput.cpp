@@ -1,0 +1,435 @@
+#include "post/machine/krxmlinput.h"
+
+#include <algorithm>
+
+#include "post/assignlinearaxes.h"
+#include "post/krpostexception.h"
+#include "rigkitmachdef/krrigkitmachdefhelper.h"
+#include "rigkitmachdef/mkdaxis.h"
+
+using misc::krstring;
+using post::krMachDef;
+using post::krMachDefData;
+using post::krPostException;
+using rigkit::krRigkitMachDef;
+using Helper = rigkit::krRigkitMachDefHelper;
+
+namespace {
+
+using Names = std::vector<krstring>;
+using Point = krMachDef::Point;
+using Matrix = krTransfMatrix::Matrix;
+using Kinds = krMachDef::NumbersOfAxes;
+
+Matrix ToDoubles(const cadcam::krMatrix<float, 4, 4>& matrix) {
+  Matrix result;
+  std::copy(std::begin(matrix.values), std::end(matrix.values), result.values);
+  return result;
+}
+
+bool IsIdentity(const Matrix& matrix) {
+  const Matrix identity;
+  return std::equal(std::begin(matrix.values), std::end(matrix.values), std::begin(identity.values),
+                    [](double a, double b) { return std::abs(a - b) <= 1e-5; });
+}
+
+bool IsIn(const Names& names, const krstring& name) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+bool IsAdapter(const krstring& name) {
+  return name.Wide().find(L"adapter") != std::wstring::npos;
+}
+
+krMachDef::MatrixPointer Find(const krTransfMatrix::Transforms& transforms, const krstring& name) {
+  const auto found = transforms.find(name);
+  return found == transforms.end() ? nullptr : misc::MakeAutoPointer<Matrix>(found->second);
+}
+
+struct RotaryAxis {
+  krstring name;
+  krMachDef::RotationAxis axis;
+  double initialValue = 0;
+};
+
+// Goes through the machine's main tree, each object before what it carries.
+class Interpreter {
+ public:
+  Interpreter(const krRigkitMachDef& machine, const krXMLInputOptions& options);
+  krXMLInput Run();
+
+ private:
+  bool AreNamesGiven() const { return !options_.axisNames.empty(); }
+  bool Carries(const krstring& carrier, const krstring& name) const {
+    return Helper::IsInSubtree(objects_, carrier, name);
+  }
+  bool CarriesKind(const krstring& carrier, rigkit::krObjType type) const {
+    return !Helper::FindDescendantOfType(objects_, carrier, type).IsEmpty();
+  }
+  bool IsOnTheWay(const krstring& axis) const {
+    return Carries(axis, result_.toolName) || Carries(axis, result_.workpieceName);
+  }
+  krstring FindTool() const;
+
+  // What the additional axes above an object do to it; nothing where they and the given transforms leave it
+  // alone. Notes what they do to the axes below them.
+  krMachDef::MatrixPointer FoldAdditionalAxes(const krstring& target);
+  Matrix GetMovement(const krstring& axis) const;
+
+  void VisitTree(const rigkit::mkdKinematicNode& node);
+  void VisitTranslation(const rigkit::mkdAxis& axis);
+  void VisitRotation(const rigkit::mkdRotationalAxis& axis);
+  void VisitTool();
+  void VisitWorkpiece();
+
+  void VisitTransform(const rigkit::mkdCoordinateTransform& transform);
+  bool RecordAdapter(const krstring& name, const Matrix& matrix, const Names& below);
+  void RecordTransform(const krstring& name, const Matrix& matrix, rigkit::krObjType kind,
+                       const krstring& target);
+  void RecordChain(const krstring& name, const Matrix& matrix, krTransfMatrix::Transforms& chains,
+                   const krstring& target) const;
+
+  void OrderRotations();
+  void OrderAxes();
+  Kinds GetKind() const;
+  krMachDefData MakeData() const;
+  void CheckTransforms() const;
+  void SetResults();
+
+  const krRigkitMachDef& machine_;
+  const krXMLInputOptions& options_;
+  const krRigkitMachDef::ObjectMap& objects_;
+  const float version_;
+  krXMLInput result_;
+  bool isCarrierGiven_ = false;           // in place of the workpiece
+  std::map<krstring, Matrix> movements_;  // of axes that additional axes carry
+
+  std::vector<post::LinearAxis> linearAxes_;
+  std::vector<RotaryAxis> rotaryAxes_;
+  int rotationsFound_ = 0;
+  bool isToolFirst_ = false, isWorkpieceFirst_ = false;  // as the tree goes
+  int fourAxisPosition_ = 0, fiveAxisType_ = 0;
+  Names transformsToCheck_;
+};
+
+Interpreter::Interpreter(const krRigkitMachDef& machine, const krXMLInputOptions& options)
+    : machine_(machine), options_(options), objects_(machine.GetObjectMap()), version_(machine.GetVersion()) {
+  const size_t count = options.axisNames.size();
+  if (count > 6) throw krPostException(5038);
+  if (count > 0 && count < 3) throw krPostException(5037);
+  if (AreNamesGiven()) {
+    linearAxes_.resize(3);
+    rotaryAxes_.resize(count - 3);
+  }
+  result_.toolName = FindTool();
+  if (options.workpieceName.IsEmpty()) {
+    result_.workpieceName = Helper::GetWorkpieceObjectName(objects_);
+  } else {
+    result_.workpieceName = Helper::GetWorkpieceOfObject(objects_, options.workpieceName);
+    isCarrierGiven_ = result_.workpieceName != options.workpieceName;
+  }
+}
+
+// With one or two rotations given, the tool that they carry.
+krstring Interpreter::FindTool() const {
+  if (!options_.toolName.IsEmpty()) return options_.toolName;
+  const size_t count = options_.axisNames.size();
+  for (size_t i = 3; i < count && count < 6; ++i) {
+    const krstring tool = Helper::FindDescendantOfType(objects_, options_.axisNames[i], rigkit::HeldTool);
+    if (!tool.IsEmpty()) return tool;
+  }
+  return Helper::GetToolObjectName(objects_);
+}
+
+Matrix Interpreter::GetMovement(const krstring& axis) const {
+  const auto movement = movements_.find(axis);
+  return movement == movements_.end() ? Matrix() : movement->second;
+}
+
+krMachDef::MatrixPointer Interpreter::FoldAdditionalAxes(const krstring& target) {
+  if (!machine_.ObjectExists(target)) return {};
+  Matrix movement;
+  bool isMoved = false;
+  for (const auto& object :
+       Helper::CollectAncestors(machine_, target, rigkit::TranslationalAxis | rigkit::RotationalAxis)) {
+    const krstring& name = object->GetName();
+    const auto additional = std::find_if(options_.additionalAxes.begin(), options_.additionalAxes.end(),
+                                         [&](const auto& axis) { return axis.first == name; });
+    if (additional == options_.additionalAxes.end()) {
+      if (isMoved) movements_[name] = movement;
+      continue;
+    }
+    const auto copy = object->Clone().DynamicCast<rigkit::mkdAxis>();
+    copy->SetValue(additional->second);
+    movement = movement * ToDoubles(copy->CalculateValueMatrix());
+    isMoved = true;
+  }
+  const krMachDef::MatrixPointer given = Find(options_.transforms, target);
+  if (given) return misc::MakeAutoPointer<Matrix>(movement * *given);
+  if (!isMoved) return {};
+  const auto parent = Helper::GetParentTransform(machine_, target);
+  return misc::MakeAutoPointer<Matrix>(parent ? movement * ToDoubles(parent->GetCoordinateSystem())
+                                              : movement);
+}
+
+void Interpreter::VisitTree(const rigkit::mkdKinematicNode& node) {
+  for (const auto& child : node.children) {
+    const rigkit::mkdKinematicObject& object = *child->object;
+    switch (rigkit::krObjGetType::GetType(object)) {
+      case rigkit::TranslationalAxis:
+        VisitTranslation(dynamic_cast<const rigkit::mkdAxis&>(object));
+        break;
+      case rigkit::RotationalAxis:
+        VisitRotation(dynamic_cast<const rigkit::mkdRotationalAxis&>(object));
+        break;
+      case rigkit::HeldTool:
+        if (object.GetName() == result_.toolName) VisitTool();
+        break;
+      case rigkit::WorkPiece:
+        if (object.GetName() == result_.workpieceName) VisitWorkpiece();
+        break;
+      case rigkit::CoordinateTransform:
+      case rigkit::MountAdapter:
+        VisitTransform(dynamic_cast<const rigkit::mkdCoordinateTransform&>(object));
+        break;
+      default:
+        break;
+    }
+    VisitTree(*child);
+  }
+}
+
+void Interpreter::VisitTranslation(const rigkit::mkdAxis& axis) {
+  const krstring& name = axis.GetName();
+  if (!AreNamesGiven() && !IsOnTheWay(name)) return;
+  const bool isOnTable =
+      AreNamesGiven() ? !CarriesKind(name, rigkit::HeldTool) : !Carries(name, result_.toolName);
+  Point direction = Point(axis.GetInitialDirection()).Transform(GetMovement(name), true);
+  const post::LinearAxis record{name,
+                                direction * (isOnTable ? -1.0 : 1.0),
+                                axis.GetMinValue(),
+                                axis.GetMaxValue(),
+                                axis.GetInitialValue(),
+                                isOnTable};
+  if (!AreNamesGiven()) {
+    linearAxes_.push_back(record);
+    if (linearAxes_.size() > 3) throw krPostException(5038);
+    return;
+  }
+  for (size_t i = 0; i < 3; ++i) {
+    if (options_.axisNames[i] == name) linearAxes_[i] = record;
+  }
+}
+
+void Interpreter::VisitRotation(const rigkit::mkdRotationalAxis& axis) {
+  const krstring& name = axis.GetName();
+  if (!AreNamesGiven() && !IsOnTheWay(name)) return;
+  const Matrix movement = GetMovement(name);
+  const RotaryAxis record{name,
+                          {.direction = Point(axis.GetInitialDirection()).Transform(movement, true),
+                           .point = Point(axis.GetRotationPoint()).Transform(movement),
+                           .min = axis.GetMinValue(),
+                           .max = axis.GetMaxValue(),
+                           .isOnTable = !CarriesKind(name, rigkit::HeldTool)},
+                          axis.GetInitialValue()};
+  if (!AreNamesGiven()) {
+    rotaryAxes_.push_back(record);
+    ++rotationsFound_;
+    if (rotaryAxes_.size() > 3) throw krPostException(5040);
+    return;
+  }
+  for (size_t i = 0; i < rotaryAxes_.size(); ++i) {
+    if (options_.axisNames[i + 3] != name) continue;
+    rotaryAxes_[i] = record;
+    ++rotationsFound_;
+  }
+}
+
+// The rotations that come before the tool or the workpiece carry it, those behind carry the other.
+void Interpreter::VisitTool() {
+  if (isWorkpieceFirst_) return;
+  isToolFirst_ = true;
+  fourAxisPosition_ = rotationsFound_ == 0 ? 1 : 0;
+  fiveAxisType_ = std::max(3 - rotationsFound_, 1);
+}
+
+void Interpreter::VisitWorkpiece() {
+  bool isSwapped = false;
+  if (isToolFirst_) {
+    isSwapped = rotationsFound_ == 2 && fiveAxisType_ >= 2;
+  } else {
+    isWorkpieceFirst_ = true;
+    fourAxisPosition_ = rotationsFound_ == 0 ? 0 : 1;
+    fiveAxisType_ = std::min(1 + rotationsFound_, 3);
+    isSwapped = rotationsFound_ >= 2;
+  }
+  if (isSwapped && !AreNamesGiven()) std::swap(rotaryAxes_[0], rotaryAxes_[1]);
+}
+
+void Interpreter::VisitTransform(const rigkit::mkdCoordinateTransform& transform) {
+  if (version_ < 1.5f) return;
+  const krstring& name = transform.GetName();
+  const Matrix matrix = ToDoubles(transform.GetCoordinateSystem());
+  if (isCarrierGiven_) {
+    const Names transforms = Helper::CollectDescendantNames(objects_, name, rigkit::CoordinateTransform),
+                adapters = Helper::CollectDescendantNames(objects_, name, rigkit::MountAdapter);
+    if (RecordAdapter(name, matrix, transforms) || RecordAdapter(name, matrix, adapters)) return;
+    if (transforms.empty() && adapters.empty() && IsAdapter(name)) return;
+  }
+  for (const rigkit::krObjType kind : {rigkit::WorkPiece, rigkit::HeldTool}) {
+    const krstring target = Helper::FindDescendantOfType(objects_, name, kind);
+    if (!target.IsEmpty()) return RecordTransform(name, matrix, kind, target);
+  }
+}
+
+// A workpiece in an adapter is placed by what carries the adapter.
+bool Interpreter::RecordAdapter(const krstring& name, const Matrix& matrix, const Names& below) {
+  for (const krstring& adapter : below) {
+    const krstring workpiece = Helper::FindChildOfType(objects_, adapter, rigkit::WorkPiece);
+    if (!IsAdapter(adapter) || workpiece.IsEmpty()) continue;
+    result_.transforms.workpieces.insert_or_assign(workpiece, matrix);
+    RecordChain(name, matrix, result_.transforms.workpieceChains, workpiece);
+    return true;
+  }
+  return false;
+}
+
+void Interpreter::RecordTransform(const krstring& name, const Matrix& matrix, rigkit::krObjType kind,
+                                  const krstring& target) {
+  const bool isForBoth = CarriesKind(name, rigkit::WorkPiece) && CarriesKind(name, rigkit::HeldTool);
+  if (options_.checkTransforms && !isForBoth && !IsIdentity(matrix)) transformsToCheck_.push_back(name);
+  const bool isTool = kind == rigkit::HeldTool;
+  krTransfMatrix& transforms = result_.transforms;
+  Names below = Helper::CollectDescendantNames(objects_, name, rigkit::CoordinateTransform);
+  const Names adapters = Helper::CollectDescendantNames(objects_, name, rigkit::MountAdapter);
+  below.insert(below.end(), adapters.begin(), adapters.end());
+  const bool isLast = std::none_of(below.begin(), below.end(),
+                                   [&](const krstring& other) { return CarriesKind(other, kind); });
+  if (isLast) {
+    const bool isOldWorkpiece = !isTool && target == result_.workpieceName && version_ < 1.7f;
+    const bool isNew = (isTool ? transforms.tools : transforms.workpieces)
+                           .emplace(target, isOldWorkpiece ? Matrix() : matrix)
+                           .second;
+    if (!isNew) throw krPostException(isTool ? 5072 : 5073);
+  }
+  RecordChain(name, matrix, isTool ? transforms.toolChains : transforms.workpieceChains, target);
+}
+
+void Interpreter::RecordChain(const krstring& name, const Matrix& matrix, krTransfMatrix::Transforms& chains,
+                              const krstring& target) const {
+  if (version_ < 1.8f || CarriesKind(name, rigkit::RotationalAxis) ||
+      CarriesKind(name, rigkit::TranslationalAxis)) {
+    return;
+  }
+  Matrix& chain = chains[target];  // a new one is the identity
+  chain = chain * matrix;
+}
+
+// From the workpiece to the tool: down the table to the base, then out along the head.
+void Interpreter::OrderRotations() {
+  for (const auto& [i, j] : {std::pair(0, 1), std::pair(0, 2), std::pair(1, 2)}) {
+    RotaryAxis &first = rotaryAxes_[static_cast<size_t>(i)], &second = rotaryAxes_[static_cast<size_t>(j)];
+    if (first.axis.isOnTable != second.axis.isOnTable) continue;
+    const bool isWrong =
+        first.axis.isOnTable ? Carries(first.name, second.name) : Carries(second.name, first.name);
+    if (isWrong) std::swap(first, second);
+  }
+  if (!rotaryAxes_[0].axis.isOnTable && !rotaryAxes_[1].axis.isOnTable && rotaryAxes_[2].axis.isOnTable) {
+    std::rotate(rotaryAxes_.begin(), rotaryAxes_.begin() + 2, rotaryAxes_.end());
+  }
+}
+
+void Interpreter::OrderAxes() {
+  const auto isMissing = [](const auto& axis) { return axis.name.IsEmpty(); };
+  if (linearAxes_.size() < 3 || std::any_of(linearAxes_.begin(), linearAxes_.end(), isMissing)) {
+    throw krPostException(5037);
+  }
+  if (std::any_of(rotaryAxes_.begin(), rotaryAxes_.end(), isMissing)) throw krPostException(5003);
+  if (!AreNamesGiven()) {
+    const std::vector<post::LinearAxis> found = linearAxes_;
+    const std::array<size_t, 3> order = post::AssignLinearAxes({found[0], found[1], found[2]});
+    for (size_t i = 0; i < 3; ++i) linearAxes_[i] = found[order[i]];
+    if (rotaryAxes_.size() == 3) OrderRotations();
+  }
+  if (version_ > 1.3f) return;
+  // Older machines have no directions.
+  for (size_t i = 0; i < 3; ++i) {
+    linearAxes_[i].direction = Point(i == 0, i == 1, i == 2);
+    if (AreNamesGiven()) linearAxes_[i].isOnTable = false;
+  }
+}
+
+Kinds Interpreter::GetKind() const {
+  if (rotaryAxes_.size() < 3) return static_cast<Kinds>(rotaryAxes_.size());
+  return AreNamesGiven() || rotaryAxes_[2].axis.IsFixed() ? Kinds::Six : Kinds::SixContour;
+}
+
+krMachDefData Interpreter::MakeData() const {
+  krMachDefData data;
+  data.units = machine_.GetUnits();
+  const bool isVector = options_.spindleDirection.SquaredLength() > 1e-12;
+  data.spindleDir = isVector && !AreNamesGiven() ? Point(0, 0, 1) : options_.spindleDirection;
+  data.translationX = linearAxes_[0].direction;
+  data.translationY = linearAxes_[1].direction;
+  data.translationZ = linearAxes_[2].direction;
+  data.transAxisMinLimit = {linearAxes_[0].min, linearAxes_[1].min, linearAxes_[2].min};
+  data.transAxisMaxLimit = {linearAxes_[0].max, linearAxes_[1].max, linearAxes_[2].max};
+  for (size_t i = 0; i < rotaryAxes_.size(); ++i) data.rotationAxes[i] = rotaryAxes_[i].axis;
+  data.workpieceTransform = Find(result_.transforms.workpieces, result_.workpieceName);
+  data.holderTransform = Find(result_.transforms.tools, result_.toolName);
+  data.validations = options_.validations;
+  data.fourAxisPosition = fourAxisPosition_;
+  data.fiveAxisType = fiveAxisType_;
+  const Kinds kind = GetKind();
+  // The first rotation of a head is measured from the second.
+  if (kind == Kinds::Five && fiveAxisType_ == 1) data.rotationAxes[0].point -= data.rotationAxes[1].point;
+  if (kind == Kinds::Six && AreNamesGiven()) data.rotationAxes[2].max = 0;  // the post definition knows it
+  if (kind == Kinds::SixContour) data.machineDefinitionType = krMachDef::MachineDefinitionType::Contour;
+  return data;
+}
+
+void Interpreter::CheckTransforms() const {
+  for (const krstring& transform : transformsToCheck_) {
+    for (const krstring& axis : result_.axisNames) {
+      if (Carries(transform, axis)) throw krPostException(5126);
+    }
+  }
+}
+
+void Interpreter::SetResults() {
+  for (size_t i = 0; i < 3; ++i) {
+    result_.axisNames.push_back(linearAxes_[i].name);
+    result_.initialValues.push_back(linearAxes_[i].initialValue);
+    result_.isReversed[i] = linearAxes_[i].isOnTable;
+  }
+  for (const RotaryAxis& axis : rotaryAxes_) {
+    result_.axisNames.push_back(axis.name);
+    result_.initialValues.push_back(axis.initialValue);
+  }
+}
+
+krXMLInput Interpreter::Run() {
+  for (const auto& [name, value] : options_.additionalAxes) {
+    if (!machine_.ObjectExists(name) || IsIn(options_.axisNames, name)) throw krPostException(5137);
+  }
+  const krMachDef::MatrixPointer holder = FoldAdditionalAxes(result_.toolName),
+                                 workpiece = FoldAdditionalAxes(result_.workpieceName);
+  VisitTree(machine_.GetKinematicTree().GetRoot());
+  OrderAxes();
+  SetResults();
+  result_.machine = post::krMachDefUtils::CreateMachDef(GetKind(), MakeData());
+  CheckTransforms();
+  if (holder) result_.machine->SetHolderTransform(holder, false);
+  if (workpiece) result_.machine->SetWorkpieceTransform(workpiece, false);
+  return result_;
+}
+
+}  // namespace
+
+krXMLInput krXMLInput::Interpret(const krRigkitMachDef& machine, const krXMLInputOptions& options) {
+  // The job's own machine stays as it is.
+  const auto copy = machine.CloneUnattached();
+  for (const auto& [target, magazine] : options.magazineMounts)
+    Helper::MountMagazine(*copy, target, magazine);
+  return Interpreter(*copy, options).Run();
+}

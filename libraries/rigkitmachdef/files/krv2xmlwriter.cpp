@@ -1,0 +1,246 @@
+#include "rigkitmachdef/files/krv2xmlwriter.h"
+
+#include <algorithm>
+
+#include "misc/streams/krxmlfile.h"
+#include "post/machine/krpostxmlwriter.h"
+#include "rigkitmachdef/files/krsidefiles.h"
+#include "rigkitmachdef/krimachinestream.h"
+#include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/machinexml.h"
+#include "rigkitmachdef/mkdaxis.h"
+#include "rigkitmachdef/mkdheldtool.h"
+
+namespace rigkit {
+
+using namespace xml;
+
+namespace {
+
+using Names = krRigkitMachDef::Names;
+
+TiXmlElement& Append(TiXmlNode& parent, const char* name) {
+  auto* element = new TiXmlElement(name);
+  parent.LinkEndChild(element);
+  return *element;
+}
+
+void SetBool(TiXmlElement& element, const krstring& name, bool value) {
+  Set(element, name, value ? L"true" : L"false");
+}
+
+void SetMatrix(TiXmlElement& element, const krstring& name, const Matrix& matrix) {
+  krstring text;
+  for (const float value : ReplaceUnlessRigid(matrix, name, L"saved").values)
+    text += (text.IsEmpty() ? L"" : L",") + misc::ToString(value, 8);
+  Set(element, L"initialvalue", text);
+}
+
+krstring JoinNames(const Names& names) {
+  krstring text;
+  for (const krstring& name : names) {
+    const bool needsQuotes = name.Wide().find(L',') != std::wstring::npos;
+    text += (text.IsEmpty() ? L"" : L",") + (needsQuotes ? L"\"" + name + L"\"" : name);
+  }
+  return text;
+}
+
+void WriteValidator(TiXmlElement& element, const misc::krValueValidator* validator) {
+  if (const auto* steps = dynamic_cast<const misc::krSteppingBasedDiscreteValueValidator*>(validator)) {
+    Set(element, L"valuetype", L"discrete_stepped");
+    Set(element, L"step", misc::ToString(steps->GetStep()));
+  } else if (const auto* list = dynamic_cast<const misc::krListBasedDiscreteValueValidator*>(validator)) {
+    krstring values;
+    for (const double value : list->GetValues())
+      values += (values.IsEmpty() ? L"" : L",") + misc::ToString(value, 8);
+    Set(element, L"valuetype", L"discrete_list");
+    Set(element, L"values", values);
+  } else {
+    Set(element, L"valuetype", L"cont");
+  }
+}
+
+void WriteAxis(TiXmlElement& element, const mkdAxis& axis) {
+  const auto* rotational = dynamic_cast<const mkdRotationalAxis*>(&axis);
+  Set(element, L"type", rotational ? L"rotation" : L"translation");
+  SetPoint(element, kDirection, axis.GetInitialDirection());
+  Set(element, L"minvalue", misc::ToString(axis.GetMinValue()));
+  Set(element, L"maxvalue", misc::ToString(axis.GetMaxValue()));
+  WriteValidator(element, axis.GetValueValidator().Get());
+  if (!axis.GetShowSlider()) SetBool(element, L"show_slider", false);
+  Set(element, L"initial_value", misc::ToString(axis.GetInitialValue()));
+  if (rotational) SetPoint(element, kRotationPoint, rotational->GetRotationPoint());
+}
+
+void WriteRevolvingSet(TiXmlElement& element, const mkdRevolvingSet& set) {
+  const SpindleWords& words = set.IsWorkpieceSpindle() ? kWorkpieceSpindle : kHolderSpindle;
+  SetBool(element, words.reversed, set.IsReversed());
+  Set(element, L"objtype", words.type);
+}
+
+void WriteToolColors(TiXmlElement& element, const mkdHeldTool& tool) {
+  const auto write = [&](const Triple& triple, const mmedia::krAppearance& part) {
+    SetPoint(element, triple, ToPoint(part.GetColor()));
+  };
+  write(kCuttingColor, tool.GetDefinedCuttingAppearance());
+  write(kNonCuttingColor, tool.GetDefinedNonCuttingAppearance());
+  write(kArborColor, tool.GetDefinedArborAppearance());
+  write(kHolderColor, tool.GetDefinedHolderAppearance());
+}
+
+class Writer {
+ public:
+  Writer(const krRigkitMachDef& machine, const krstring& fileName)
+      : machine_(machine), files_(machine, fileName) {}
+
+  TiXmlDocument MakeDocument();
+  const krSideFiles& GetFiles() const { return files_; }
+
+ private:
+  void WriteMachineData(TiXmlElement& root) const;
+  void WritePreprocessors(TiXmlElement& root);
+  void WriteCollisionChecks(TiXmlElement& root) const;
+  void WriteMagazines(TiXmlElement& root);
+
+  std::vector<const mkdKinematicNode*> GetOwnChildren(const mkdKinematicNode& node, bool isInMagazine) const;
+  void WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, bool isInMagazine);
+  void WriteBody(TiXmlElement& element, const mkdGeometry& body);
+
+  const krRigkitMachDef& machine_;
+  krSideFiles files_;
+};
+
+TiXmlDocument Writer::MakeDocument() {
+  TiXmlDocument document;
+  document.LinkEndChild(new TiXmlDeclaration("1.0", "UTF-8", ""));
+  TiXmlElement& root = Append(document, "machine_definition");
+  WriteMachineData(root);
+  WritePreprocessors(root);
+  WriteChildren(root, machine_.GetKinematicTree().GetRoot(), false);
+  WriteCollisionChecks(root);
+  WriteMagazines(root);
+  krPostXMLWriter::Append(root, machine_.GetPostDefinitions());
+  return document;
+}
+
+void Writer::WriteMachineData(TiXmlElement& root) const {
+  TiXmlElement& data = Append(root, "machine_data");
+  Set(data, L"name", machine_.GetName());
+  Set(data, L"version", misc::ToString(std::max(machine_.GetVersion(), machine_.GetCurrentVersion()), 1));
+  Set(data, L"units", machine_.GetUnits() == measures::krUnitsFactory::Inch ? L"inch" : L"metric");
+  Set(data, L"controller", machine_.GetController());
+  SetMatrix(Append(data, "view_transform"), L"view_transform", machine_.GetViewTransform());
+}
+
+void Writer::WritePreprocessors(TiXmlElement& root) {
+  for (const krRigKitPreprocessor& preprocessor : machine_.GetPreprocessors()) {
+    // Without its source the definition couldn't be read again.
+    if (!machine_.GetReferencedFiles().contains(preprocessor.fileName))
+      throw krRigKitMachDefSemanticException(182, preprocessor.fileName);
+    TiXmlElement& element = Append(root, "preprocessor");
+    Set(element, L"fileName", files_.AddFile(preprocessor.fileName));
+    Set(element, L"instance", preprocessor.instance);
+    if (preprocessor.isInserter) Set(element, L"type", L"inserter");
+  }
+}
+
+void Writer::WriteCollisionChecks(TiXmlElement& root) const {
+  for (const auto& [id, pair] : machine_.GetCollisionGroups()) {
+    TiXmlElement& element = Append(root, "collcheck");
+    Set(element, L"id", id);
+    Set(element, L"name", pair.name.IsEmpty() ? id : pair.name);
+    Set(element, L"group1", JoinNames(pair.group1));
+    Set(element, L"group2", JoinNames(pair.group2));
+  }
+}
+
+void Writer::WriteMagazines(TiXmlElement& root) {
+  const Names names = machine_.GetMagazineNames();
+  if (names.empty()) return;
+  TiXmlElement& magazine = Append(root, "magazine");
+  for (const krstring& name : names) {
+    TiXmlElement& head = Append(magazine, "head");
+    Set(head, L"name", name);
+    WriteChildren(head, machine_.GetMagazineTree(name).GetRoot(), true);
+  }
+}
+
+// Without what a magazine has lent to the main tree. That is sorted by name, a magazine keeps its order.
+std::vector<const mkdKinematicNode*> Writer::GetOwnChildren(const mkdKinematicNode& node,
+                                                            bool isInMagazine) const {
+  const auto isLent = [&](const krstring& name) {
+    const Names magazines = machine_.GetMagazineNames();
+    return std::any_of(magazines.begin(), magazines.end(),
+                       [&](const krstring& magazine) { return machine_.ObjectExists(name, magazine); });
+  };
+  std::vector<const mkdKinematicNode*> children;
+  for (const auto& child : node.children) {
+    if (isInMagazine || !isLent(child->object->GetName())) children.push_back(child.get());
+  }
+  if (!isInMagazine) {
+    std::sort(children.begin(), children.end(), [](const mkdKinematicNode* a, const mkdKinematicNode* b) {
+      return a->object->GetName() < b->object->GetName();
+    });
+  }
+  return children;
+}
+
+void Writer::WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, bool isInMagazine) {
+  for (const mkdKinematicNode* child : GetOwnChildren(node, isInMagazine)) {
+    const mkdKinematicObject& object = *child->object;
+    if (const auto* body = dynamic_cast<const mkdGeometry*>(&object)) {
+      WriteBody(Append(parent, "geometry"), *body);
+      continue;
+    }
+    const auto* axis = dynamic_cast<const mkdAxis*>(&object);
+    const auto* set = dynamic_cast<const mkdRevolvingSet*>(&object);
+    TiXmlElement& element = Append(parent, axis ? "axis" : set ? "revolving_set" : "transform");
+    Set(element, L"id", object.GetName());
+    if (axis) {
+      WriteAxis(element, *axis);
+    } else if (set) {
+      WriteRevolvingSet(element, *set);
+    } else {
+      SetMatrix(element, object.GetName(),
+                dynamic_cast<const mkdCoordinateTransform&>(object).GetBaseMatrix());
+      // Readers pass over what stands in a mount adapter, so one that carries objects of its own becomes a
+      // transform.
+      if (krObjGetType::GetType(object) == MountAdapter && GetOwnChildren(*child, isInMagazine).empty())
+        Set(element, L"objtype", L"mountadapter");
+    }
+    WriteChildren(element, *child, isInMagazine);
+  }
+}
+
+void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body) {
+  const krObjType type = krObjGetType::GetType(body);
+  const auto* tool = dynamic_cast<const mkdHeldTool*>(&body);
+  const mmedia::krAppearance& look = tool ? tool->GetDefinedHolderAppearance() : body.GetDefinedAppearance();
+  Set(element, L"name", body.GetName());
+  Set(element, L"geo", files_.AddBody(body));
+  if (!tool) SetPoint(element, kColor, ToPoint(look.GetColor()));
+  Set(element, L"alpha", misc::ToString(look.GetTransparency(), 2));
+  Set(element, L"reflectivity", misc::ToString(look.GetReflectivity(), 2));
+  Set(element, L"reflectivityBitmapFileName", files_.AddReflectionImage(look.GetReflectionImageFile()));
+  const auto* word = std::find_if(std::begin(kBodyTypes), std::end(kBodyTypes),
+                                  [&](const TypeWord& candidate) { return candidate.type == type; });
+  Set(element, L"objtype", word->word);
+  if (tool) WriteToolColors(element, *tool);
+  if (const auto* head = dynamic_cast<const mkdWireEDMHead*>(&body))
+    Set(element, L"associatedheadname", head->GetAssociatedHeadName());
+}
+
+}  // namespace
+
+// The XML file comes last: it never names files that aren't there.
+Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine) {
+  const misc::krFileName file(krIMachineStream(path).GetFullName());
+  Writer writer(machine, file.GetFileName());
+  const TiXmlDocument document = writer.MakeDocument();
+  Names names = writer.GetFiles().Write(file.GetFolder());
+  misc::SaveXmlFile(file.GetFullName(), document);
+  names.insert(names.begin(), file.GetFileName());
+  return names;
+}
+
+}  // namespace rigkit

@@ -1,0 +1,333 @@
+#include <gtest/gtest.h>
+
+#include "misc/files/krfilename.h"
+#include "misc/tests/scratchfolder.h"
+#include "platform/os/debugoutput.h"
+#include "platform/os/messagebox.h"
+#include "post/machine/krpostxmlreader.h"
+#include "rigkitmachdef/files/krv2xmlreader.h"
+#include "rigkitmachdef/files/krv2xmlwriter.h"
+#include "rigkitmachdef/krrigkitmachdefexception.h"
+#include "rigkitmachdef/mkdaxis.h"
+#include "rigkitmachdef/mkdheldtool.h"
+#include "rigkitmachdef/tests/everymachineobject.h"
+
+namespace {
+
+using namespace rigkit;
+using misc::krstring;
+using Machine = misc::krAutoPointer<krRigkitMachDef>;
+using Names = krRigkitMachDef::Names;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+// What is shown to the user while it lives.
+class Warnings {
+ public:
+  Warnings() {
+    os::SetMessageBoxHandler([this](const std::wstring& text, const std::wstring&, uint32_t) {
+      texts.push_back(text);
+      return 1;
+    });
+  }
+  ~Warnings() { os::SetMessageBoxHandler({}); }
+  std::vector<std::wstring> texts;
+};
+
+std::string Document(const std::string& content, const std::string& version = "1.8") {
+  return "<machine_definition><machine_data version=\"" + version + "\" units=\"metric\"/>" + content +
+         "</machine_definition>";
+}
+
+Machine ReadText(const std::string& text, const krMachineReadOptions& options = {}) {
+  const ScratchFolder folder;
+  folder.Store("a.xml", text);
+  return krV2XMLReader::Read(folder.Path("a"), options);
+}
+
+// The codes of the exception and of those that it was raised on, as "70 182"; 0 for texts is left out.
+std::string GetCodes(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const misc::krException& exception) {
+    std::string codes = std::to_string(exception.GetErrorCode());
+    for (const auto& [code, text] : exception.GetHistory()) {
+      if (code != 0) codes += " " + std::to_string(code);
+    }
+    return codes;
+  }
+  return {};
+}
+
+template <class T = mkdAxis>
+misc::krAutoPointer<T> Get(const Machine& machine, const krstring& name, const krstring& magazine = {}) {
+  return machine->GetObject(name, magazine).DynamicCast<T>();
+}
+
+TEST(krV2XMLReader, AxesGetTheirValues) {
+  constexpr double kInfinite = std::numeric_limits<double>::infinity();
+  const struct {
+    std::string attributes;
+    double minimum, maximum, initialValue, value;
+    size_t listed = 0;  // values of a list, or 1 for steps
+    double step = 0;
+  } cases[] = {
+      {"", -1000, 1000, 0, 0},
+      {"minvalue='-90' maxvalue='90'", -90, 90, 0, 0},
+      {"minvalue='10' maxvalue='20'", 10, 20, 15, 15},
+      {"minvalue='20' maxvalue='10'", 20, 10, 15, 0},
+      {"minvalue='-inf' maxvalue='inf'", -kInfinite, kInfinite, 0, 0},
+      {"minvalue='5' maxvalue='inf'", 5, kInfinite, 5, 5},
+      {"minvalue='0' maxvalue='9' initial_value='9'", 0, 9, 9, 9},
+      {"minvalue='0' maxvalue='9' initial_value='9.5'", 0, 9, 9.5, 0},
+      {"valuetype='discrete_stepped' step='0'", -1000, 1000, 0, 0, 1, 1},
+      {"valuetype='discrete_list' values='1,,\"2\"'", -1000, 1000, 0, 0, 2},
+      {"valuetype='0,90,180,270'", -1000, 1000, 0, 0, 4},
+      {"valuetype='discrete_list'", -1000, 1000, 0, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.attributes);
+    const auto axis =
+        Get(ReadText(Document("<axis id='X' x='0' y='0' z='2' " + test.attributes + "/>")), L"X");
+    EXPECT_EQ(axis->GetAxis(), mkdAxis::Point(0, 0, 1));
+    EXPECT_EQ(axis->GetMinValue(), test.minimum);
+    EXPECT_EQ(axis->GetMaxValue(), test.maximum);
+    EXPECT_EQ(axis->GetInitialValue(), test.initialValue);
+    EXPECT_EQ(axis->GetValue(), test.value);
+    const auto* validator = axis->GetValueValidator().Get();
+    const auto* list = dynamic_cast<const misc::krListBasedDiscreteValueValidator*>(validator);
+    const auto* steps = dynamic_cast<const misc::krSteppingBasedDiscreteValueValidator*>(validator);
+    EXPECT_EQ(list ? list->GetValues().size() : steps ? 1 : 0, test.listed);
+    EXPECT_EQ(steps ? steps->GetStep() : 0, test.step);
+  }
+}
+
+TEST(krV2XMLReader, RefusesWhatIsNoMachine) {
+  const std::string axis = "<axis id='X' x='1' y='0' z='0' ", body = "<geometry clrr='1' clrg='1' clrb='1' ";
+  const struct {
+    std::string text, codes;
+  } cases[] = {
+      {"<machine_definition>", "179"},
+      {"<machine_data units='Inch'/>", "180"},
+      {"<machine_data/>", "70 100"},
+      {"<machine_data units='inch' version='new'/>", "2579"},
+      {Document("<axis x='1' y='0' z='0'/>"), "1"},
+      {Document("<axis id='X' x='0' y='0' z='0'/>"), "2189"},
+      {Document("<axis id='X' x='nan' y='0' z='0'/>"), "2579"},
+      {Document("<axis id='X' x='1' y='0' z='inf'/>"), "2579"},
+      {Document(axis + "maxvalue='1'/>"), "2579"},
+      {Document(axis + "minvalue='nan' maxvalue='1'/>"), "2579"},
+      {Document(axis + "valuetype='discrete_stepped'/>"), "2579"},
+      {Document(axis + "type='rotation'/>"), "2579"},
+      {Document(axis + "/>" + axis + "/>"), "48"},
+      {Document("<transform id='T' objtype='adapter'/>"), "181"},
+      {Document("<revolving_set id='T' objtype='spindle'/>"), "181"},
+      {Document("<geometry name='MyTool' geo='mytool.dat'/>"), "181"},
+      {Document("<geometry name='a' objtype='housing'/>"), "181"},
+      {Document("<geometry name='a' objtype='geometry' clrr='1' clrg='1'/>"), "2579"},
+      {Document(body + "name='a' objtype='geometry' alpha='2'/>"), "0"},
+      {Document("<preprocessor fileName='a.cpp'/>"), "70 70 185"},
+      {Document("<preprocessor instance='a'/>"), "70 70 186"},
+      {Document("<preprocessor instance='a' fileName='a.cpp'/>"), "70 182"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.text);
+    EXPECT_EQ(GetCodes([&] { ReadText(test.text); }).substr(0, test.codes.size()), test.codes);
+  }
+  EXPECT_EQ(GetCodes([] { krV2XMLReader::Read(L"missing.xml"); }), "175");
+}
+
+TEST(krV2XMLReader, KindsOfTransformsAndBodies) {
+  const std::string colors = " clrr='1' clrg='0' clrb='0'/>";
+  const struct {
+    std::string element, version;
+    krObjType type;
+  } cases[] = {
+      {"<transform id='Head_Adapter'/>", "1.7", MountAdapter},
+      {"<transform id='Head_Adapter'/>", "1.8", CoordinateTransform},
+      {"<transform id='a' objtype='anything'/>", "1.7", CoordinateTransform},
+      {"<transform id='a' objtype='mountadapter'/>", "1.8", MountAdapter},
+      {"<revolving_set id='a'/>", "1.8", RevolvingSet},
+      {"<axis id='a' x='1' y='0' z='0' type='Rotation'/>", "1.8", TranslationalAxis},
+      {"<geometry name='tool1'/>", "1.8", HeldTool},
+      {"<geometry name='Tool1' geo='t1.STL'" + colors, "1.8", PolygonalGeometry},
+      {"<geometry name='tool_toolpath' geo='path.asc'" + colors, "1.8", ToolpathGeometry},
+      {"<geometry name='werkstueck'" + colors, "1.8", WorkPiece},
+      {"<geometry name='stock'" + colors, "1.8", StockGeometry},
+      {"<base name='Workpiece' geo='part.stl'" + colors, "1.8", PolygonalGeometry},
+  };
+  const Warnings warnings;
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.element);
+    const Machine machine = ReadText(Document(test.element, test.version));
+    bool isThere = false;
+    for (const auto& [name, entry] : machine->GetObjectMap()) isThere |= entry.typeBit == test.type;
+    EXPECT_TRUE(isThere);
+  }
+}
+
+TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
+  const ScratchFolder folder;
+  const auto mesh = cadcam::test::MakeTorus<float>(8, 6);
+  std::filesystem::create_directories(folder.At("Machine/Parts"));
+  cadcam::krSTLWriter::WriteFile(folder.Path("Machine/Parts/Base.STL"), mesh);
+  cadcam::krSTLWriter::WriteFile(folder.Path("Machine/werkstueck.stl"), mesh);
+  cadcam::krSTLWriter::WriteFile(folder.Path("other.stl"), mesh);
+  folder.Store("Machine/Head.stl", "no mesh at all, but text that is long enough to be one");
+  folder.Store("Machine/stock7.stl", folder.Stored("other.stl"));
+  folder.Store("Machine/Sky.bmp", "sky");
+  const struct {
+    const char *name, *path;
+    bool hasMesh;
+  } cases[] = {
+      {"parts\\base.stl", "Machine/Parts/Base.STL", true},
+      {"Parts/Base", "Machine/Parts/Base.STL", true},
+      {"..\\other.stl", "other.stl", true},
+      {"C:\\Mill\\STOCK7.stl", "Machine/stock7.stl", true},
+      {"workpiece.stl", "Machine/workpiece.stl", true},
+      {"missing.stl", "Machine/missing.stl", false},
+      {"", "", false},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    folder.Store("Machine/a.xml",
+                 Document("<geometry name='w' objtype='workpiece' clrr='1' clrg='1' clrb='1' "
+                          "reflectivityBitmapFileName='sky' geo='" +
+                          std::string(test.name) + "'/>"));
+    std::wstring notes;
+    os::SetDebugOutputSink([&](std::wstring_view text) { notes += text; });
+    const auto body = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("Machine/a.xml")), L"w");
+    os::SetDebugOutputSink({});
+    EXPECT_EQ(notes.find(L"Missing mesh file") != std::wstring::npos,
+              test.name == std::string("missing.stl"));
+    EXPECT_EQ(body->GetFileName(),
+              misc::krFileName(*test.path ? folder.Path(test.path) : krstring()).GetFullName());
+    EXPECT_EQ(body->GetMesh()->GetNumberOfTriangles(), test.hasMesh ? mesh.GetNumberOfTriangles() : 0);
+    EXPECT_EQ(body->GetAppearance().GetReflectionImageFile(),
+              misc::krFileName(folder.Path("Machine/Sky.bmp")).GetFullName());
+  }
+}
+
+TEST(krV2XMLReader, WorkpiecesGetStocks) {
+  const std::string colors = " clrr='1' clrg='0' clrb='0'/>";
+  const Machine machine = ReadText(Document(
+      "<transform id='stock7' initialvalue='1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1'><geometry name='part7' "
+      "objtype='workpiece'" +
+      colors + "</transform><geometry name='w' objtype='workpiece'" + colors +
+      "<magazine><head name='M'><geometry name='v' objtype='workpiece'" + colors + "</head></magazine>"));
+  const auto stock = machine->FindStockChild(L"part7").DynamicCast<mkdGeometry>();
+  EXPECT_EQ(stock->GetName(), krstring(L"stock7-1"));
+  EXPECT_EQ(machine->FindInitialStockChild(L"part7")->GetName(), krstring(L"initialstock1"));
+  EXPECT_EQ(machine->FindStockChild(L"w")->GetName(), krstring(L"stock"));
+  EXPECT_EQ(machine->FindStockChild(L"v", L"M")->GetName(), krstring(L"stock-1"));
+  EXPECT_EQ(
+      machine->FindInitialStockChild(L"w").DynamicCast<mkdGeometry>()->GetAppearance().GetTransparency(),
+      0.8f);
+  EXPECT_EQ(stock->GetAppearance().GetColor(), (mmedia::krColor{110 / 255.0f, 168 / 255.0f, 1}));
+}
+
+TEST(krV2XMLReader, MatricesThatAreNotRigidBecomeTheIdentity) {
+  const struct {
+    const char *matrix, *version;
+    size_t warnings;
+    float corner;
+  } cases[] = {
+      {"0,-1,0,5,1,0,0,6,0,0,1,7,0,0,0,1", "1.8", 0, 0},
+      {"2,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1", "1.8", 1, 1},
+      {"-1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1", "1.8", 1, 1},
+      {"1,0,0", "1.8", 1, 1},
+      {"1,0,0", "1.0", 0, 1},
+      {"2,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1", "1.0", 0, 1},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.matrix);
+    const Warnings warnings;
+    const std::string element = "<transform id='T' initialvalue='" + std::string(test.matrix) + "'/>";
+    const auto transform = Get<mkdCoordinateTransform>(ReadText(Document(element, test.version)), L"T");
+    EXPECT_EQ(transform->GetBaseMatrix()(0, 0), test.corner);
+    EXPECT_EQ(warnings.texts.size(), test.warnings);
+  }
+}
+
+// Everything that a definition says, without the folders of its files.
+std::string Describe(const Machine& machine) {
+  const ScratchFolder folder;
+  std::string text;
+  for (const krstring& name : krV2XMLWriter::Write(folder.Path("m"), *machine)) {
+    const std::string file = misc::ToNarrowString(name);
+    text += file + ":\n" + folder.Stored(file) + "\n";
+  }
+  return text;
+}
+
+Machine ReadWhole(const krstring& path) {
+  const Machine machine = krV2XMLReader::Read(path);
+  machine->SetPostDefinitions(krPostXMLReader().ReadFromMachineFile(path));
+  return machine;
+}
+
+TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
+  Machine machine;
+  {
+    const ScratchFolder folder;
+    StoreEveryMachineObject(folder);
+    machine = ReadWhole(folder.Path("mill.xml"));
+  }
+  const std::string first = Describe(machine);
+  {
+    const ScratchFolder folder;
+    const Names names = krV2XMLWriter::Write(folder.Path("copy.xml"), *machine->Clone());
+    EXPECT_EQ(names, (Names{L"copy.xml", L"base-1.stl", L"base.stl", L"blank.wp", L"feeds.src", L"path.asc",
+                            L"posx.bmp", L"sky.bmp", L"tool.dat", L"vice.stl"}));
+    EXPECT_EQ(folder.CountEntries(), names.size());
+    machine = ReadWhole(folder.Path("copy.xml"));
+  }
+  EXPECT_EQ(Describe(machine), first);
+
+  EXPECT_EQ(machine->GetVersion(), 1.8f);
+  EXPECT_EQ(machine->GetName(), krstring(L"M\u00FChle"));
+  EXPECT_EQ(machine->GetUnits(), measures::krUnitsFactory::Inch);
+  EXPECT_EQ(machine->GetViewTransform()(1, 3), 6);
+  EXPECT_EQ(machine->GetCollisionGroups().at(L"pair").group1, (Names{L"Z,1", L"bed"}));
+  EXPECT_EQ(machine->FindObjectPosition(L"tool").parent->object->GetName(), krstring(L"adapter"));
+  EXPECT_EQ(machine->GetObjectMap().at(L"empty adapter").typeBit, MountAdapter);
+  EXPECT_EQ(machine->GetObjectMap(L"rack").size(), 5u);
+  EXPECT_EQ(machine->GetMagazineNames(), (Names{L"rack"}));
+  EXPECT_EQ(Get<mkdHeldTool>(machine, L"tool")->GetDefinedCuttingAppearance().GetColor(),
+            (mmedia::krColor{0, 1, 0}));
+  EXPECT_EQ(Get(machine, L"Z,1")->GetMinValue(), -std::numeric_limits<double>::infinity());
+  const auto column = Get<mkdPolygonalGeometry>(machine, L"column"),
+             part = Get<mkdPolygonalGeometry>(machine, L"part");
+  EXPECT_FLOAT_EQ(column->GetMesh()->GetBoundingBox().max.x, 23);
+  EXPECT_FLOAT_EQ(part->GetMesh()->GetBoundingBox().max.x, 13);
+  EXPECT_TRUE(part->GetHeaderData().hasColor);
+  EXPECT_EQ(*column->GetAppearance().GetReflectionMap().faces[0], "face");
+  ASSERT_EQ(machine->GetPostDefinitions().size(), 2u);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].additionalAxes[0].second, 2.5);
+  EXPECT_EQ(machine->GetPostDefinitions()[1].outputFormats.axes[0].max, 270);
+  machine->ChangeUnits(kMetric);
+  EXPECT_NEAR(machine->GetPostDefinitions()[0].axes[1].maximum, 6 * 25.4, 1e-9);
+}
+
+TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  const auto mount = misc::MakeAutoPointer<mkdMountAdapter>(L"mount", kMetric);
+  const auto head = misc::MakeAutoPointer<mkdCoordinateTransform>(L"head", kMetric);
+  machine->AddObject(mount);
+  machine->AddObject(head, {}, L"rack");
+  const std::string before = Describe(machine);
+  machine->InsertObject(head, mount);
+  EXPECT_EQ(Describe(machine), before);
+}
+
+TEST(krV2XMLWriter, FailuresLeaveTheOldFile) {
+  const ScratchFolder folder;
+  folder.Store("a.xml", "old");
+  folder.Store("feeds.src", "source");
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  machine->AddPreprocessor({folder.Path("feeds.src"), L"feeds"});
+  machine->AddPreprocessor({folder.Path("missing.src"), L"more"});
+  EXPECT_EQ(GetCodes([&] { krV2XMLWriter::Write(folder.Path("a.xml"), *machine); }), "182");
+  EXPECT_EQ(folder.Stored("a.xml"), "old");
+}
+
+}  // namespace

@@ -1,0 +1,18 @@
+// Takes machining parameters over from text files and jobs.
+#pragma once
+
+#include <istream>
+
+#include "misc/files/krfilename.h"
+
+class kr5axParams;
+
+struct KR_EXPORT kr5axParamsImporter {
+  // Each line has a name and a value between blanks, such as "FeedRate 1200"; a value with blanks stands in
+  // quotes. Later lines win. Raises misc::krException for a missing file, an unknown name and a line of
+  // another form, and 2579 where a number is missing: the lines before have taken effect then.
+  static void ImportFromTXT(kr5axParams& params, const misc::krFileName& file);
+  // Replaces all parameters, and their units, by those of a job file. On failure they stay.
+  static void ImportFromBinFile(kr5axParams& params, const misc::krFileName& file);
+  static void ImportFromBinFile(kr5axParams& params, std::istream& stream);
+};

@@ -1,0 +1,107 @@
+#include "shapedepot/jobfile/krtoolimporter.h"
+
+#include <fstream>
+#include <map>
+
+#include "cadcam/toolparts/krtoolpartdefinition.h"
+#include "cadcam/tools/krmills.h"
+#include "misc/files/krfileutils.h"
+#include "misc/files/krfstream.h"
+#include "misc/krstringtokenizer.h"
+#include "platform/os/files.h"
+#include "shapedepot/jobfile/jobfile.h"
+#include "shapedepot/krshapedepotint.h"
+
+using misc::krstring;
+
+namespace {
+
+[[noreturn]] void Fail(const krstring& text) {
+  throw misc::krException(0, L"krToolImporter::" + text);
+}
+
+struct Values {
+  double holderDiameter = -1, holderHeight = -1, arborDiameter = -1, arborHeight = -1;
+  double toolDiameter = -1, fluteLength = -1, shoulderLength = -1, cornerRadius = -1;
+  int cornerRadiusType = -1, units = -1;
+
+  void Apply(const krstring& key, const krstring& value) {
+    const std::map<krstring, double*> numbers = {
+        {L"HolderDiameter", &holderDiameter}, {L"HolderHeight", &holderHeight},
+        {L"ArborDiameter", &arborDiameter},   {L"ArborHeight", &arborHeight},
+        {L"ToolDiameter", &toolDiameter},     {L"ShoulderLen", &shoulderLength},
+        {L"FluteLength", &fluteLength},       {L"CornerRadius", &cornerRadius}};
+    if (const auto found = numbers.find(key); found != numbers.end())
+      misc::FromString(value, *found->second);
+    else if (key == L"CornerRadiusType")
+      misc::FromString(value, cornerRadiusType);
+    else if (key == L"Units")
+      misc::FromString(value, units);
+    else
+      Fail(L"ApplyValue: Unknown parameter name found in the text file:" + key);
+  }
+
+  cadcam::krTypedRevolvedTool::Dimensions GetDimensions() const {
+    const auto own = static_cast<measures::krUnitsFactory::Units>(units);
+    return {own,
+            toolDiameter,
+            fluteLength,
+            shoulderLength,
+            cadcam::CreateCylindricalHolder(holderDiameter, holderHeight, own),
+            cadcam::CreateCylindricalArbor(arborDiameter, arborHeight, own)};
+  }
+};
+
+krToolImporter::Tool MakeTool(const Values& values, const krstring& type) {
+  if (type == L"EndMill") return misc::MakeAutoPointer<cadcam::krEndMill>(values.GetDimensions());
+  if (type == L"SpherMill") return misc::MakeAutoPointer<cadcam::krSpherMill>(values.GetDimensions());
+  if (type != L"SlotMill") Fail(L"CreateTool: Unknown tool type found in the text file:" + type);
+  const auto cornerType = static_cast<cadcam::krCornerRadiusType>(values.cornerRadiusType);
+  return misc::MakeAutoPointer<cadcam::krSlotMill>(
+      values.GetDimensions().WithoutShank(),
+      cadcam::krSlotMill::Corners{values.cornerRadius, values.cornerRadius, cornerType});
+}
+
+// The next line with anything in it: a name and a value. False at the end.
+bool ReadPair(std::wistream& stream, krstring& key, krstring& value) {
+  misc::krStringTokenizer words(L" ", L"\"", true);
+  for (std::wstring line; std::getline(stream, line);) {
+    line.erase(0, line.find_first_not_of(L' '));
+    line.erase(line.find_last_not_of(L' ') + 1);
+    if (line.empty()) continue;
+    words.Tokenize(line);
+    if (words.GetTokenCount() != 2)
+      Fail(L"GetNextPairOfStrings: Unknown text file format on line:" + krstring(line));
+    key = words.GetToken(0);
+    value = words.GetToken(1);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+krToolImporter::Tool krToolImporter::ImportFromTXT(const misc::krFileName& file) {
+  const krstring path = file.GetFullName();
+  if (!misc::krFileUtils::FileExists(path)) Fail(L"ImportFromTXT: File not found: " + path);
+  misc::krIFStream stream(path);
+  krstring key, value, type;
+  if (!ReadPair(stream, key, type)) Fail(L"ImportFromTXT: Empty file found: " + path);
+  if (key != L"ToolType") Fail(L"ImportFromTXT: First parameter in the file must be ToolType");
+  Values values;
+  while (ReadPair(stream, key, value)) values.Apply(key, value);
+  return MakeTool(values, type);
+}
+
+krToolImporter::Tool krToolImporter::ImportFromBinFile(Units units, std::istream& stream) {
+  krShapeDepotInt job(units);
+  ReadShapeDepotFromStream(stream, job);
+  return job.tool->Clone();
+}
+
+krToolImporter::Tool krToolImporter::ImportFromBinFile(Units units, const misc::krFileName& file) {
+  std::ifstream stream;
+  if (!os::OpenInput(*stream.rdbuf(), file.GetFullName().Wide()))
+    Fail(L"ImportFromBinFile: Bin file not found.");
+  return ImportFromBinFile(units, stream);
+}

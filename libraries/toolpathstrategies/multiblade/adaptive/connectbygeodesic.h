@@ -1,0 +1,18 @@
+// Shortest ways on a layer.
+#pragma once
+
+#include <optional>
+
+#include "toolpathstrategies/multiblade/adaptive/krimpprim.h"
+
+namespace RotConfSpace {
+
+// From a place into a direction, to an end of the profile, once round the part, or to the angle that is
+// given. A way that leaves the profile otherwise raises a krException.
+krImpPrimPtr ShootGeodesic(const krCachedContour& profile, const krImpPrim::Place& start,
+                           std::optional<double> bEnd);
+// To another place. Where no shortest way leads there it ends at the place's angle, as close as one does.
+krImpPrimPtr ConnectByGeodesic(const krCachedContour& profile, double aStart, double bStart, double aEnd,
+                               double bEnd);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,171 @@
+#include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
+
+#include <cmath>
+#include <optional>
+
+#include "mathdef/krangles.h"
+#include "mathdef/krpolynomial.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = krToolPosition::Point;
+
+// How far up its axis the tool has to stand so that the way from the earlier place dives no deeper.
+double GetPlungeLift(const cc::krStaticPos& from, const cc::krStaticPos& to, double minLeadAngle) {
+  const Point way = to.point - from.point;
+  const double length = way.Length();
+  if (length == 0) return 0;
+  const Point direction = way / length;
+  const double missing = minLeadAngle - mathdef::SafeAsin(direction.Dot(Point(from.axis)));
+  if (missing <= 0) return 0;
+  const double slant = mathdef::SafeAcos(-direction.Dot(Point(to.axis)));
+  const double rest = std::sin(missing + slant);
+  return rest > 1e-9 ? length * std::sin(missing) / rest : 0;
+}
+
+class Lifter {
+ public:
+  Lifter(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
+         const krAdaptiveLift& lift)
+      : creator_(creator), tipSource_(tipSource), lift_(lift) {}
+
+  void LiftCut(const krCut& cut) {
+    std::vector<cc::krStaticPos> tips;
+    for (const auto& position : cut) tips.push_back(tipSource_.CreateStaticPos(0, *position));
+    std::vector<double> lifts;
+    // Beside a place where the holder would touch something it must not stand higher either.
+    constexpr int kMostPasses = 10;
+    double highest = 1e308;
+    for (int pass = 1; !FindLifts(tips, highest, lifts); ++pass) {
+      if (pass == kMostPasses) highest = 0;
+    }
+    samples_.clear();
+    size_t i = 0;
+    for (const auto& position : cut) {
+      tips[i].point += tips[i].axis * lifts[i];
+      samples_.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
+      if (samples_.size() > 2) samples_.erase(samples_.begin());
+      MoveTo(tips[i++], *position);
+    }
+  }
+
+  void LiftLink(const krCut& link) const {
+    const double length = link.GetLength();
+    const mathdef::krPolynomial<double> descent = GoDown(length);
+    for (const auto& position : link) {
+      const double height = position->GetHeight(), x = std::min(height, length - height);
+      const double share = x < lift_.length ? x / lift_.length : 1;
+      cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
+      const double lift =
+          std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
+      tip.point += tip.axis * LimitLift(tip, lift);
+      MoveTo(tip, *position);
+    }
+  }
+
+ private:
+  // False where the tool can't be lifted as far as that: then the limit is lower.
+  bool FindLifts(const std::vector<cc::krStaticPos>& tips, double& highest,
+                 std::vector<double>& lifts) const {
+    lifts.clear();
+    bool isDone = true;
+    std::optional<cc::krStaticPos> previous;
+    for (cc::krStaticPos tip : tips) {
+      const double wanted =
+          previous ? std::min(highest, GetPlungeLift(*previous, tip, lift_.minLeadAngle)) : 0;
+      const double lift = LimitLift(tip, wanted);
+      if (lift < wanted) {
+        highest = lift < 0.1 * wanted ? 0 : lift;
+        isDone = false;
+      }
+      tip.point += tip.axis * lift;
+      previous = tip;
+      lifts.push_back(lift);
+    }
+    return isDone;
+  }
+
+  double LimitLift(const cc::krStaticPos& tip, double lift) const {
+    const auto isFree = [&](double height) {
+      return !lift_.holder->CheckPosition({tip.point + tip.axis * height, tip.axis, tip.reference});
+    };
+    if (lift <= 0 || !lift_.holder || isFree(lift)) return lift;
+    constexpr int kHalvings = 12;
+    double low = 0, high = lift;
+    for (int i = 0; i < kHalvings; ++i) {
+      const double middle = (low + high) / 2;
+      (isFree(middle) ? low : high) = middle;
+    }
+    return low;
+  }
+
+  // Goes on as the cut ended and comes out level at the link's end.
+  mathdef::krPolynomial<double> GoDown(double length) const {
+    mathdef::krPolynomial<double> descent;
+    std::vector<mathdef::krSplineCondition> conditions;
+    for (const Sample& sample : samples_) conditions.push_back({sample.abscissa, sample.lift, 0});
+    conditions.push_back({length, 0, 0});
+    conditions.push_back({length, 0, 1});
+    FitPolynomialToConditions(conditions, descent);
+    return descent;
+  }
+
+  void MoveTo(const cc::krStaticPos& tip, krToolPosition& position) const {
+    const Point axis = position.GetToolDir(), center = tip.point + axis * tipSource_.toolCenterToTipDist;
+    if ((center - position.GetSphereCenter()).SquaredLength() < 1e-24) return;
+    const auto place = creator_.CreateToolPositionByPoint(center);
+    position.SetT(place->GetT());
+    position.SetAngleAroundPart(
+        mathdef::WrapToNearest(position.GetAngleAroundPart(), place->GetAngleAroundPart(), 2 * mathdef::kPi));
+    position.SetLayerDistance(place->GetLayerDistance());
+    creator_.UpdateSphereCenter(position, false, true, true);
+    position.SetToolDir(axis);
+    krToolPositionCreator::UpdateToolDirReverse(position);
+  }
+
+  struct Sample {
+    double abscissa, lift;  // measured from the cut's end
+  };
+
+  const krToolPositionCreator& creator_;
+  const krStaticPosCreator& tipSource_;
+  const krAdaptiveLift& lift_;
+  std::vector<Sample> samples_;  // the last two of the cut before
+};
+
+// A flat tip needs more positions than the ball for which the path was made.
+void AddStops(const krStaticPosCreator& tipSource, krCut& cut) {
+  const auto stops = FollowTool(cut, tipSource.retractor.Get(), [&](const krToolPosition& position) {
+    return tipSource.CreateStaticPos(0, position);
+  });
+  if (stops.size() == cut.size()) return;
+  cut.clear();
+  for (const krToolStop& stop : stops) {
+    stop.position->SetReservoir({});
+    cut.push_back(stop.position);
+  }
+}
+
+}  // namespace
+
+void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
+                       const krAdaptiveLift& lift, krBlade& channel) {
+  if (tipSource.retractor) {
+    for (const auto& slice : channel) {
+      for (const auto& cut : *slice) AddStops(tipSource, *cut);
+    }
+  }
+  channel.SetHeights();
+  Lifter lifter(creator, tipSource, lift);
+  for (const auto& slice : channel) {
+    for (const auto& cut : *slice) {
+      slice->IsNonCutting() ? lifter.LiftLink(*cut) : lifter.LiftCut(*cut);
+      // What was taken out between them stays below, and most memory of large jobs would go there.
+      for (const auto& position : *cut) position->SetReservoir({});
+    }
+  }
+}
+
+}  // namespace RotConfSpace

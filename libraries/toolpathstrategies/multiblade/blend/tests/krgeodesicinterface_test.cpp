@@ -1,0 +1,222 @@
+// A ball rolls from a level floor up a round column.
+#include "toolpathstrategies/multiblade/blend/krgeodesicinterface.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/planar/kr3dpolylineutils.h"
+#include "mathdef/krangles.h"
+#include "meshtools/silhouettes/tests/testwheel.h"
+#include "misc/krexception.h"
+#include "toolpathstrategies/multiblade/blend/krrollingband.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Geodesics = krGeodesicInterface;
+using Point = Geodesics::Point;
+
+constexpr double kBallRadius = 3, kColumnRadius = 5;
+
+Point At(double radius, double angle, double height) {
+  return {radius * std::cos(angle), radius * std::sin(angle), height};
+}
+
+Geodesics::Meshes MakeColumn(double topRadius = kColumnRadius, double height = 40) {
+  constexpr int kAround = 360;
+  const auto grid = [](double r0, double z0, double r1, double z1) {
+    return meshtools::test::MakeGrid(2, kAround, true, [=](uint32_t i, uint32_t j) {
+      return At(i ? r1 : r0, 2 * mathdef::kPi * j / kAround, i ? z1 : z0);
+    });
+  };
+  return {grid(40, 0, kColumnRadius, 0), grid(kColumnRadius, 0, topRadius, height)};
+}
+
+Geodesics::PolyLine MakeRing(double radius, double height, int count) {
+  Geodesics::PolyLine ring;
+  for (int i = 0; i <= count; ++i) ring.AddPoint(At(radius, 2 * mathdef::kPi * i / count, height));
+  return ring;
+}
+
+// Along the floor into the corner, then up.
+double GetWay(const Point& center) {
+  return 15 - std::hypot(center.x, center.y) + center.z - kBallRadius;
+}
+
+TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
+  const Geodesics geodesics(MakeColumn(), kBallRadius);
+  const double up = 11.5, onFloor = 15 - (kColumnRadius + kBallRadius), onWall = up - kBallRadius;
+  const auto [paths, helicalPath] = geodesics.CalculateGeodesicPathsByMorph(
+      MakeRing(15, kBallRadius, 180), MakeRing(kColumnRadius + kBallRadius, up, 90), 1.5, 0.01);
+  constexpr size_t kOnFloor = 5, kOnWall = 6;  // steps, with a path in the corner between
+  ASSERT_EQ(paths.size(), kOnFloor + kOnWall + 1);
+  for (size_t k = 0; k < paths.size(); ++k) {
+    const double way = k < kOnFloor ? onFloor * k / kOnFloor : onFloor + onWall * (k - kOnFloor) / kOnWall;
+    for (const auto& [center, direction] : paths[k]) {
+      EXPECT_NEAR(GetWay(center), way, 0.1);
+      const double toColumn = std::hypot(center.x, center.y) - kColumnRadius;
+      EXPECT_NEAR(std::min(center.z, toColumn), kBallRadius, 0.02);
+      EXPECT_NEAR(direction.Length(), kBallRadius, 0.02);
+    }
+  }
+  // It comes round by round.
+  double last = 0;
+  for (const auto& point : helicalPath) {
+    EXPECT_GT(GetWay(point.center), last - 0.1);
+    last = std::max(last, GetWay(point.center));
+  }
+  EXPECT_NEAR(last, onFloor + onWall, 0.1);
+}
+
+// Cuts bend to and fro within their tolerance.
+TEST(krGeodesicInterface, PathsNeverRunBack) {
+  Geodesics::PolyLine onFloor;
+  constexpr int kCount = 720;
+  for (int i = 0; i <= kCount; ++i)
+    onFloor.AddPoint(
+        At(15 + (i % 4 < 2 ? 0.005 : -0.005), 2 * mathdef::kPi * (i % kCount) / kCount, kBallRadius));
+  const auto paths =
+      Geodesics(MakeColumn(), kBallRadius)
+          .CalculateGeodesicPathsByMorph(onFloor, MakeRing(kColumnRadius + kBallRadius, 11.5, 90), 1.5, 0.01)
+          .paths;
+  for (const auto& path : paths) {
+    for (size_t i = 1; i < path.size(); ++i) {
+      const Point &a = path[i - 1].center, &b = path[i].center;
+      EXPECT_GT(a.x * b.y - a.y * b.x, 0);
+    }
+  }
+}
+
+// The contact rests on the column's upper edge.
+TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
+  constexpr double kHeight = 8, kAngle = mathdef::kPi / 3, kStepover = 1;
+  const auto onEdge =
+      MakeRing(kColumnRadius + kBallRadius * std::cos(kAngle), kHeight + kBallRadius * std::sin(kAngle), 90);
+  const auto paths =
+      Geodesics(MakeColumn(kColumnRadius, kHeight), kBallRadius)
+          .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90), onEdge, kStepover, 0.01)
+          .paths;
+  for (size_t k = 1; k < paths.size(); ++k) {
+    for (size_t i = 0; i < paths[k].size(); ++i)
+      EXPECT_LT(cadcam::Distance(paths[k - 1][i].center, paths[k][i].center), 2.1 * kStepover);
+  }
+}
+
+// Contacts jump over the facets of a fillet, and steps over its ends are wider than the sum of their parts.
+TEST(krGeodesicInterface, StepsInLargeFilletsAreNoWiderThanTheStepover) {
+  constexpr int kArc = 20, kAround = 180;
+  for (const double fillet : {3.6, 5.0}) {
+    const auto mesh = meshtools::test::MakeGrid(kArc + 3, kAround, true, [=](uint32_t i, uint32_t j) {
+      const double angle = 2 * mathdef::kPi * j / kAround;
+      const double a = mathdef::kPi / 2 * (std::clamp<int>(i, 1, kArc + 1) - 1) / kArc;
+      const double beyond = i == 0 ? 20 : 0, above = i == kArc + 2 ? 20 : 0;
+      return At(kColumnRadius + fillet * (1 - std::sin(a)) + beyond, angle,
+                fillet * (1 - std::cos(a)) + above);
+    });
+    for (const double stepover : {0.9, 1.3}) {
+      const auto paths =
+          Geodesics({mesh}, kBallRadius)
+              .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90),
+                                             MakeRing(kColumnRadius + kBallRadius, 11.5, 90), stepover, 0.01)
+              .paths;
+      double widest = 0;
+      for (size_t k = 1; k < paths.size(); ++k) {
+        for (size_t i = 0; i < paths[k].size(); ++i) {
+          const auto &a = paths[k - 1][i], &b = paths[k][i];
+          widest = std::max(widest, std::sqrt(cadcam::Distance(a.center, b.center) *
+                                              cadcam::Distance(a.GetContact(), b.GetContact())));
+        }
+      }
+      EXPECT_LT(widest, 1.06 * stepover) << fillet;  // facets are wide
+      EXPECT_GT(widest, 0.85 * stepover) << fillet;
+    }
+  }
+}
+
+// Behind a thin blade that leans over the floor the ball rolls into a narrow corner, and round its ends
+// curves of different length lie beside each other.
+TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
+  constexpr double kHalfLength = 30, kHalfWidth = 0.6, kUp = 5, kStepover = 1;
+  constexpr int kAround = 240;
+  const auto floor = meshtools::test::MakeGrid(
+      2, 2, false, [](uint32_t i, uint32_t j) { return Point(j ? 90 : -90, i ? 90 : -90, 0); });
+  for (const double degrees : {0, 30, 55}) {
+    const double lean = degrees * mathdef::kDegToRad;
+    // A point of the outline at a height, or of one round it.
+    const auto getPoint = [&](uint32_t j, double height, double away) {
+      const double angle = 2 * mathdef::kPi * (j + 0.5) / kAround;
+      return Point(std::copysign(kHalfLength, std::cos(angle)) + (kHalfWidth + away) * std::cos(angle),
+                   (kHalfWidth + away) * std::sin(angle) + height * std::tan(lean), height);
+    };
+    const auto makeCurve = [&](double height, double away) {
+      Geodesics::PolyLine curve;
+      for (int j = 0; j <= kAround; ++j) curve.AddPoint(getPoint(j % kAround, height, away));
+      return curve;
+    };
+    const Geodesics::Meshes part{
+        floor, meshtools::test::MakeGrid(2, kAround, true,
+                                         [&](uint32_t i, uint32_t j) { return getPoint(j, i * 30.0, 0); })};
+    const double touching = kBallRadius / std::cos(lean);
+    const auto paths =
+        Geodesics(part, kBallRadius)
+            .CalculateGeodesicPathsByMorph(makeCurve(kBallRadius, touching + 5),
+                                           makeCurve(kBallRadius + kUp, touching), kStepover, 0.01)
+            .paths;
+    const distTool::krDistToolMeshPoint distance({{0, part[0].Get()}, {1, part[1].Get()}});
+    EXPECT_LE(paths.size(), 8 + std::ceil(kUp / std::cos(lean)) + 1);
+    for (size_t k = 0; k < paths.size(); ++k) {
+      const auto& path = paths[k];
+      EXPECT_EQ(path.front().center, path.back().center);
+      Geodesics::PolyLine next;
+      for (const auto& point : paths[std::min(k + 1, paths.size() - 1)]) next.AddPoint(point.center);
+      for (size_t i = 1; i < path.size(); ++i) {
+        const Point &a = path[i - 1].center, &b = path[i].center;
+        EXPECT_NEAR(distance.GetDistance(b), kBallRadius, 0.01);
+        EXPECT_GT(distance.GetDistance((a + b) / 2), kBallRadius - 0.02);
+        const Point& c = path[i + 1 < path.size() ? i + 1 : 1].center;
+        EXPECT_GT((b - a).Dot(c - b), 0) << degrees << " " << k << " " << i;
+        const double t = cadcam::kr3dPolyLineUtils::GetClosestParameter(next, b);
+        EXPECT_LT(cadcam::Distance(b, cadcam::kr3dPolyLineUtils::GetPointAtParameter(next, t)),
+                  1.05 * kStepover);
+      }
+    }
+  }
+}
+
+// In a fillet that the reference tool nearly fits into, its contact lines may cross.
+TEST(krRollingBand, WaysFromBehindTheEndStayThere) {
+  const krTouchingBall ball(MakeColumn(), kBallRadius);
+  const krRollingBand band(ball, MakeRing(15, kBallRadius, 90),
+                           MakeRing(kColumnRadius + kBallRadius, 11.5, 90));
+  const Point start = At(kColumnRadius + kBallRadius, 1, 13.5);
+  const auto path = band.Roll(start);
+  ASSERT_EQ(path.size(), 2u);
+  EXPECT_LT(cadcam::Distance(path.back().center, start), 0.01);
+}
+
+TEST(krGeodesicInterface, CanBeCancelledBeforeTheFirstWay) {
+  struct Cancelled : interact::krUpdateHandlerExecutant {
+    Cancelled() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override { throw misc::krException(6000, L"Stopped"); }
+    void SetFraction(double) override { ADD_FAILURE() << "A way was rolled"; }
+  };
+  EXPECT_THROW(Geodesics(MakeColumn(), kBallRadius, misc::MakeAutoPointer<Cancelled>())
+                   .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90),
+                                                  MakeRing(kColumnRadius + kBallRadius, 11.5, 90), 1, 0.01),
+               misc::krException);
+}
+
+TEST(krGeodesicInterface, SaysWhenTheBallDoesNotArrive) {
+  Geodesics::Meshes part = MakeColumn();
+  part.push_back(meshtools::test::MakeGrid(2, 90, true, [](uint32_t i, uint32_t j) {
+    return At(kColumnRadius, 2 * mathdef::kPi * j / 90, 60 + i * 10.0);  // a ring in the air
+  }));
+  for (const auto& curve : {MakeRing(kColumnRadius + kBallRadius, 65, 90), Geodesics::PolyLine()})
+    EXPECT_THROW(Geodesics(part, kBallRadius)
+                     .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90), curve, 1, 0.01),
+                 misc::krException);
+}
+
+}  // namespace

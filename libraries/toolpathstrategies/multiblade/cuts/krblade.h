@@ -1,0 +1,72 @@
+// The slices round one blade of a layer.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "cadcam/geometry/kr3dline.h"
+#include "collision/primitives/krdynamicpos.h"
+#include "toolpathstrategies/multiblade/cuts/krslice.h"
+
+namespace cadcam {
+class kr3dDistCalcPolyLineOpt;
+}
+
+namespace RotConfSpace {
+
+class krTiltLinesData;
+
+// Copies share their slices; Clone gives a blade of its own.
+class krBlade : public std::list<std::shared_ptr<krSlice>> {
+ public:
+  using Point = krToolPosition::Point;
+
+  std::shared_ptr<krBlade> Clone() const;  // shares the tilt rail and the swarf curve
+  // Takes out cuts without positions, then slices without cuts.
+  void Filter();
+  void SetHeights();
+  double GetLength() const;  // of all slices
+
+  // The t of the blade's four system points, in the order of blade positions 0 to 3: right flank at the
+  // trailing and at the leading edge, left flank at the leading and at the trailing edge. Empty when they
+  // weren't looked for.
+  const std::vector<double>& GetSysPtTVals() const { return sysPtTVals_; }
+  void SetSysPtTVals(const std::vector<double>& ts) { sysPtTVals_ = ts; }
+
+  // How tools are tilted along the blade; may be empty.
+  const misc::krAutoPointer<krTiltLinesData>& GetTiltRail() const { return tiltRail_; }
+  void SetTiltRail(const misc::krAutoPointer<krTiltLinesData>& rail) { tiltRail_ = rail; }
+
+  // The free areas beside the blade, by their number; true when the blade stands at the area's left.
+  std::set<std::pair<uint64_t, bool>> areas;
+  // Where blades are missing on this side.
+  bool isLeftOutside = false, isRightOutside = false;
+  // From the position with the lowest t to the one with the highest.
+  cadcam::kr3dLine<double> chord;
+  // Of helical paths: where they come from the layer before and go over to the next one, the places of these
+  // points on the blade, and the tool's directions there.
+  Point startReference, middleReference, endReference;
+  double startBladePosition = -1, middleBladePosition = -1, endBladePosition = -1;
+  Point startToolDir, endToolDir;
+  // The tool's way along the blade when it cuts with its side, and the distance to it; both may be empty.
+  std::vector<cc::krStaticPos> swarfCurve;
+  misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> swarfDistance;
+
+ private:
+  std::vector<double> sysPtTVals_;
+  misc::krAutoPointer<krTiltLinesData> tiltRail_;
+};
+
+class krBlades : public std::list<std::shared_ptr<krBlade>> {
+ public:
+  krBlades Clone() const;
+  void Filter();  // also takes out blades without slices
+  void SetHeights();
+  double MeasureLength();  // of all cuts as they are now
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,229 @@
+#include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/slicer/krcontourlayerdefinition.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "meshtools/revolved/krcontourutilities.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellertrimandextendparams.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Point = krContour::Point;
+
+using Contour = krContourCreator::Contour;
+
+// A place on a contour, which goes on straight beyond its ends: as a smooth curve does, and not as the last
+// chord, which lags behind. A last element that is much longer than the one before isn't a chord, but a
+// straight end.
+Point FindPoint(const krContour& contour, double t) {
+  constexpr double kCorner = 15 * mathdef::kDegToRad;
+  const auto& elements = contour.GetElements();
+  const size_t count = elements.size();
+  if (count < 3 || (t >= 0 && t <= contour.GetLength())) return contour.FindT(t).GetPoint();
+  const auto getPoint = [&](size_t i) { return elements[t < 0 ? i : count - 1 - i].GetPoint(); };
+  const Point last = getPoint(0) - getPoint(1), before = getPoint(1) - getPoint(2);
+  const Point turn = last.Normalized() - before.Normalized();
+  if (turn.Length() > kCorner || last.Length() > 2 * before.Length()) return contour.FindT(t).GetPoint();
+  const Point way = last.Normalized() + turn * (last.Length() / (last.Length() + before.Length()));
+  return getPoint(0) + way.Normalized() * (t < 0 ? -t : t - contour.GetLength());
+}
+
+// The part of a contour beside the blades. It ends at the axis; beyond it nothing is left.
+Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
+                    const krContourCreator::Reach& reach) {
+  double lowest = blades.empty() ? 0 : 1e308, highest = blades.empty() ? contour.GetLength() : -1e308;
+  for (const Point& point : blades) {
+    const double t = contour.GetTAtPoint(point.x, point.y);
+    lowest = std::min(lowest, t - reach.always);
+    highest = std::max(highest, t + reach.always);
+  }
+  // Edges may lean out above a layer that bends on its way to them.
+  const auto getLack = [&](double t, int outwards) {
+    const Point end = FindPoint(contour, t);
+    const Point along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
+    const Point up = Point(along.y, -along.x) * outwards;
+    double lack = 0;
+    for (const Point& point : blades) {
+      const Point way = point - end;
+      if (way.Dot(up) > 0 && way.Dot(up) < 2 * reach.always)
+        lack = std::max(lack, way.Dot(along) + reach.always);
+    }
+    return lack;
+  };
+  lowest -= getLack(lowest, -1);
+  highest += getLack(highest, 1);
+  lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
+  highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
+  std::vector<Point> points = {FindPoint(contour, lowest)};
+  for (const krContourElement& element : contour.GetElements()) {
+    if (element.t > lowest && element.t < highest) points.push_back(element.GetPoint());
+  }
+  points.push_back(FindPoint(contour, highest));
+
+  std::vector<Point> outside;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Point& point = points[i];
+    if (i > 0 && (point.x > 0) != (points[i - 1].x > 0)) {
+      const Point& last = points[i - 1];
+      outside.push_back(last + (point - last) * (last.x / (last.x - point.x)));
+    }
+    if (point.x > 0) outside.push_back(point);
+  }
+  return outside.size() < 2 ? Contour() : krContour::FromPoints(outside);
+}
+
+double GetDistance(const krContour& profile, const Point& point, double reach) {
+  const double t = profile.GetTAtPoint(point.x, point.y);
+  double distance = 1e308;
+  const auto& elements = profile.GetElements();
+  for (auto b = std::max(profile.FindSegmentIndex(t - reach), elements.begin() + 1);
+       b != elements.end() && b[-1].t < t + reach; ++b) {
+    const Point start = b[-1].GetPoint(), way = b->GetPoint() - start;
+    const double share = std::clamp((point - start).Dot(way) / way.SquaredLength(), 0.0, 1.0);
+    distance = std::min(distance, cadcam::Distance(point, start + way * share));
+  }
+  return distance;
+}
+
+// Whether a ball that touches the profile somewhere cuts into it elsewhere.
+bool HasValleys(const krContour& profile, double radius, double tolerance) {
+  const auto& elements = profile.GetElements();
+  for (size_t i = 1; i < elements.size(); ++i) {
+    const Point start = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - start;
+    const Point center = start + way / 2 + Point(way.y, -way.x).Normalized() * radius;
+    if (GetDistance(profile, center, 2 * radius) < radius - tolerance) return true;
+  }
+  return false;
+}
+
+// Raises a profile where the ball would cut into it. That's so in valleys, and beside corners, since the
+// ball passes from one direction to the other on a smooth way.
+Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
+  constexpr int kMostPasses = 10;
+  constexpr double kRounding = 1.25;  // more than the ball's: places on its way are to be told apart
+  const double length = contour->GetLength(), step = std::clamp(radius / 8, length / 5000, length / 1000);
+  const Contour profile = krContourUtilities::AddPoints(contour, step);
+  Contour raised = profile;
+  if (HasValleys(*profile, radius, tolerance)) {
+    for (const double offset : {kRounding * radius, -kRounding * radius}) {
+      raised = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(raised), offset)
+                   ->GetContour(tolerance / 2);
+      if (!raised) return {};
+    }
+    raised = krContourUtilities::AddPoints(raised, step);
+  }
+  const auto getDepth = [&](const krContourElement& element) {
+    return radius - GetDistance(*profile, element.GetPoint() + element.GetUnitNormal() * radius, 2 * radius);
+  };
+  // Most hubs are smooth, and need no more points than they have.
+  if (std::ranges::all_of(profile->GetElements(), [&](const krContourElement& element) {
+        return getDepth(contour->FindT(element.t)) <= tolerance;
+      }))
+    return contour;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    double deepest = 0;
+    std::vector<Point> points;
+    for (const krContourElement& element : raised->GetElements()) {
+      const Point up = element.GetUnitNormal();
+      const double depth = getDepth(element);
+      deepest = std::max(deepest, depth);
+      points.push_back(element.GetPoint() + up * std::max(depth, 0.0));
+    }
+    if (deepest <= tolerance) break;
+    raised = krContour::FromPoints(points);
+  }
+  return raised;
+}
+
+// Marks the longest stretch where the ball touches the hub.
+void MarkStretchOnHub(krContour& layer, const krContour& hub, double radius, double tolerance) {
+  double start = 0, bestStart = 0, bestEnd = 0;
+  bool wasOnHub = false;
+  for (const krContourElement& element : layer.GetElements()) {
+    const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
+    const bool isOnHub = GetDistance(hub, center, 2 * radius) <= radius + tolerance;
+    if (isOnHub && !wasOnHub) start = element.t;
+    if (isOnHub && element.t - start > bestEnd - bestStart) bestStart = start, bestEnd = element.t;
+    wasOnHub = isOnHub;
+  }
+  if (bestEnd > bestStart) layer.SetBoundaryPoints(bestStart, bestEnd);
+}
+
+krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpellerLayerInfo& info,
+                                 double toolRadius) {
+  const krImpellerTrimAndExtendParams& lengths = params.GetTrimAndExtendParams();
+  const double bladeOffset =
+      params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
+  const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
+  const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
+  const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
+  const double arcs = info.isAdaptive ? toolRadius + adaptive.GetCutRadius() + adaptive.GetStepRadius() : 0;
+  // What a ball touches beside its place counts too.
+  return {1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs, std::max(0.0, trailing) + 2 * toolRadius,
+          std::max(0.0, leading) + 2 * toolRadius};
+}
+
+}  // namespace
+
+krContourCreator::krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
+                                   const krImpellerLayerInfo& info,
+                                   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
+                                   double toolRadius, double calcTol)
+    : floor_(krVirtualContour::CreateReal(geo.GetFloorContour())),
+      shroud_(krVirtualContour::CreateReal(geo.GetShroudContour() ? geo.GetShroudContour() : geo.topContour)),
+      blades_(geo.bladeSilhouette.GetPoints()),
+      reach_(GetReach(params, info, toolRadius)),
+      toolRadius_(toolRadius),
+      calcTol_(calcTol),
+      contour_(misc::MakeAutoPointer<krCachedContour>()) {
+  const Contour layer = CreateLayer(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
+  if (!layer) return;
+  const Contours contours = CreateContour(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
+  if (info.GetBlendValue() == 1) {
+    const Contour hub = FitToBlades(*GetContour(contours.hub), blades_, reach_);  // as long as the layer
+    if (hub) MarkStretchOnHub(*layer, *hub, toolRadius, 2 * calcTol);
+  }
+  contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
+  layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*space, layer);
+
+  const auto& offsets = params.GetOffsetAndClearanceParams();
+  const Contours job = CreateContour(offsets.GetHubOffset(), offsets.GetShroudOffset(), 1);
+  lowestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.hub, toolRadius));
+  highestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.layer, toolRadius));
+  if (geo.GetShroudContour())
+    shroudContour_ = GetContour(krVirtualContour::CreateOffset(contours.shroud, toolRadius));
+}
+
+krContourCreator::Contours krContourCreator::CreateContour(double hubOffset, double shroudOffset,
+                                                           double blendValue) const {
+  Contours contours;
+  contours.hub = krVirtualContour::CreateOffset(floor_, hubOffset);
+  contours.shroud = krVirtualContour::CreateOffset(shroud_, shroudOffset);
+  contours.layer = krVirtualContour::CreateMorph(
+      contours.hub, krVirtualContour::CreateTop(contours.hub, contours.shroud), blendValue);
+  return contours;
+}
+
+krContourCreator::Contour krContourCreator::CreateLayer(double hubOffset, double shroudOffset,
+                                                        double blendValue) const {
+  const Contours contours = CreateContour(hubOffset, shroudOffset, blendValue);
+  if (!GetContour(contours.hub) || !GetContour(contours.shroud)) return {};
+  Contour layer = GetContour(contours.layer);
+  if (layer) layer = FitToBlades(*layer, blades_, reach_);
+  return layer ? KeepBallOff(layer, toolRadius_, 0.25 * calcTol_) : layer;
+}
+
+// Half of the tolerance is for the contour, and each of its offsets may use up its part.
+krContourCreator::Contour krContourCreator::GetContour(const VirtualContour& contour) const {
+  return contour->GetContour(0.5 * calcTol_ / std::max(1, contour->GetOffsetDepth()));
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,45 @@
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+
+#include <algorithm>
+
+namespace RotConfSpace {
+
+void krImpellerLayer::SetData(const krRotaryConfigurationSpace& space) {
+  space_ = space;
+}
+
+void krImpellerLayer::SetData(const std::shared_ptr<krBlade>& blade) {
+  givenBlade_ = blade;
+}
+
+bool krImpellerLayer::HasIntersections() const {
+  double lowest, highest;
+  return GetTBounds(lowest, highest);
+}
+
+bool krImpellerLayer::GetTBounds(double& lowest, double& highest) const {
+  bool found = false;
+  const auto add = [&](double low, double high) {
+    lowest = found ? std::min(lowest, low) : low;
+    highest = found ? std::max(highest, high) : high;
+    found = true;
+  };
+  if (givenBlade_) {
+    for (const auto& slice : *givenBlade_) {
+      double low, high;
+      if (slice->GetExtremeTs(low, high)) add(low, high);
+    }
+  } else if (space_.rays) {
+    for (const krRay& ray : *space_.rays) {
+      if (!ray.IsCompleteRay()) add(ray.GetV(), ray.GetV());
+    }
+  }
+  return found;
+}
+
+double krImpellerLayer::GetImpellerSize() const {
+  double lowest, highest;
+  return GetTBounds(lowest, highest) ? highest - lowest : 0;
+}
+
+}  // namespace RotConfSpace

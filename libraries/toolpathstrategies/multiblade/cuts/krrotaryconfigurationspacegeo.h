@@ -1,0 +1,102 @@
+// The surfaces and contours of an impeller that all its layers work on.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/geometry/kr3dpolyline.h"
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "cadcam/mesh/krtmesh.h"
+#include "collision/checking/colloptmesh.h"
+#include "collision/primitives/krdynamicpos.h"
+
+namespace RotConfSpace {
+
+class krContour;
+
+class krRotaryConfigurationSpaceGeo {
+ public:
+  using Point = cadcam::krTPoint3d<double>;
+  using Meshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;
+  using CollMesh = misc::krAutoPointer<cc::CollOptMesh>;
+  using Contour = misc::krAutoPointer<krContour>;
+  using CurveDistance = misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>;
+
+  const Meshes& GetBladeSurfaces() const { return bladeSurfaces_; }
+  void SetBladeSurfaces(const Meshes& value) { bladeSurfaces_ = value; }
+  // Run on from the blades into the hub.
+  const Meshes& GetBladeExtensionSurfaces() const { return bladeExtensionSurfaces_; }
+  void SetBladeExtensionSurfaces(const Meshes& value) { bladeExtensionSurfaces_ = value; }
+  // The hub.
+  const Meshes& GetFloorSurface() const { return floorSurface_; }
+  void SetFloorSurface(const Meshes& value) { floorSurface_ = value; }
+  // Empty for open wheels.
+  const Meshes& GetShroudSurface() const { return shroudSurface_; }
+  void SetShroudSurface(const Meshes& value) { shroudSurface_ = value; }
+
+  // The same, ready for collision checks. All but the blades may be missing.
+  const CollMesh& GetBladeSurfacesCollOpt() const { return bladeSurfacesCollOpt_; }
+  void SetBladeSurfacesCollOpt(const CollMesh& value) { bladeSurfacesCollOpt_ = value; }
+  const CollMesh& GetBladeExtensionSurfacesCollOpt() const { return bladeExtensionSurfacesCollOpt_; }
+  void SetBladeExtensionSurfacesCollOpt(const CollMesh& value) { bladeExtensionSurfacesCollOpt_ = value; }
+  const CollMesh& GetCheckSurfacesCollOpt() const { return checkSurfacesCollOpt_; }
+  void SetCheckSurfacesCollOpt(const CollMesh& value) { checkSurfacesCollOpt_ = value; }
+  const CollMesh& GetCheck2SurfacesMesh() const { return check2SurfacesMesh_; }
+  void SetCheck2SurfacesMesh(const CollMesh& value) { check2SurfacesMesh_ = value; }
+
+  // Profiles in the plane of radius and height, from the trailing to the leading edge. Without shroud its
+  // contour is missing.
+  const Contour& GetFloorContour() const { return floorContour_; }
+  void SetFloorContour(const Contour& value) { floorContour_ = value; }
+  const Contour& GetShroudContour() const { return shroudContour_; }
+  void SetShroudContour(const Contour& value) { shroudContour_ = value; }
+
+  // The range of t where layers meet blades; 0 until the first layer is made.
+  double GetImpellerSize() const { return impellerSize_; }
+  void SetImpellerSize(double value) { impellerSize_ = value; }
+
+  // The distance to the edges of the blades; missing when none were found.
+  const CurveDistance& GetSmartTrimCurves() const { return smartTrimCurves_; }
+  void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
+
+  std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
+  Meshes fillets;
+  CollMesh filletMesh, hubMesh;
+  // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.
+  Contour topContour, trailContour;
+  // That silhouette, fillets included.
+  cadcam::kr2dPolyLine<double> bladeSilhouette;
+
+  // Points on the surfaces, close enough for tilting the tool clear of them. Lists of missing surfaces are
+  // empty.
+  std::vector<Point> bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints;
+
+  // The tool's ways along the blades when it cuts with its side.
+  std::vector<std::vector<cc::krStaticPos>> swarfCurves;
+  // Of adaptive jobs, in radius and height, from the hub to the tip: the trailing edge, which is one for all
+  // blades, then the leading edges by their places along the hub.
+  std::vector<cadcam::kr2dPolyLine<double>> bladeEdges;
+  // Of the line between the ends of each edge in space, in radians: by how much it turns about the axis, and
+  // its angle to the axis.
+  std::vector<std::pair<double, double>> bladeEdgeAngles;
+
+  // The hub is no body of revolution, so that the whole tool has to be checked against it.
+  bool checksFullToolAgainstHub = false;
+
+ private:
+  Meshes bladeSurfaces_;
+  Meshes bladeExtensionSurfaces_;
+  Meshes floorSurface_;
+  Meshes shroudSurface_;
+  CollMesh bladeSurfacesCollOpt_;
+  CollMesh bladeExtensionSurfacesCollOpt_;
+  CollMesh checkSurfacesCollOpt_;
+  CollMesh check2SurfacesMesh_;
+  Contour floorContour_;
+  Contour shroudContour_;
+  double impellerSize_ = 0;
+  CurveDistance smartTrimCurves_;
+};
+
+}  // namespace RotConfSpace

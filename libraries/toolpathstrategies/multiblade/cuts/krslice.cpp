@@ -1,0 +1,101 @@
+#include "toolpathstrategies/multiblade/cuts/krslice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace RotConfSpace {
+
+namespace {
+
+krSliceType TurnRound(krSliceType type) {
+  return static_cast<krSliceType>(static_cast<int>(type) ^ 1);
+}
+
+}  // namespace
+
+void krSlice::SetLeadingToTrailing() {
+  const bool isLeft = IsAllAround() ? IsCounterClockwise() : IsLeft();
+  type_ = isLeft ? krSliceType::LeftToTrailing : krSliceType::RightToTrailing;
+}
+
+void krSlice::SetTrailingToLeading() {
+  const bool isLeft = IsAllAround() ? IsClockwise() : IsLeft();
+  type_ = isLeft ? krSliceType::LeftToLeading : krSliceType::RightToLeading;
+}
+
+bool krSlice::StartNearLeadingEdge() const {
+  double lowest, highest;
+  if (!GetExtremeTs(lowest, highest)) return IsLeadingToTrailing();
+  const auto first = std::find_if(begin(), end(), [](const auto& cut) { return !cut->empty(); });
+  const double t = (*first)->front()->GetT();
+  return highest - t < t - lowest;
+}
+
+std::shared_ptr<krSlice> krSlice::Clone() const {
+  auto copy = std::make_shared<krSlice>(*this);
+  for (auto& cut : *copy) cut = cut->Clone();
+  if (helicalCompleteSlice_) copy->helicalCompleteSlice_ = helicalCompleteSlice_->Clone();
+  return copy;
+}
+
+std::shared_ptr<krSlice> krSlice::Reverse() const {
+  auto reversed = std::make_shared<krSlice>(*this);
+  reversed->reverse();
+  for (auto& cut : *reversed) cut = cut->Reverse();
+  reversed->type_ = TurnRound(type_);
+  std::swap(reversed->startExtension_, reversed->endExtension_);
+  if (helicalCompleteSlice_) reversed->helicalCompleteSlice_ = helicalCompleteSlice_->Reverse();
+  return reversed;
+}
+
+void krSlice::Filter() {
+  remove_if([](const auto& cut) { return cut->empty(); });
+}
+
+void krSlice::SetHeights() {
+  double height = 0;
+  for (const auto& cut : *this) {
+    cut->SetHeights();
+    cut->SetHeight(height);
+    height += cut->GetLength();
+  }
+}
+
+double krSlice::GetLength() const {
+  double length = 0;
+  for (const auto& cut : *this) length += cut->GetLength();
+  return length;
+}
+
+bool krSlice::GetExtremeTs(double& lowest, double& highest) const {
+  bool found = false;
+  for (const auto& cut : *this) {
+    double low, high;
+    if (!cut->GetExtremeTs(low, high)) continue;
+    lowest = found ? std::min(lowest, low) : low;
+    highest = found ? std::max(highest, high) : high;
+    found = true;
+  }
+  return found;
+}
+
+bool krSlice::AdvanceToNextPos(iterator& cut, krCut::iterator& position) {
+  if (cut == end()) return false;
+  if (position != (*cut)->end()) ++position;
+  while (position == (*cut)->end()) {
+    if (++cut == end()) return false;
+    position = (*cut)->begin();
+  }
+  return true;
+}
+
+void krSlice::RemoveUnreachableStuff() {
+  Filter();
+  auto cut = begin();
+  for (bool isReachable = true; cut != end() && isReachable && (*cut)->isStartComplete; ++cut)
+    isReachable = (*cut)->isEndComplete;
+  erase(cut, end());
+}
+
+}  // namespace RotConfSpace

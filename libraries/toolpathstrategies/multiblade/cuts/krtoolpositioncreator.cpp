@@ -1,0 +1,190 @@
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+
+#include <cmath>
+#include <iterator>
+
+#include "engine/slicer/krcontourlayerdefinition.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+constexpr double kTurn = 2 * mathdef::kPi;
+
+}  // namespace
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateAt(double t, double angle,
+                                                                   bool isLeadingToTrailing) const {
+  auto position = std::make_shared<krToolPosition>();
+  position->SetT(t);
+  position->SetAngleAroundPart(angle);
+  UpdateSphereCenter(*position, isLeadingToTrailing, true, true);
+  return position;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionByPoint(
+    const Point& sphereCenter) const {
+  const auto place = layer_.cylCoordSpace->ToCylindrical(sphereCenter);
+  const krContour& contour = *layer_.contour->GetContour();
+  auto position = std::make_shared<krToolPosition>();
+  position->SetT(contour.GetTAtPoint(place.radius, place.height));
+  position->SetAngleAroundPart(place.angle);
+  const krContourElement element = contour.FindT(position->GetT());
+  const cadcam::krTPoint2d<double> normal = element.GetUnitNormal();
+  position->SetLayerDistance(
+      (cadcam::krTPoint2d<double>(place.radius, place.height) - element.GetPoint()).Dot(normal) -
+      layer_.toolRadius);
+  UpdateSphereCenter(*position, false, true, true);
+  position->SetSphereCenter(sphereCenter);
+  return position;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionOnSurface(
+    const krPosition& position, bool isLeadingToTrailing, double angleHint) const {
+  auto created =
+      CreateAt(position.GetV(), mathdef::WrapToNearest(angleHint, position.u, kTurn), isLeadingToTrailing);
+  created->SetOnSurface(true);
+  created->flank = position.opens ? krFlank::Left : krFlank::Right;
+  if (usesWitness_) {
+    created->SetSphereTriangle(position.witness);
+  } else if (layer_.bladeChecker) {
+    created->SetSphereTriangle(layer_.bladeChecker->FindNearestTriangle(created->GetSphereCenter()));
+  }
+  return created;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
+    const krPosition& leftWall, double fraction, bool isLeadingToTrailing, double angleHint) const {
+  const krPosition& rightWall = leftWall.GetChainedPosition(true);
+  if (fraction <= 0) return CreateToolPositionOnSurface(leftWall, isLeadingToTrailing, angleHint);
+  if (fraction >= 1) return CreateToolPositionOnSurface(rightWall, isLeadingToTrailing, angleHint);
+  const double width = mathdef::PositiveModulo(rightWall.u - leftWall.u, kTurn);
+  const double angle = leftWall.u + (width > 0 ? width : kTurn) * fraction;
+  return CreateAt(leftWall.GetV(), mathdef::WrapToNearest(angleHint, angle, kTurn), isLeadingToTrailing);
+}
+
+double krToolPositionCreator::GetWidth(const krToolPosition& left, const krToolPosition& right) {
+  constexpr double kOverlap = 0.5;
+  const double width = right.GetAngleAroundPart() - left.GetAngleAroundPart();
+  if (width >= -kOverlap && width <= kTurn + kOverlap) return width;
+  return mathdef::PositiveModulo(width + 1e-9, kTurn) - 1e-9;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInterpolatedInArea(
+    const krToolPosition& left, const krToolPosition& right, double fraction,
+    bool isLeadingToTrailing) const {
+  const double width = GetWidth(left, right);
+  // What belongs to a wall comes from that wall.
+  const krToolPosition& nearer = fraction < 0.5 ? left : right;
+  auto created = std::make_shared<krToolPosition>(nearer);
+  created->SetReservoir({});
+  created->SetSideTiltReport({});
+  created->isTemporary = false;
+  if (fraction > 0 && fraction < 1) {
+    created->SetOnSurface(false);
+    created->SetSphereTriangle(krToolPosition::NoTriangle);
+  }
+  created->SetAngleAroundPart(left.GetAngleAroundPart() + width * fraction);
+  created->SetLayerDistance(left.GetLayerDistance() +
+                            (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
+  UpdateSphereCenter(*created, isLeadingToTrailing, true);
+  // The tool turns about the wheel's axis together with its place: in a wide channel the walls' directions
+  // may point against each other.
+  const auto& space = *layer_.cylCoordSpace;
+  const auto turn = [&space](const Point& direction, double angle) {
+    auto place = space.ToCylindrical(space.GetOrigin() + direction);
+    place.angle += angle;
+    return space.ToCartesian(place) - space.GetOrigin();
+  };
+  created->SetToolDir(mathdef::TurnTowards(turn(left.GetToolDir(), width * fraction),
+                                           turn(right.GetToolDir(), width * (fraction - 1)), fraction));
+  UpdateToolDirReverse(*created);
+  return created;
+}
+
+krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionDetached(
+    const krToolPosition& from, double t, double angle, uint64_t triangle, bool isLeadingToTrailing) const {
+  auto created = from.Clone();
+  created->SetReservoir({});
+  created->SetT(t);
+  created->SetAngleAroundPart(angle);
+  created->SetSphereTriangle(triangle);
+  UpdateSphereCenter(*created, isLeadingToTrailing, true, true);
+  return created;
+}
+
+void krToolPositionCreator::UpdateSphereCenter(krToolPosition& position, bool isLeadingToTrailing,
+                                               bool renewsTiltAround, bool renewsToolDir) const {
+  const auto& space = *layer_.cylCoordSpace;
+  const krContourElement element = layer_.contour->FindT(position.GetT());
+  const cadcam::krTPoint2d<double> normal = element.GetUnitNormal();
+  const cadcam::krTPoint2d<double> center =
+      element.GetPoint() + normal * (position.GetLayerDistance() + layer_.toolRadius);
+  const double angle = position.GetAngleAroundPart();
+  position.SetR(center.x);
+  position.SetH(center.y);
+  position.SetSphereCenter(space.ToCartesian({center.x, center.y, angle}));
+  position.SetHubDir(TurnAboutAxis(space, normal, angle));
+
+  if (renewsTiltAround && layer_.tiltsAroundToolpath) {
+    const double twist = twistAngle_ ? twistAngle_(position.GetT()) : 0;
+    const Point along = TurnAboutAxis(space, element.GetTangent().Normalized(), angle) * std::cos(twist) +
+                        space.GetTangentDirection(angle) * std::sin(twist);
+    position.SetTiltAround(isLeadingToTrailing ? -along : along);
+  }
+  if (renewsToolDir) UpdateToolDir(position);
+}
+
+void krToolPositionCreator::TurnAboutPart(krToolPosition& position, double angle) const {
+  const auto& space = *layer_.cylCoordSpace;
+  const auto turn = [&](const Point& point) {
+    auto place = space.ToCylindrical(point);
+    place.angle += angle;
+    return space.ToCartesian(place);
+  };
+  const auto turnDirection = [&](const Point& direction) {
+    return turn(space.GetOrigin() + direction) - space.GetOrigin();
+  };
+  position.SetAngleAroundPart(position.GetAngleAroundPart() + angle);
+  position.SetSphereCenter(turn(position.GetSphereCenter()));
+  position.SetToolDir(turnDirection(position.GetToolDir()));
+  position.SetHubDir(turnDirection(position.GetHubDir()));
+  position.SetCutDir(turnDirection(position.GetCutDir()));
+  position.SetTiltAround(turnDirection(position.GetTiltAround()));
+  if (position.referencePoint) position.referencePoint = turn(*position.referencePoint);
+  if (position.referenceNormal) position.referenceNormal = turnDirection(*position.referenceNormal);
+  position.SetSphereTriangle(krToolPosition::NoTriangle);
+  if (!position.GetReservoir()) return;
+  for (const auto& taken : *position.GetReservoir()) TurnAboutPart(*taken, angle);
+}
+
+void krToolPositionCreator::TurnAboutPart(krSlice& slice, double angle) const {
+  for (const auto& cut : slice) {
+    for (const auto& position : *cut) TurnAboutPart(*position, angle);
+  }
+}
+
+void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
+  const auto getHeight = [this](const krToolPosition& position) {
+    return layer_.contour->GetContour()->GetSignedDistance(*layer_.cylCoordSpace, position.GetSphereCenter());
+  };
+  for (auto from = cut.begin(), to = from; from != cut.end() && (to = std::next(from)) != cut.end();) {
+    const PositionPtr middle = CreateToolPositionInterpolatedAlongCut(**from, **to, 0.5);
+    const double rise = (getHeight(**from) + getHeight(**to)) / 2 - getHeight(*middle);
+    if (std::abs(rise) <= tolerance ||
+        cadcam::Distance((*from)->GetSphereCenter(), (*to)->GetSphereCenter()) <= tolerance) {
+      from = to;
+      continue;
+    }
+    middle->SetSphereCenter(middle->GetSphereCenter() + middle->GetHubDir() * rise);
+    const auto place = layer_.cylCoordSpace->ToCylindrical(middle->GetSphereCenter());
+    middle->SetR(place.radius);
+    middle->SetH(place.height);
+    cut.insert(to, middle);
+  }
+}
+
+}  // namespace RotConfSpace

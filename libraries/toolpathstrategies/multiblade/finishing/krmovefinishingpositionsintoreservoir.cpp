@@ -1,0 +1,176 @@
+#include "toolpathstrategies/multiblade/finishing/krmovefinishingpositionsintoreservoir.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "cadcam/measure/krminsquareddistance.h"
+#include "mathdef/krangles.h"
+#include "mathdef/krlinearspline.h"
+#include "mathdef/krpointdistributor.h"
+#include "toolpathstrategies/multiblade/cuts/krcutline.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Spacing = cadcam::krPointDistributor::Spacing;
+using Point = krToolPosition::Point;
+
+constexpr double kRound = 4;  // blade positions begin again there
+constexpr double kSameHeight = 1e-12;
+
+// How far apart positions may lie on a circle through three points.
+double GetSpacing(const Point& a, const Point& b, const Point& c, double maxSpacing, double tolerance) {
+  const double ab = cadcam::Distance(a, b), bc = cadcam::Distance(b, c), ca = cadcam::Distance(c, a);
+  const double area = (ab + bc + ca) * (bc + ca - ab) * (ab - bc + ca) * (ab + bc - ca);
+  if (!(area > 0)) return maxSpacing;
+  const double radius = ab * bc * ca / std::sqrt(area);
+  if (2 * radius <= tolerance) return maxSpacing;  // all of the circle is within the tolerance
+  return std::min(maxSpacing, std::sqrt(4 * tolerance * (2 * radius - tolerance)));
+}
+
+std::vector<Spacing> FindSpacing(const krCut& cut,
+                                 const krMoveFinishingPositionsIntoReservoir::Options& options) {
+  std::vector<Spacing> spacing;
+  const krCutLine line(cut);
+  // Longer than half the ball's radius, the bend round a blade's edge would look flatter than it is.
+  const double reach = options.ballRadius / 2;
+  for (const auto& position : cut) {
+    const double height = position->GetHeight();
+    const double distance =
+        options.tolerance ? GetSpacing(line.GetPoint(height - reach), position->GetSphereCenter(),
+                                       line.GetPoint(height + reach), options.maxSpacing, *options.tolerance)
+                          : options.maxSpacing;
+    if (spacing.empty() || height > spacing.back().position) spacing.push_back({height, distance});
+  }
+  return spacing;
+}
+
+// Heights along the cut and places round the blade. The places go on beyond 4.
+struct PlaceMaps {
+  explicit PlaceMaps(const krCut& cut) {
+    double previous = -1;
+    for (const auto& position : cut) {
+      double place = position->GetBladePosition();
+      if (place < 0) continue;
+      if (place < previous - kRound / 2) place += kRound;
+      toPlace.Insert(position->GetHeight(), place);
+      toHeight.Insert(place, position->GetHeight());
+      previous = place;
+    }
+  }
+  // The place as the cut counts it, if the cut passes there.
+  std::optional<double> FindOnCut(double place) const {
+    const auto& places = toHeight.GetElements();
+    if (places.empty()) return {};
+    for (const double on : {place, place + kRound}) {
+      if (on >= places.front().parameter && on < places.back().parameter) return on;
+    }
+    return {};
+  }
+  bool HasPlaceAt(double height) const {
+    const auto& heights = toPlace.GetElements();
+    return !heights.empty() && height >= heights.front().parameter && height < heights.back().parameter;
+  }
+
+  mathdef::krLinearSpline<double, double> toPlace, toHeight;
+};
+
+}  // namespace
+
+krMoveFinishingPositionsIntoReservoir::krMoveFinishingPositionsIntoReservoir(
+    const Options& options, const krImpellerLayerInfo::PointDistributionData& data)
+    : options_(options), data_(data), isFirstLayer_(data->empty()) {}
+
+void krMoveFinishingPositionsIntoReservoir::operator()(krSlice& slice, krCut& cut) {
+  if (cut.size() < 3) return;
+  // Blade positions rise counter-clockwise.
+  if (slice.IsClockwise()) cut = *cut.Reverse();
+  cut.SetHeights();
+  if (cut.GetLength() > 0) Distribute(cut);
+  if (slice.IsClockwise()) cut = *cut.Reverse();
+}
+
+std::set<double>& krMoveFinishingPositionsIntoReservoir::GetBladePointSet() {
+  if (isFirstLayer_ &&
+      std::find(seenBlades_.begin(), seenBlades_.end(), currentBlade_) == seenBlades_.end()) {
+    seenBlades_.push_back(currentBlade_);
+    data_->push_back(misc::MakeAutoPointer<krBladePointDistributionData>());
+    data_->back()->chord = currentBlade_->chord;
+  }
+  const auto getDistance = [this](const auto& data) {
+    return cadcam::krMinSquaredDistance::Calculate3dLineTo3dLine(currentBlade_->chord, data->chord);
+  };
+  const auto nearest = std::min_element(data_->begin(), data_->end(), [&](const auto& a, const auto& b) {
+    return getDistance(a) < getDistance(b);
+  });
+  (*nearest)->chord = currentBlade_->chord;
+  return (*nearest)->bladePositions;
+}
+
+void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
+  const PlaceMaps maps(cut);
+  // Round several blades that meet there are many more points than round one.
+  std::set<double> own;
+  std::set<double>& shared = cut.RunsRoundPart() ? own : GetBladePointSet();
+  std::vector<double> fixed;
+  for (auto place = shared.begin(); place != shared.end();) {
+    const auto onCut = maps.FindOnCut(*place);
+    if (onCut) fixed.push_back(maps.toHeight.Evaluate(*onCut));
+    place = onCut ? shared.erase(place) : std::next(place);
+  }
+  std::sort(fixed.begin(), fixed.end());
+  // The start of closed cuts comes back as their end, off by a rounding.
+  double last = 0;
+  std::erase_if(fixed, [&](double height) {
+    if (std::min(height - last, cut.GetLength() - height) <= GetSmallestGap()) return true;
+    last = height;
+    return false;
+  });
+
+  constexpr double kScale = 0.8;
+  const std::vector<double> heights = cadcam::krPointDistributor::DistributePointsWithFixed(
+      0, cut.GetLength(), FindSpacing(cut, options_), fixed, kScale);
+  KeepPositionsAtHeights(cut, heights);
+  for (const double height : heights) {
+    if (maps.HasPlaceAt(height))
+      shared.insert(mathdef::PositiveModulo(maps.toPlace.Evaluate(height), kRound));
+  }
+}
+
+// The first and the last position stay as well.
+void krMoveFinishingPositionsIntoReservoir::KeepPositionsAtHeights(krCut& cut,
+                                                                   const std::vector<double>& heights) const {
+  for (const auto& position : cut) position->isMarked = false;
+  cut.front()->isMarked = cut.back()->isMarked = true;
+  auto wanted = heights.begin();
+  for (auto next = std::next(cut.begin()); next != cut.end() && wanted != heights.end();) {
+    krToolPosition &before = **std::prev(next), &behind = **next;
+    const double fromBefore = *wanted - before.GetHeight(), toBehind = behind.GetHeight() - *wanted;
+    if (fromBefore < -kSameHeight) {
+      ++wanted;
+    } else if (toBehind < -kSameHeight) {
+      ++next;
+    } else if (options_.createsPositions && std::min(fromBefore, toBehind) > GetSmallestGap()) {
+      const auto created =
+          krToolPositionCreator::CreateToolPositionInterpolatedAlongCutByHeightUsingReservoir(before, behind,
+                                                                                              *wanted);
+      created->isMarked = true;
+      cut.insert(next, created);
+      ++wanted;
+    } else {
+      (fromBefore <= toBehind ? before : behind).isMarked = true;
+      ++wanted;
+    }
+  }
+  for (auto kept = cut.begin(); std::next(kept) != cut.end();) {
+    const auto next =
+        std::find_if(std::next(kept), cut.end(), [](const auto& position) { return position->isMarked; });
+    cut.MovePositionsToReservoir(kept, next);
+    kept = next;
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,39 @@
+#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "toolpathstrategies/multiblade/cuts/krcutline.h"
+
+namespace RotConfSpace {
+
+using Point = krToolPosition::Point;
+
+void krSetCutDir::operator()(krSlice&, krCut& cut) {
+  cut.SetHeights();
+  const double length = cut.GetLength();
+  if (cut.size() < (cut.IsClosed() ? 4 : 2) || !(length > 0)) {
+    cut.clear();
+    return;
+  }
+  const krCutLine line(cut);
+  const double distance = std::min(length / 4, lookLength_);
+  Point direction;
+  std::vector<krToolPosition*> waiting;  // for the first direction
+  for (const auto& position : cut) {
+    double behind = position->GetHeight() - distance, ahead = position->GetHeight() + distance;
+    if (cut.IsClosed() && behind < 0) behind += length;
+    if (cut.IsClosed() && ahead > length) ahead -= length;
+    const Point way = line.GetPoint(ahead) - line.GetPoint(behind);
+    if (way != Point()) direction = way.Normalized();
+    if (direction == Point()) {
+      waiting.push_back(position.get());
+      continue;
+    }
+    position->SetCutDir(direction);
+    for (krToolPosition* earlier : waiting) earlier->SetCutDir(direction);
+    waiting.clear();
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,47 @@
+// Layers from surfaces that are laid over a blade, instead of slices.
+#include "meshtools/blades/krbladespline.h"
+#include "params/kr5axparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/blend/givenblades.h"
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+
+namespace RotConfSpace {
+
+misc::krAutoPointer<meshtools::krBladeSpline> krImpellerMultiLayerCreator::MakeBladeSpline() const {
+  constexpr double kOnContour = 0.005;  // a part of the wheel's size
+  const auto shroud = geo_->GetShroudContour() ? geo_->GetShroudContour() : geo_->topContour;
+  std::vector<misc::krAutoPointer<krContour>> contours{shroud};
+  if (geo_->trailContour) contours.push_back(geo_->trailContour);
+  meshtools::krMeshes surfaces = geo_->GetBladeSurfaces();
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const meshtools::krMeshPointer blade = meshtools::krBladeSpline::PrepareBladeMesh(
+      surfaces, contours, *cylCoordSpace_, kOnContour * geo_->GetImpellerSize());
+  const auto getLine = [](const krContour& contour) {
+    return misc::MakeAutoPointer<cadcam::kr2dPolyLine<double>>(contour.ToPolyLine());
+  };
+  auto spline = misc::MakeAutoPointer<meshtools::krBladeSpline>();
+  spline->Build(blade, getLine(*geo_->GetFloorContour()), getLine(*shroud), *cylCoordSpace_,
+                ball_.GetRadius() + impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset(),
+                params_.GetCutTolerance());
+  return spline;
+}
+
+void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
+  const auto spline = MakeBladeSpline();
+  const int count = progression_.layerCount;
+  SetLayerCount(count, 5);
+  for (int i = 0; i < count; ++i) {
+    std::vector<krToolPosition::Point> path;
+    const double height = static_cast<double>(i) / count;
+    for (const auto& point : spline->CalcToolCenterPath(0, height, meshtools::krBladeSpline::MorphedOffset))
+      path.push_back(point.center);
+    if (path.size() > 2 && cadcam::Distance(path.front(), path.back()) < 1e-9) path.back() = path.front();
+    krImpellerLayerInfo info = describer_.DescribeBlendBetweenLayer(i, count);
+    info.givenBlade =
+        MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise);
+    InsertLayer(CreateLayer(info), describer_.DescribeBlendBetweenTransition(i, count), layers);
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,69 @@
+#include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
+
+#include "cadcam/planar/kr3dpolylineutils.h"
+#include "toolpathstrategies/multiblade/blend/givenblades.h"
+#include "toolpathstrategies/multiblade/blend/morphpolylines.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using PolyLine = cadcam::kr3dPolyLine<double>;
+
+// 3 x² - 2 x³: level at both ends.
+mathdef::krPolynomial<double> MakeSmoothStep() {
+  mathdef::krPolynomial<double> step(3);
+  step[2] = 3;
+  step[3] = -2;
+  return step;
+}
+
+std::pair<PolyLine, PolyLine> SplitAt(const PolyLine& rail, const krToolPosition::Point& point) {
+  namespace Utils = cadcam::kr3dPolyLineUtils;
+  return Utils::SplitAtParameter(rail, Utils::GetClosestParameter(rail, point));
+}
+
+}  // namespace
+
+bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info) {
+  const auto before = FindLongestBlade(from), after = FindLongestBlade(to);
+  if (!before || !after) return false;
+  const auto getReference = [](const krImpellerLayer& layer, const krToolPosition& position) {
+    return krImpellerLayerInfo::Reference{layer.helixRail, position.GetSphereCenter(), position.GetToolDir(),
+                                          position.GetBladePosition()};
+  };
+  info.startReference = getReference(from, *before->back()->back()->back());
+  info.endReference = getReference(to, *after->front()->front()->front());
+  info.hasReferences = true;
+  return true;
+}
+
+std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
+                                                 const krImpellerLayerInfo& info) {
+  if (!from.helixRail || !to.helixRail) return nullptr;
+  const auto &first = info.startReference, &last = info.endReference;
+  PolyLine start = *from.helixRail, end = *to.helixRail;
+  // At a seam only one half of the ways is left, from there or up to there.
+  if (from.hasHelixSeam) {
+    start = SplitAt(start, first.point).second;
+    end = SplitAt(end, first.point).second;
+  } else if (to.hasHelixSeam) {
+    start = SplitAt(start, last.point).first;
+    end = SplitAt(end, last.point).first;
+  }
+  if (end.GetPoints().empty() || end.GetPoints().back() != last.point) end.AddPoint(last.point);
+  const krSliceType type = FindLongestCut(from).slice->GetType();
+  const auto blade = MakeBladeAlongCurve(MorphPolylinesByLength(start, end, MakeSmoothStep()), type);
+  krCut& cut = *blade->front()->front();
+  cut.front()->SetSphereCenter(first.point);
+  cut.SetHeights();
+  for (const auto& position : cut) {
+    const double share = cut.GetLength() > 0 ? position->GetHeight() / cut.GetLength() : 0.5;
+    position->SetBladePosition(
+        krToolPositionCreator::InterpolateBladePosition(first.bladePosition, last.bladePosition, share));
+  }
+  return blade;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,18 @@
+// How a helical path goes over from one layer to the next.
+#pragma once
+
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
+
+namespace RotConfSpace {
+
+// A layer between the two begins at the last position of the first one, and ends at the first position of the
+// second one. False, and nothing is changed, when one of them has no cuts.
+bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info);
+
+// The way between these references that leaves the first layer smoothly and joins the second one in the same
+// way, as a blade with one cut. Empty where a layer has no such way.
+std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
+                                                 const krImpellerLayerInfo& info);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,341 @@
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+
+#include "collision/checking/krtoolmanager.h"
+#include "engine/cuts/collisioncontrol.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellersmoothparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
+#include "params/krresearchproject.h"
+#include "params/krtoolaxiscontrolparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
+#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
+#include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
+#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
+#include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
+                                               const krImpellerLayerInfo& info,
+                                               const Surroundings& surroundings)
+    : krImpellerLayerCreatorParams(params),
+      impellerParams_(Helper::GetImpellerParams(*GetParams())),
+      info_(info),
+      surroundings_(surroundings),
+      helicalMode_(Helper::GetHelicalMode(*GetParams())),
+      isClockwise_(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
+      checksFullTool_(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
+  if (info_.isAdaptivePreFinish) SetUpPreFinish();
+  if (IsBarrel()) {
+    // The tip goes along the layer, deeper than the ball that stands for the barrel.
+    const double lift = std::max(0.0, GetToolCenterToTipDist() - GetToolRadius());
+    for (double* offset : {&info_.upperHubOffset, &info_.upperShroudOffset}) *offset += lift;
+    info_.SetHubOffset(info_.GetHubOffset() + lift);
+    info_.SetShroudOffset(info_.GetShroudOffset() + lift);
+  }
+  contours_ = misc::MakeAutoPointer<krContourCreator>(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(),
+                                                      GetToolRadius(), GetCalcTol());
+  SetUpPositions();
+}
+
+// The walls are finished all round each channel, a little above what was roughed.
+void krImpellerLayerCreator::SetUpPreFinish() {
+  using Direction = krImpellerCutParams::CutDirection;
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
+  SetParams(preFinishJob_.Get());
+  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerCutParams& cut = impeller.GetCutParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
+  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
+                          ? Direction::CdZigStartFromLeadEdge
+                          : Direction::CdZigStartFromTrailEdge);
+  impellerParams_ = impeller;
+  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
+                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
+  info_.SetHubOffset(info_.GetHubOffset() + lift);
+  info_.SetShroudOffset(info_.GetShroudOffset() + lift);
+}
+
+std::optional<std::pair<double, double>> krImpellerLayerCreator::GetAxisLimit() const {
+  const krToolAxisControlParams& control = GetParams()->GetToolAxisControlParams();
+  std::pair<double, double> limit{0, mathdef::kPi};
+  bool isLimited = control.GetWOrtAngleLimitFlg();
+  if (isLimited) {
+    limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
+             control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
+  }
+  const double lowest = krResearchProject::GetDoubleParam(*GetParams(), L"MinAxisLimit", -1);
+  const double highest = krResearchProject::GetDoubleParam(*GetParams(), L"MaxAxisLimit", -1);
+  if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
+  if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
+  return isLimited ? std::optional(limit) : std::nullopt;
+}
+
+double krImpellerLayerCreator::GetBladeOffset() const {
+  return info_.GetBladeOffset() + impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() +
+         info_.extraBladeOffset;
+}
+
+void krImpellerLayerCreator::SetUpPositions() {
+  staticPosCreator_ = misc::MakeAutoPointer<krStaticPosCreator>();
+  staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
+  if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
+  if (IsBarrel() || checksFullTool_) {
+    toolRetractor_ = misc::MakeAutoPointer<krImpellerToolRetractor>(
+        info_, contours_, *GetCylCoordSpace(), GetBullMajor(), GetBullMinor(), GetCalcTol());
+    staticPosCreator_->retractor = toolRetractor_;
+  }
+
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
+    AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
+  // Below the ball that stands for it, a flat tip comes closer to walls that lean.
+  if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+  if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
+  if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
+    AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  bladeChecker_ = MakeBladeChecker(GetBladeOffset());
+  if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
+    checkSurfaceChecker_ =
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+    if (geo.GetCheckSurfacesCollOpt())
+      checkSurfaceChecker_->AddMesh(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+    if (geo.GetCheck2SurfacesMesh())
+      checkSurfaceChecker_->AddMesh(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  }
+
+  krToolPositionCreator::Layer layer;
+  layer.cylCoordSpace = GetCylCoordSpace();
+  layer.definition = contours_->GetLayerDefinition();
+  layer.contour = contours_->GetContour();
+  layer.bladeChecker = bladeChecker_;
+  layer.toolRadius = GetToolRadius();
+  layer.tiltsAroundToolpath =
+      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(*GetParams());
+  layer.hasReferences = info_.hasReferences;
+  positionCreator_ = misc::MakeAutoPointer<krToolPositionCreator>(layer);
+  const auto limit = GetAxisLimit();
+  if (limit && !Helper::IsNewTilt(*GetParams())) {
+    positionCreator_->SetAxisLimit(
+        krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
+  }
+}
+
+misc::krAutoPointer<krBallOnContourCollisionChecker> krImpellerLayerCreator::MakeBladeChecker(
+    double clearance) const {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+  checker->AddMesh(geo.GetBladeSurfacesCollOpt(), clearance);
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    checker->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), clearance);
+  if (geo.filletMesh && !checksFullTool_) checker->AddMesh(geo.filletMesh, clearance);
+  return checker;
+}
+
+krToolObstacle krImpellerLayerCreator::MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                                                    const cc::krCollOpPartsParams& parts, double tolerance,
+                                                    double clearance) const {
+  cc::krToolManager manager(tolerance);
+  manager.SetTool(GetTool(), parts, GetUnits(), false);
+  return {mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(clearance))};
+}
+
+void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                                            double clearance, bool isOnTheWayDown) {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
+}
+
+void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  for (const auto& mesh : {GetGeo()->GetBladeSurfacesCollOpt(), GetGeo()->filletMesh}) {
+    if (!mesh) continue;
+    creator.barrelChecks.push_back(
+        MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), GetBladeOffset() - info_.GetBladeOffset()));
+  }
+}
+
+cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
+                                                                   double extraClearance) const {
+  cc::krCollOpPartsParams parts = GetToolClearances(GetParams()->GetCollControl());
+  for (auto* offsets : {&parts.holderOffsets, &parts.arborOffsets, &parts.shoulderOffsets}) {
+    offsets->lower += extraClearance;
+    offsets->upper += extraClearance;
+  }
+  // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
+  const double descent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
+  parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
+  parts.clearance += angle;
+  parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
+  parts.checkCuttingPart = parts.checkTip = !IsBarrel();
+  parts.checkShoulder = true;
+  return parts;
+}
+
+void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
+  if (!surroundings_.progress) return;
+  surroundings_.progress->SetFraction(surroundings_.progressStep ? surroundings_.progressStep->Advance()
+                                                                 : fraction);
+}
+
+misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
+  const kr5axParams& job = *GetParams();
+  const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
+
+  auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  layer->SetPointCreator(staticPosCreator_);
+  layer->toolRetractor = toolRetractor_;
+  layer->positionCreator = positionCreator_;
+  layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(),
+                                                                  GetCalcTol(), bladeChecker_);
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
+  layer->contour = contours_->GetContour();
+  if (!layer->contour->GetContour()) return layer;
+  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(0.02 * GetSize());
+
+  if (info_.givenBlade) {
+    TakeGivenBlade(*layer);
+    PrepareTilting(*layer);
+    FinishCuts(*layer);
+    return layer;
+  }
+
+  krRotaryConfigurationSpace space, offsetSpace;
+  DoCreateConfigurationSpace(space);
+  const bool isOffset = DoCreateOffsetConfigurationSpace(space, offsetSpace);
+  krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
+  positionCreator_->SetUseWitness(!isOffset);
+  layer->SetData(chosen);
+  if (NeedsRaysOnly()) return layer;
+
+  AdvanceProgress(0.25);
+  if (Helper::NeedRoughAreas(job)) {
+    DivideSharedAreas(chosen);
+    DoConvertRoughingFlows(chosen, *layer);
+    DoPrepareHubShiftPattern(*layer);
+    DoFindMaxSectionWidth(*layer, true);
+  }
+  if (Helper::NeedBlades(job)) {
+    DoConvertBladeFlows(chosen, *layer);
+    Show(*layer, "01_AfterConversion");
+  }
+  DoCreateTiltRailsFromCuts(*layer);
+  if (isSlicedOnly) return layer;
+
+  ArrangeCuts(*layer);
+  PrepareTilting(*layer);
+  DoTrimSlices(*layer);
+  AdvanceProgress(0.5);
+  FinishCuts(*layer);
+  return layer;
+}
+
+void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
+  if (!Helper::IsContactBasedSlicing(*GetParams())) DoEraseCutsBehindMaterial(layer);
+  DoSetTiltInfo(layer);
+  DoAssignSwarfCurves(layer);
+  DoCreateTiltRailsByPreTilting(layer);
+}
+
+void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
+  DoFindFilletRadius(layer);
+  if (info_.GetFindUntiltedCutsOnly()) return;
+  const kr5axParams& job = *GetParams();
+  DoDistributePoints(layer, true);
+  AdvanceProgress(0.75);
+  DoApplyTiltLines(layer);
+  DoTiltCuts(layer);
+  if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
+  DoExtendSlices(layer);
+  layer.cutDirection->Do(layer);
+  DoDistributePoints(layer, false);
+  DoRotatePatterns(layer);
+  Show(layer, "04_BeforeTilting");
+  if (IsBarrel()) DoFindContacts(layer);
+
+  layer.plannedLength = layer.GetBlades().MeasureLength();
+  DoTilt(layer);
+  DoStoreEndToolDirs(layer);
+  AdvanceProgress(0.85);
+  DoCheckCollisions(layer);
+  // Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction.
+  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) {
+    for (const auto& area : layer.GetRoughAreas()) {
+      if (area->first && !area->second) {
+        area->second = area->first->Reverse();
+      } else if (area->second && !area->first) {
+        area->first = area->second->Reverse();
+      }
+    }
+  }
+  layer.GetRoughAreas().Filter();
+  layer.GetBlades().Filter();
+  DoCheckHubCutsOnly(layer);
+  if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
+  DoCreateAdaptiveRoughCuts(layer);
+  Show(layer, "05_AfterTilting");
+}
+
+// Barrels lie along the blade that they touch.
+void krImpellerLayerCreator::DoFindContacts(krImpellerLayer& layer) const {
+  const double reach = GetToolRadius() + std::max(GetBladeOffset(), 0.0) + 10 * GetCalcTol();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          const auto& center = position->GetSphereCenter();
+          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
+          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
+          position->referencePoint = *contact;
+          position->referenceNormal = (center - *contact).Normalized();
+        }
+      }
+    }
+  }
+}
+
+void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {
+  if (!surroundings_.visualizer) return;
+  const krMultibladeDebugVisualizer& visualizer = *surroundings_.visualizer;
+  const auto show = [&](const krSlice& slice, krMultibladeDebugVisualizer::Stage kind) {
+    for (const auto& cut : slice) {
+      cadcam::kr3dPolyLine<double> line;
+      for (const auto& position : *cut) line.AddPoint(position->GetSphereCenter());
+      visualizer.ShowPolyline(line, stage, kind, false);
+    }
+  };
+  if (visualizer.IsShown(krMultibladeDebugVisualizer::Roughing)) {
+    for (const auto& area : layer.GetRoughAreas()) {
+      for (const auto& direction : {area->first, area->second}) {
+        if (!direction) continue;
+        for (const auto& [place, slice] : *direction) show(*slice, krMultibladeDebugVisualizer::Roughing);
+      }
+    }
+  }
+  if (visualizer.IsShown(krMultibladeDebugVisualizer::FinishingCuts)) {
+    for (const auto& blade : layer.GetBlades()) {
+      for (const auto& slice : *blade) show(*slice, krMultibladeDebugVisualizer::FinishingCuts);
+    }
+  }
+}
+
+}  // namespace RotConfSpace

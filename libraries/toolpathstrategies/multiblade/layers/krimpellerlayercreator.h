@@ -1,0 +1,159 @@
+// Turns one layer of an impeller job into cuts.
+//
+// The layer is sliced, and the walls that the slicer finds become slices round the blades and along the
+// channels.
+#pragma once
+
+#include "collision/checking/krcollopparams.h"
+#include "mathdef/krangles.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krimpellertrimandextendparams.h"
+#include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
+#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreatorparams.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+namespace cc {
+class krCollOpMeshSet;
+}
+class krOnTheFly5axData;
+class krProgressStep;
+
+namespace RotConfSpace {
+
+class krBallOnContourCollisionChecker;
+class krCollCheck2Manifold;
+class krSideTiltReportCreator;
+class krTiltCache;
+class krToolPositionCreator;
+struct krSlicerParams;
+
+class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
+ public:
+  // What the builder of all layers lends; any of it may be missing.
+  struct Surroundings {
+    misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
+    misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
+    krOnTheFly5axData* onTheFlyData = nullptr;
+    misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
+    misc::krAutoPointer<krTiltCache> tiltCache;
+  };
+
+  krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
+                         const Surroundings& surroundings);
+
+  // Once for each creator. The layer is never empty, but has no cuts where nothing is left at its offsets.
+  misc::krAutoPointer<krImpellerLayer> Create();
+
+  // Which parts of the tool are checked for collisions, with the job's clearances and these in addition. The
+  // tool may tilt by the angle, in degrees.
+  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const;
+
+ private:
+  // Making the creator
+  void SetUpPreFinish();
+  void SetUpPositions();
+  misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
+  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
+  void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
+                      bool isOnTheWayDown);
+  void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
+  std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
+
+  // The steps, in their order
+  void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
+  bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                        krRotaryConfigurationSpace& offsetSpace) const;
+  void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
+  void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
+  void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
+  void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
+  void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
+  void DoProjectCuts(krBlade& blade) const;
+  void DoPlaceTransition(krBlade& blade) const;
+  void ArrangeCuts(krImpellerLayer& layer);
+  void OpenClosedCuts(krImpellerLayer& layer) const;
+  void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
+  void DoCreateRails(krImpellerLayer& layer) const;
+  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
+  void PrepareTilting(krImpellerLayer& layer) const;
+  void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
+  void DoSetTiltInfo(krImpellerLayer& layer) const;
+  void DoAssignSwarfCurves(krImpellerLayer& layer) const;
+  void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
+  void DoTrimSlices(krImpellerLayer& layer) const;
+  void FinishCuts(krImpellerLayer& layer);  // the steps from here on
+  void DoFindFilletRadius(krImpellerLayer& layer) const;
+  void DoExtendSlices(krImpellerLayer& layer) const;
+  void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
+  void DoApplyTiltLines(krImpellerLayer& layer) const;
+  void DoTiltCuts(krImpellerLayer& layer) const;
+  void DoRotatePatterns(krImpellerLayer& layer) const;
+  void DoFindContacts(krImpellerLayer& layer) const;
+  void DoTilt(krImpellerLayer& layer) const;
+  void DoStoreEndToolDirs(krImpellerLayer& layer) const;
+  void DoCheckCollisions(krImpellerLayer& layer) const;
+  void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
+  void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
+
+  // The ball with all that it may touch beside the hub.
+  cc::krCollOpMeshSet MakeBall() const;
+  void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+             krRotaryConfigurationSpace& space) const;
+  // Layers that are only measured end with the rays.
+  bool NeedsRaysOnly() const {
+    return info_.GetFindFirstIntersectionOnly() || info_.GetFindRayExtremaOnly() || info_.findRayListOnly;
+  }
+  void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
+  void Show(const krImpellerLayer& layer, const std::string& stage) const;
+
+  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
+  Trim GetTrimStrategy() const;
+  bool IsOpenAtLeadingEdge() const {
+    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams());
+  }
+  bool IsOpenAtTrailingEdge() const {
+    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams());
+  }
+  // The distance of a ball from the blades.
+  double GetBladeOffset() const;
+  // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
+  double GetSize() const;
+  // The tool may lean so many degrees further, in addition to what the job asks for.
+  krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
+  std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
+  misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
+  // The job gives the tool's directions along the blades.
+  bool TiltsByLines() const;
+  // Where the layer lies between hub and shroud, as the host counts.
+  double GetRailPlace() const;
+
+  // How far tools may lean back against their motion in arcs, where the job sets no limit for them.
+  static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
+
+  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
+  krImpellerParams impellerParams_;
+  krImpellerLayerInfo info_;
+  Surroundings surroundings_;
+  krHelicalMode helicalMode_;
+  bool isClockwise_;
+  // The whole tool is checked against the hub and its fillets, not only its ball.
+  bool checksFullTool_;
+  // The way back along channels is made from the finished cuts.
+  bool reversesFinishedCuts_ = false;
+  misc::krAutoPointer<krContourCreator> contours_;
+  misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
+  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
+  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
+  misc::krAutoPointer<krToolPositionCreator> positionCreator_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,226 @@
+// Layers whose channels are cleared in arcs of steady engagement.
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "params/kr5axparams.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellersmoothparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/adaptive/kradaptivetilter.h"
+#include "toolpathstrategies/multiblade/adaptive/krimpelleradaptive.h"
+#include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Whether the channel's walls go on up to the ends of the blades there, not only to the next channel.
+std::pair<bool, bool> HasFreeEnds(const krRoughingArea& area) {
+  const krSlice& slice = *(area.first ? *area.first : *area.second).begin()->second;
+  std::pair ends(slice.front()->isStartComplete, slice.back()->isEndComplete);
+  if (slice.IsLeadingToTrailing()) std::swap(ends.first, ends.second);
+  return ends;
+}
+
+struct Sampling {
+  double step;        // of the positions that keep the shape
+  double maxSpacing;  // between those that stay in the cut
+  double tolerance;   // of straight ways between these
+};
+
+// Takes out what straight ways don't need.
+void ThinOut(const Sampling& sampling, krCut& cut) {
+  cut.SetHeights();
+  const auto isStraight = [&](krCut::iterator from, krCut::iterator to) {
+    return (*to)->GetHeight() - (*from)->GetHeight() <= sampling.maxSpacing &&
+           krCut::SphereCenterInTol(from, to, sampling.tolerance);
+  };
+  for (auto from = cut.begin(); from != std::prev(cut.end());) {
+    auto to = std::next(from);
+    while (std::next(to) != cut.end() && isStraight(from, std::next(to))) ++to;
+    cut.MovePositionsToReservoir(from, to);
+    from = to;
+  }
+}
+
+std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const krImpPrim& path,
+                                   const Sampling& sampling, bool isLink) {
+  auto slice = std::make_shared<krSlice>();
+  slice->SetNonCutting(isLink);
+  auto cut = std::make_shared<krCut>();
+  const auto add = [&](double length) {
+    const krImpPrim::Place place = path.Evaluate(length);
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetT(place.a);
+    position->SetAngleAroundPart(place.b);
+    position->SetNonCutting(isLink);
+    creator.UpdateSphereCenter(*position, false, true, true);
+    cut->push_back(position);
+  };
+  add(0);
+  std::vector<double> joints = path.GetJoints();
+  joints.push_back(path.GetLength());
+  double from = 0;
+  for (const double to : joints) {
+    const double count = std::ceil((to - from) / sampling.step);
+    for (double i = 1; i <= count; ++i) add(from + (to - from) * i / count);
+    from = to;
+  }
+  ThinOut(sampling, *cut);
+  slice->push_back(cut);
+  return slice;
+}
+
+struct ClearedChannel {
+  krImpellerAdaptive walls;
+  std::shared_ptr<const krBlade> paths;
+  std::vector<krNewTilterInterface::krGap> gaps;
+};
+
+// Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
+// beside one of them.
+std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
+                                     const krImpellerAdaptive& channel, double tolerance,
+                                     const krToolPositionCreator& creator,
+                                     const krNewTilterInterface& tilter) {
+  for (const ClearedChannel& other : cleared) {
+    const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
+    if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
+    auto paths = other.paths->Clone();
+    for (const auto& slice : *paths) creator.TurnAboutPart(*slice, *turn);
+    if (tilter.AreFree({paths->begin(), paths->end()})) return paths;
+  }
+  return {};
+}
+
+}  // namespace
+
+// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+// there.
+void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
+  if (!info_.isAdaptive || !space.flows) return;
+  for (krFlow& flow : *space.flows) {
+    if (!flow.IsRoughing()) continue;
+    auto& areas = flow.GetSelectedAreas();
+    const auto isLeftToOther = [](const auto& entry) {
+      const krSelectedArea& area = entry.second;
+      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
+    };
+    const auto isOwn = [&](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
+    };
+    const auto isShared = [](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
+    };
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
+    if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
+    if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
+    for (auto& entry : areas) {
+      if (isOwn(entry)) entry.second.ResetSplit();
+    }
+  }
+}
+
+std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
+  cc::krCollOpPartsParams parts = MakeToolPartsBlock(0, 0);
+  parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = false;
+  parts.holderOffsets.axial = parts.arborOffsets.axial = 0;  // the tip is on its layer already
+  const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
+    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
+  };
+  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  add(GetGeo()->hubMesh, offsets.GetHubOffset());
+  return checker;
+}
+
+void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+  if (!info_.isAdaptive) return;
+  const kr5axParams& job = *GetParams();
+  const auto getSwitch = [&](const wchar_t* name, double value) {
+    return krResearchProject::GetDoubleParam(job, name, value);
+  };
+  const krImpellerAdaptiveParams& adaptive = impellerParams_.GetAdaptiveParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
+  const double size = GetSize(), stepover = cut.GetStepover();
+
+  krImpellerAdaptive::Options paths;
+  paths.step = stepover;
+  paths.cornerRadius =
+      getSwitch(L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
+  paths.linkRadius =
+      getSwitch(L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
+  paths.isReverse = Helper::IsStartFromLeadingEdge(job);
+  paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
+  Sampling sampling{0.001 * size, 0.1 * size, 0.5 * GetCalcTol()};
+  if (job.GetDistanceFlag()) {
+    sampling.step = std::min(sampling.step, job.GetDistance());
+    sampling.maxSpacing = std::min(sampling.maxSpacing, job.GetDistance());
+  }
+
+  krAdaptiveTilter::Options tilting;
+  tilting.tilter = layer.tilter;
+  tilting.cutDirection = layer.cutDirection;
+  tilting.cylCoordSpace = GetCylCoordSpace();
+  tilting.profile = layer.contour->GetContour();
+  tilting.toolRadius = GetToolRadius();
+  tilting.isReverse = paths.isReverse;
+  tilting.hasSeparateEnds = krResearchProject::GetBoolParam(
+      job, L"4plus1",
+      tilt.GetAdaptiveTiltingMode() == krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
+  tilting.smoothingLength = 0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * size;
+  const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
+
+  krAdaptiveLift lift;
+  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay. Then the
+  // tilter's own counts, and some more: tools that turn go a little beyond it, and along wide channels lifts
+  // for that would add up.
+  lift.minLeadAngle =
+      tilt.GetMinLeadAngle() == 0 ? 1.2 * kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
+  lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
+  lift.length =
+      getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  lift.holder = MakeHolderChecker();
+
+  const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
+  std::vector<ClearedChannel> cleared;
+  for (const auto& area : layer.GetRoughAreas()) {
+    krImpellerAdaptive channel(layer.contour);
+    channel.Do(*area);
+    const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
+    // The ball has left the channel a radius before its centre is clear of the blades.
+    const double outrun = GetToolRadius() - info_.GetBladeOffset();
+    paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
+    paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
+    const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
+    auto blade = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
+    if (!blade) {
+      blade = std::make_shared<krBlade>();
+      for (const krImpPrimPtr& way : ways)
+        blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
+      const auto untilted = blade->Clone();
+      tilter.TiltBlade(*blade);
+      cleared.push_back(
+          {channel, blade,
+           layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()})});
+      LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+    }
+    layer.adaptivePaths.push_back(blade);
+    AdvanceProgress(1);
+  }
+  layer.GetRoughAreas().clear();
+}
+
+}  // namespace RotConfSpace

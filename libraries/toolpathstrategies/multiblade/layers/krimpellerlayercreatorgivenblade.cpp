@@ -1,0 +1,133 @@
+// Layers whose blades were made from curves.
+#include <cmath>
+
+#include "collision/checking/krcollopmeshset.h"
+#include "meshtools/revolved/krcontour.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
+#include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
+#include "toolpathstrategies/multiblade/rails/settiltaround.h"
+#include "toolpathstrategies/multiblade/tool/krpositionprojector.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+// From the position with the lowest t to the one with the highest.
+void SetChord(krBlade& blade) {
+  double lowest = 1e308, highest = -1e308;
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        const double t = position->GetT();
+        if (t < lowest) blade.chord.SetStartPoint(position->GetSphereCenter());
+        if (t > highest) blade.chord.SetEndPoint(position->GetSphereCenter());
+        lowest = std::min(lowest, t);
+        highest = std::max(highest, t);
+      }
+    }
+  }
+}
+
+std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
+  std::vector<krToolPosition::Point> centers;
+  for (const auto& position : cut) centers.push_back(position->GetSphereCenter());
+  return centers;
+}
+
+}  // namespace
+
+// Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
+// back midway between the normal and the way from the blade: along a wall they would rise to its top.
+void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
+  cc::krCollOpMeshSet ball = MakeBall();
+  const double hubOffset = info_.GetHubOffset() + 0.5 * GetCalcTol();
+  if (GetGeo()->hubMesh) ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(hubOffset), 0);
+  krPositionProjector projector(ball, GetToolRadius());
+  const krContour& contour = *contours_->GetContour()->GetContour();
+  for (const auto& slice : blade) {
+    const double side = slice->IsClockwise() ? -1 : 1;  // on which the way from the blade lies
+    for (const auto& cut : *slice) {
+      const std::vector<krToolPosition::Point> centers = GetSphereCenters(*cut);
+      size_t i = 0;
+      for (const auto& position : *cut) {
+        const krToolPosition::Point& center = centers[i];
+        const krToolPosition::Point along =
+            centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
+        ++i;
+        const krToolPosition::Point up = position->GetHubDir(), away = along.Cross(up) * side;
+        const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
+        const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
+        const auto move = [&](const krToolPosition::Point& back) {
+          const auto contact = projector.MoveToContact(
+              {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, -height);
+          return contact.position.point + back * GetToolRadius();
+        };
+        krToolPosition::Point moved = move(up);
+        if ((moved - center).Dot(up) > 0)
+          moved = move((up + away / std::max(away.Length(), 1e-300)).Normalized());
+        position->SetSphereCenter(moved);
+      }
+    }
+  }
+}
+
+// The ends stay where the cuts before and behind a transition end. Up a blade the balls between them turn
+// until they touch it, elsewhere only out of collisions.
+void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
+  for (const auto& cut : *blade.front()) {
+    for (auto at = std::next(cut->begin()); std::next(at) != cut->end(); ++at) {
+      krToolPosition& position = **at;
+      if (!info_.turnsOntoBlades) {
+        position.SetLayerDistance(std::max(0.0, position.GetLayerDistance()));
+        positionCreator_->UpdateSphereCenter(position, false, true, true);
+      }
+      const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
+      const double angle = position.GetAngleAroundPart();
+      if (!info_.turnsOntoBlades && !bladeChecker_->Check(ball, angle)) continue;
+      const auto up = bladeChecker_->FindCollisionStatusChange(ball, angle, true);
+      const auto down = bladeChecker_->FindCollisionStatusChange(ball, angle, false);
+      const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
+      if (nearest.triangle == krBallOnContourCollisionChecker::NoTriangle) continue;
+      *at = positionCreator_->CreateToolPositionDetached(position, position.GetT(), nearest.angle,
+                                                         nearest.triangle, false);
+      (*at)->SetOnSurface(true);
+    }
+  }
+}
+
+void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
+  const auto blade = info_.givenBlade->Clone();
+  if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
+    blade->front() = blade->front()->Reverse();
+  layer.SetData(blade);
+  layer.GetBlades().push_back(blade);
+  krTValuesFinder(positionCreator_).Do(layer);
+  // Cuts from exact contacts touch the surfaces already.
+  const bool isRolled = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false);
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
+  if (!isRolled && info_.hasReferences) {
+    DoPlaceTransition(*blade);
+  } else if (!isExact) {
+    DoProjectCuts(*blade);
+    krTValuesFinder(positionCreator_).Do(layer);
+  }
+  if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
+    KeepCompleteSlice(layer, *blade->front());
+  SetChord(*blade);
+  DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  DoCreateTiltLines(layer);
+  // A piece that leads from one layer to the next is open already.
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
+    DoOpenHelicalCuts(info_, layer);
+  if (helicalMode_ == krHelicalMode::None && !isExact) {
+    OpenClosedCuts(layer);
+    DoTrimSlices(layer);
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,247 @@
+// The steps of a layer that have to do with tilt rails: what a host gives along the blades, and the ways of
+// tools that cut with their side.
+#include <algorithm>
+#include <vector>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "params/kr5axparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/rails/createswarftiltrails.h"
+#include "toolpathstrategies/multiblade/rails/krrailcreator.h"
+#include "toolpathstrategies/multiblade/rails/krroughingtiltlineorientationfinder.h"
+#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/rails/krtiltlinescreator.h"
+#include "toolpathstrategies/multiblade/tool/krbehindmaterialchecker.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Of the places that the tool's ball passes along a blade; empty for a curve too short to be followed.
+misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> MakeDistance(const std::vector<cc::krStaticPos>& curve,
+                                                                  double toolRadius) {
+  if (curve.size() < 3) return {};
+  cadcam::kr3dPolyLine<double> line;
+  for (const cc::krStaticPos& tool : curve) line.AddPoint(tool.point + tool.axis * toolRadius);
+  return misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>(line);
+}
+
+double GetMeanDistance(const krBlade& blade, const cadcam::kr3dDistCalcPolyLineOpt& curve) {
+  double sum = 0;
+  int count = 0;
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        sum += curve.Calculate(position->GetSphereCenter()).distance;
+        ++count;
+      }
+    }
+  }
+  return count > 0 ? sum / count : 1e308;
+}
+
+// Counter-clockwise, cuts round a blade run along its right flank to the leading edge.
+void SetFlanks(krBlade& blade) {
+  const auto isBelow = [](const auto& a, const auto& b) { return a->GetT() < b->GetT(); };
+  for (const auto& slice : blade) {
+    if (!slice->IsAllAround()) continue;
+    for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
+      const auto [lowest, highest] = std::minmax_element(cut->begin(), cut->end(), isBelow);
+      // Which part of the cut rises depends on where it starts.
+      const bool startsFalling = std::find(cut->begin(), lowest, *highest) == lowest;
+      bool isRising = !startsFalling;
+      for (auto position = cut->begin(); position != cut->end(); ++position) {
+        if (position == lowest) isRising = true;
+        if (position == highest) isRising = false;
+        (*position)->flank = isRising == slice->IsCounterClockwise() ? krFlank::Right : krFlank::Left;
+      }
+    }
+  }
+}
+
+// Over the open top of a blade, a loop may run back for a short way. That doesn't lead to the other flank.
+bool ChangesFlanksOften(const krBlade& blade) {
+  for (const auto& slice : blade) {
+    if (!slice->IsAllAround()) continue;
+    for (const auto& cut : *slice) {
+      int changes = 0;
+      for (auto from = cut->begin(), to = from; from != cut->end() && ++to != cut->end(); from = to)
+        changes += (*from)->flank != (*to)->flank;
+      if (changes > 2) return true;
+    }
+  }
+  return false;
+}
+
+// Where positions have none yet.
+void SetBladePositions(krBlade& blade) {
+  const krTiltLinesData& rail = *blade.GetTiltRail();
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        if (position->GetBladePosition() >= 0) continue;
+        const auto& tToU = position->flank == krFlank::Left ? rail.tuLeft : rail.tuRight;
+        position->SetBladePosition(std::clamp(rail.uToK.Evaluate(tToU.Evaluate(position->GetT())), 0.0, 4.0));
+      }
+    }
+  }
+}
+
+}  // namespace
+
+bool krImpellerLayerCreator::TiltsByLines() const {
+  return Helper::IsSwarfTilt(*GetParams()) ||
+         impellerParams_.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
+}
+
+double krImpellerLayerCreator::GetRailPlace() const {
+  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
+             ? info_.GetBlendValue()
+             : 1 - info_.GetBlendValue();
+}
+
+// Helical paths go over to the next layer at places that the rails give.
+void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
+  using Spiral = krRailCreator::Options::Spiral;
+  using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
+  const bool givesOffsetRails =
+      impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode() == OffsetMode::VomCreateRails;
+  const bool isHelical = helicalMode_ != krHelicalMode::None;
+  if (!isHelical && !givesOffsetRails && !TiltsByLines() && info_.railMode == 0) return;
+  const kr5axParams& job = *GetParams();
+  krRailCreator::Options options;
+  options.toolRadius = GetToolRadius();
+  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.blendValue = GetRailPlace();
+  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
+  // A given blade may know already where helical paths leave it.
+  if (isHelical && !(info_.givenBlade && info_.givenBlade->startReference != krBlade::Point()))
+    options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
+  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
+  DoEraseCutsBehindMaterial(layer);
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) {
+    const bool runsBack = ChangesFlanksOften(*blade);
+    if (runsBack) SetFlanks(*blade);
+    krRailCreator(options).CreateRail(*blade);
+    // The rail's sides may leave out that way.
+    blade->GetTiltRail()->runsBack |= runsBack;
+  }
+}
+
+void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+  layer.GetBlades().Filter();
+  const bool needsHelix =
+      helicalMode_ == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*GetParams());
+  if (!info_.hasReferences && (needsHelix || TiltsByLines())) {
+    for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
+    DoCreateRails(layer);
+    for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
+    return;
+  }
+  if (!TiltsByLines()) return;
+  // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
+  // numbers.
+  constexpr double kStep = 1e-12;
+  const auto rail = misc::MakeAutoPointer<krTiltLinesData>();
+  rail->uToK = krPiecewiseQuadraticMap({{-0.25, 4, 0}, {1.75, 0, 0}, {1.75 + kStep, 4, 0}, {3.75, 0, 0}});
+  rail->kToU = krPiecewiseQuadraticMap({{-0.5, 2, 0}, {3.5, 0, 0}, {3.5 + kStep, 2, 0}, {7.5, 0, 0}});
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& position : *blade->front()->front()) {
+      const double u = rail->kToU.Evaluate(position->GetBladePosition()), t = position->GetT();
+      const bool isLeft = u < 1;
+      position->flank = isLeft ? krFlank::Left : krFlank::Right;
+      (isLeft ? rail->tuLeft : rail->tuRight).Insert(t, u);
+      (isLeft ? rail->utLeft : rail->utRight).Insert(u, t);
+    }
+    blade->SetTiltRail(rail);
+  }
+}
+
+void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
+  if (!GetApplyNormalChecking()) return;
+  // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
+  const bool isCloseToHub =
+      info_.GetHubOffset() - GetBladeOffset() < 10 * GetCalcTol() && info_.GetBlendValue() < 0.1;
+  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, GetCylCoordSpace(), isCloseToHub))
+      .Do(layer);
+}
+
+// Each blade gets the swarf curve that runs nearest to its cuts. Only tilt rails are made by them.
+void krImpellerLayerCreator::DoAssignSwarfCurves(krImpellerLayer& layer) const {
+  const auto& curves = GetGeo()->swarfCurves;
+  if (info_.railMode == 0 || curves.empty()) return;
+  std::vector<misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>> distances;
+  for (const auto& curve : curves) distances.push_back(MakeDistance(curve, GetToolRadius()));
+  for (const auto& blade : layer.GetBlades()) {
+    size_t nearest = 0;
+    double smallest = 1e308;
+    for (size_t i = 0; i < curves.size(); ++i) {
+      const double distance = distances[i] ? GetMeanDistance(*blade, *distances[i]) : 1e308;
+      if (distance >= smallest) continue;
+      smallest = distance;
+      nearest = i;
+    }
+    blade->swarfCurve = curves[nearest];
+    blade->swarfDistance = distances[nearest];
+  }
+}
+
+// For layers that only serve to tell how tools lean.
+void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
+  constexpr int kFromTiltedCuts = 2;
+  if (info_.railMode == 0) return;
+  krTiltLinesCreator creator(positionCreator_, GetRailPlace());
+  if (info_.railMode == kFromTiltedCuts) {
+    // The copies share the rails, and stay as they are.
+    const krBlades blades = layer.GetBlades().Clone();
+    const krRoughingAreas areas = layer.GetRoughAreas().Clone();
+    layer.cutDirection->Do(layer);
+    DoDistributePoints(layer, true);
+    DoTilt(layer);
+    creator.SetSystemPointMode();
+    creator.CreateTiltLines(layer.GetBlades());
+    layer.GetBlades() = blades;
+    layer.GetRoughAreas() = areas;
+  } else if (impellerParams_.GetTiltParams().GetTiltStrategy() ==
+             krImpellerTiltParams::TiltStrategy::TsTiltLines) {
+    creator.SetSideTiltMode(MakeSideTiltReportCreator(),
+                            impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+    creator.CreateTiltLines(layer.GetBlades());
+  } else {
+    creator.SetSwarfTiltMode();
+    creator.CreateTiltLines(layer.GetBlades());
+  }
+}
+
+void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
+  using Smoothing = krSwarfTiltRailOptions::Smoothing;
+  if (!TiltsByLines()) return;
+  const kr5axParams& job = *GetParams();
+  krSwarfTiltRailOptions options;
+  options.layer.cylCoordSpace = GetCylCoordSpace();
+  options.layer.contour = contours_->GetContour();
+  options.layer.keepsOldParameterDirection =
+      krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
+  options.needsChannels = Helper::NeedRoughAreas(job);
+  const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
+  if (smoothing == 3) options.smoothing = Smoothing::Spline;
+  if (smoothing == 5) options.smoothing = Smoothing::Blend;
+  if (surroundings_.onTheFlyData)
+    DoCreateSwarfTiltRails(*surroundings_.onTheFlyData, options, layer.GetBlades());
+  if (options.needsChannels) {
+    krRoughingTiltLineOrientationFinder(layer.GetBlades(), 0.1 * GetSize()).Do(layer.GetRoughAreas());
+  } else {
+    krApplyTiltLines().Do(layer.GetBlades());
+  }
+}
+
+}  // namespace RotConfSpace

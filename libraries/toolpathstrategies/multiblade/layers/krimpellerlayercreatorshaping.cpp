@@ -1,0 +1,321 @@
+// The middle steps of a layer: order, ends and positions of its cuts.
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellerrotationparams.h"
+#include "params/krimpellersmoothparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
+#include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
+#include "toolpathstrategies/multiblade/finishing/krmovefinishingpositionsintoreservoir.h"
+#include "toolpathstrategies/multiblade/finishing/kroffsettedtoolsmoother.h"
+#include "toolpathstrategies/multiblade/finishing/krsliceextender.h"
+#include "toolpathstrategies/multiblade/finishing/krsmarttrimmer.h"
+#include "toolpathstrategies/multiblade/finishing/krsmoothhubnormals.h"
+#include "toolpathstrategies/multiblade/finishing/krtrimslices.h"
+#include "toolpathstrategies/multiblade/finishing/orderblades.h"
+#include "toolpathstrategies/multiblade/finishing/partitionblades.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
+#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/rails/settiltaround.h"
+#include "toolpathstrategies/multiblade/roughing/findtwistangles.h"
+#include "toolpathstrategies/multiblade/roughing/krfindmaxsectionwidth.h"
+#include "toolpathstrategies/multiblade/roughing/krhubshiftpatterncreator.h"
+#include "toolpathstrategies/multiblade/roughing/krmoveroughingpairsintoreservoir.h"
+#include "toolpathstrategies/multiblade/roughing/krroughcutsmoother.h"
+#include "toolpathstrategies/multiblade/roughing/krroughingcutcorrector.h"
+#include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
+#include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
+#include "toolpathstrategies/multiblade/tool/krcheckcutcollisions.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Takes out positions beyond a profile, on its right.
+class krTrimSlicesByShroud : public krForEachSliceCutAndPos {
+ public:
+  explicit krTrimSlicesByShroud(const krContour& shroud) : shroud_(shroud) {}
+
+  using krForEachSliceCutAndPos::operator();
+  // Slices and cuts that end at the shroud are as complete as before.
+  void operator()(krSlice& slice) override {
+    const bool wasIncomplete = slice.IsIncomplete();
+    krForEachSliceCutAndPos::operator()(slice);
+    slice.SetIncomplete(wasIncomplete);
+  }
+  void operator()(krSlice& slice, krCut& cut) override {
+    const bool isStartComplete = cut.isStartComplete, isEndComplete = cut.isEndComplete;
+    krForEachSliceCutAndPos::operator()(slice, cut);
+    cut.isStartComplete = isStartComplete;
+    cut.isEndComplete = isEndComplete;
+  }
+  void operator()(krSlice&, krCut&, krToolPosition& position) override {
+    const krContourElement nearest = shroud_.FindT(shroud_.GetTAtPoint(position.GetR(), position.GetH()));
+    const krContour::Point way(position.GetR() - nearest.x, position.GetH() - nearest.y);
+    removesPosition_ = way.Dot(nearest.GetUnitNormal()) > 0;
+  }
+
+ private:
+  const krContour& shroud_;
+};
+
+}  // namespace
+
+double krImpellerLayerCreator::GetSize() const {
+  const double size = GetGeo()->GetImpellerSize();
+  return size > 1e-12 ? size : contours_->GetContour()->GetContour()->GetLength();
+}
+
+void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const {
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  krFindMaxSectionWidth::Options options;
+  options.definition = contours_->GetLayerDefinition();
+  if (withOffset) options.endMargin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.stepover = cut.GetStepover();
+  options.finalCutWidth = Helper::GetFinalCutWidth(*GetParams());
+  options.finalCutSides = Helper::GetFinalCutSide(*GetParams()) == 0 ? 2 : 1;
+  if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
+    options.fixedCutCount = cut.GetNoCutsPerSection();
+  krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
+  if (!info_.isAdaptive) return;
+  // Paths in arcs need both walls, however many cuts there would be.
+  for (const auto& area : layer.GetRoughAreas()) {
+    if (area->cutCount) area->cutCount = std::max(2u, *area->cutCount);
+  }
+}
+
+// A pattern of cuts that repeats round the hub, for trials: tools aren't tilted then.
+void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
+  if (!Helper::IsSkipTilt(*GetParams())) {
+    throw misc::krException(0,
+                            L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
+                            L"RotatePattern=1 has to be combined with SkipTilt=1");
+  }
+  krHubShiftPatternCreator(positionCreator_, *GetParams()).Prepare(layer);
+}
+
+void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
+  krHubShiftPatternCreator(positionCreator_, *GetParams()).RotatePatterns(layer);
+  DoFindMaxSectionWidth(layer, false);
+}
+
+void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
+  const kr5axParams& job = *GetParams();
+  DoSortBladesByAngle(layer.GetBlades());
+  DoSmoothOffsettedTool(layer);
+  Show(layer, "02_AfterSmoothing");
+
+  krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
+  const krImpellerSmoothParams& smooth = impellerParams_.GetSmoothParams();
+  if (smooth.GetCutSmoothPercentage() > 1e-12) {
+    krRoughCutSmoother(positionCreator_, GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+        .Do(layer.GetRoughAreas());
+  }
+  DoCreateRails(layer);
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.GetFindUntiltedCutsOnly())
+    DoOpenHelicalCuts(info_, layer);
+  if (smooth.GetSideTiltSmoothPercentage() > 0) {
+    krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
+  }
+  DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  OpenClosedCuts(layer);
+  Show(layer, "03_AfterRotatingAndSorting");
+}
+
+// Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
+void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
+  using Finishing = krImpellerCutParams::BladeFinishingMode;
+  using Direction = krImpellerCutParams::CutDirection;
+  const kr5axParams& job = *GetParams();
+  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const Finishing mode = cut.GetBladeFinishingMode();
+  const bool isClimb = cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb;
+  const bool startsZigAtLeadingEdge = cut.GetCutDirection() == Direction::CdZigStartFromLeadEdge;
+
+  krBladePartition partition;
+  if (helicalMode_ == krHelicalMode::None && !info_.keepsCutsWhole) {
+    partition.keepsLeft = mode != Finishing::BfmRightSide;
+    partition.keepsRight = mode != Finishing::BfmLeftSide;
+  }
+  const bool isOneSided = !partition.keepsLeft || !partition.keepsRight;
+  partition.opensLeadingEdge = isOneSided || IsOpenAtLeadingEdge();
+  partition.opensTrailingEdge = isOneSided || IsOpenAtTrailingEdge();
+  if (!partition.opensLeadingEdge && !partition.opensTrailingEdge) {
+    krClosedCutStart start;
+    start.isAtLeadingEdge = Helper::IsStartFromLeadingEdge(job);
+    start.hasLargestAngle = start.isAtLeadingEdge == isClimb;
+    start.tolerance = 0.001 * GetSize();
+    DoRotateClosedCuts(layer.GetBlades(), start);
+  }
+
+  const bool trimsByAngle = GetTrimStrategy() == Trim::TsTrimAngleFromTip;
+  const bool tiltsAroundToolpath =
+      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
+  if (trimsByAngle || tiltsAroundToolpath) {
+    DoFindTwistAngles(layer, *positionCreator_, GetToolRadius(),
+                      krResearchProject::GetBoolParam(job, L"ClampTiltDirection", true));
+  }
+  if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(positionCreator_).Do(layer);
+
+  partition.toolRadius = GetToolRadius();
+  partition.usesTwistAngle = trimsByAngle;
+  partition.twistAngle = layer.twistAngle;
+  partition.isPocket = mode == Finishing::BfmPocket;
+  const bool clearsAllChannels =
+      info_.isAdaptivePreFinish && impellerParams_.GetRotationParams().GetMachineSegmentsMode() !=
+                                       krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
+  // A given blade stands alone, and knows its sides.
+  if (partition.isPocket && !clearsAllChannels && !info_.givenBlade) MarkOuterSides(layer.GetBlades());
+  if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
+    partition.first = startsZigAtLeadingEdge == partition.isPocket
+                          ? krBladePartition::First::TrailingToLeading
+                          : krBladePartition::First::LeadingToTrailing;
+  }
+  partition.reversesBlades =
+      partition.isPocket && ((startsZigAtLeadingEdge && !isClimb) ||
+                             (cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge && isClimb));
+  DoPartitionBlades(layer.GetBlades(), partition);
+}
+
+// A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
+void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
+  if (std::abs(info_.GetHubOffset() - info_.GetBladeOffset()) >= 0.25 * GetToolRadius() ||
+      info_.GetBlendValue() >= 0.01 ||
+      krResearchProject::GetBoolParam(*GetParams(), L"SkipOffsettedToolSmoothing", false))
+    return;
+  krOffsettedToolSmoother::Options options;
+  options.minStep = 0.25 * GetCalcTol();
+  options.tolerance = 0.5 * GetCalcTol();
+  options.longestWave = 0.04 * GetSize();
+  options.maxLift = 100 * GetCalcTol();
+  krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);
+}
+
+krImpellerLayerCreator::Trim krImpellerLayerCreator::GetTrimStrategy() const {
+  return krResearchProject::GetBoolParam(*GetParams(), L"SmartEdgeRoll", false)
+             ? Trim::TsTrimSmart
+             : impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
+}
+
+void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
+  const krImpellerTrimAndExtendParams& trim = impellerParams_.GetTrimAndExtendParams();
+  const double offset = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  double leading = 0, trailing = 0;
+  if (GetTrimStrategy() == Trim::TsTrimAngleFromTip) {
+    krTrimSlicesByAngle::Options options;
+    options.leading = {IsOpenAtLeadingEdge(), trim.GetLeadTrimAngleFromTip() * mathdef::kDegToRad};
+    options.trailing = {IsOpenAtTrailingEdge(), trim.GetTrailTrimAngleFromTip() * mathdef::kDegToRad};
+    options.maxLength = 10 * GetToolRadius();
+    options.lookAhead = 0.25 * GetToolRadius();
+    krTrimSlicesByAngle(layer.twistAngle, options).krForEachSlice::Do(layer);
+    return;
+  }
+  if (GetTrimStrategy() == Trim::TsTrimAutomatic) {
+    leading = trailing = offset;
+  } else if (GetTrimStrategy() == Trim::TsTrimAtLength) {
+    leading = trim.GetLeadTrimLen();
+    trailing = trim.GetTrailTrimLen();
+  } else if (GetTrimStrategy() == Trim::TsTrimSmart) {
+    krSmartTrimmer::Options options;
+    options.bladeChecker = bladeChecker_;
+    options.edges = GetGeo()->GetSmartTrimCurves();
+    options.impellerSize = GetSize();
+    options.toolRadius = GetToolRadius();
+    options.offset = offset;
+    options.opensLeadingEdge = IsOpenAtLeadingEdge();
+    options.opensTrailingEdge = IsOpenAtTrailingEdge();
+    options.usesSystemPoints = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+    krSmartTrimmer(options).krForEachSlice::Do(layer);
+  }
+  krTrimSlices(IsOpenAtLeadingEdge() ? leading : 0, IsOpenAtTrailingEdge() ? trailing : 0)
+      .krForEachSlice::Do(layer);
+  if (GetGeo()->GetShroudSurface().empty() || !contours_->GetShroudContour() ||
+      impellerParams_.GetPatternParams().GetSubPattern() !=
+          krImpellerPatternParams::SubPattern::IspOffsetFromHub)
+    return;
+  krTrimSlicesByShroud(*contours_->GetShroudContour()).Do(layer);
+}
+
+// Only a ball that touches hub and blades at once can tell. With more stock on one of them, their surfaces
+// don't run into each other in a fillet.
+void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
+  constexpr double kSame = 1e-12;
+  const double bladeOffset = GetBladeOffset() - info_.extraBladeOffset;
+  if (info_.givenBlade || std::abs(bladeOffset - info_.GetHubOffset()) > kSame ||
+      std::abs(info_.GetBlendValue()) > kSame)
+    return;
+  // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
+  const double setBack = GetParams()->GetCutTolerance();
+  const double clearance = bladeOffset - setBack;
+  const double radius =
+      krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace(), setBack)
+          .FindFilletRadius(layer);
+  layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
+}
+
+// Only open edges leave room for longer cuts.
+void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
+  const krImpellerTrimAndExtendParams& lengths = impellerParams_.GetTrimAndExtendParams();
+  const auto getLengths = [](double tangential, double radial) {
+    return krSliceExtender::Lengths{tangential, std::min(radial, 0.2 * (radial + tangential)), radial};
+  };
+  krSliceExtender::Options options;
+  const bool extendsTangentially = GetTrimStrategy() == Trim::TsTrimSmart;
+  if (IsOpenAtLeadingEdge()) {
+    options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
+                                       extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
+  }
+  if (IsOpenAtTrailingEdge()) {
+    options.atTrailingEdge = getLengths(lengths.GetTrailTangentialExtensionLen(),
+                                        extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
+  }
+  options.stepLength = GetCalcTol();
+  options.samplingDistance = 0.5 * GetToolRadius();
+  options.reachesUntrimmedRange = info_.isAdaptive;
+  krSliceExtender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_, options)
+      .Do(layer);
+  krRoughingCutCorrector(positionCreator_).Do(layer.GetRoughAreas());
+}
+
+void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
+  if (info_.isAdaptive) return;  // the walls are followed on other ways
+  double maxSpacing = 0.1 * GetSize();
+  if (GetParams()->GetDistanceFlag()) maxSpacing = std::min(maxSpacing, GetParams()->GetDistance());
+  std::optional<double> tolerance;
+  if (krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true)) tolerance = 0.5 * GetCalcTol();
+  layer.GetRoughAreas().SetHeights();
+  layer.GetBlades().SetHeights();
+  if (Helper::NeedRoughAreas(*GetParams())) {
+    krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
+  } else {
+    krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, GetToolRadius(), createsPositions},
+                                          info_.GetPointDistributionData())
+        .Do(layer.GetBlades());
+  }
+}
+
+void krImpellerLayerCreator::DoCheckHubCutsOnly(krImpellerLayer& layer) const {
+  const krContour& contour = *layer.contour->GetContour();
+  if (!contour.HasBoundaryPoints()) return layer.SetHubCutsOnly(false);
+  const auto getT = [&](const krContour::Point& point) { return contour.GetTAtPoint(point.x, point.y); };
+  krCheckHubCutsOnly check(getT(contour.GetFirstBoundaryPoint()), getT(contour.GetSecondBoundaryPoint()));
+  check.Do(layer);
+  layer.SetHubCutsOnly(check.GetResult());
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,237 @@
+// The first steps of a layer: its rays, and the slices that their flows become.
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "cadcam/tools/krmills.h"
+#include "engine/slicer/createflows.h"
+#include "engine/slicer/krcollcheck2manifoldfromcut.h"
+#include "engine/slicer/krcollcheck2manifoldtrimesh.h"
+#include "engine/slicer/krslicer.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "misc/threads/kropenmpparams.h"
+#include "params/kr5axparams.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellerrotationparams.h"
+#include "params/krimpellersplittersimpellerparams.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
+#include "toolpathstrategies/multiblade/layers/krapplyvcoordinates.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/roughing/alikechannels.h"
+#include "toolpathstrategies/multiblade/roughing/copysyspttvalstoroughingarea.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// How far the ball can go along the part. Where no blade stands doesn't count.
+double GetReach(const krFlow& flow) {
+  double lowest = 1e308, highest = -1e308;
+  for (const auto& [t, selected] : flow.GetSelectedAreas()) {
+    const krArea& area = selected.GetArea();
+    if (area.IsCompleteRay()) continue;
+    lowest = std::min(lowest, area.GetStartT());
+    highest = std::max(highest, area.GetEndT());
+  }
+  return highest - lowest;
+}
+
+void SetFlank(krSlice& slice, krFlank flank) {
+  for (const auto& cut : slice) {
+    for (const auto& position : *cut) position->flank = flank;
+  }
+}
+
+// Slicing is the first step of a layer.
+krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surroundings& surroundings) {
+  if (!surroundings.progress) return {};
+  const auto& step = surroundings.progressStep;
+  return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
+                                            step ? step->NextValue() : 0.25);
+}
+
+}  // namespace
+
+cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall() const {
+  const double radius = GetToolRadius();
+  const cadcam::krSpherMill::Dimensions dimensions{GetUnits(),
+                                                   2 * radius,
+                                                   radius,
+                                                   radius,
+                                                   cadcam::krHolderDefinition(GetUnits()),
+                                                   cadcam::krArborDefinition(GetUnits())};
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts);
+  if (info_.projectsOnHubOnly) return ball;
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset());
+  ball.AddMesh(geo.GetBladeSurfacesCollOpt(), offsets, 0);
+  if (geo.GetBladeExtensionSurfacesCollOpt())
+    ball.AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), offsets, 0);
+  if (geo.filletMesh && !checksFullTool_) ball.AddMesh(geo.filletMesh, offsets, 0);
+  return ball;
+}
+
+void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(contours_->GetLayerDefinition(), MakeBall(),
+                                                           krOpenMPParams::GetWorkerCount()),
+        space);
+}
+
+bool krImpellerLayerCreator::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                                              krRotaryConfigurationSpace& offsetSpace) const {
+  const double offset = krResearchProject::GetDoubleParam(*GetParams(), L"Ofs",
+                                                          impellerParams_.GetAdaptiveParams().GetOffset());
+  if (!info_.isAdaptive || offset == 0) return false;
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(contours_->GetLayerDefinition(), space, offset,
+                                                           0.2 * GetCalcTol(),
+                                                           krOpenMPParams::GetWorkerCount()),
+        offsetSpace);
+  return true;
+}
+
+void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+                                   krRotaryConfigurationSpace& space) const {
+  krSlicerParams params;
+  params.layer = contours_->GetLayerDefinition();
+  params.collCheck = manifold;
+  params.toolRadius = GetToolRadius();
+  params.calcTol = GetCalcTol();
+  params.partSize = GetSize();
+  const auto& heights = contours_->GetSpecialVList();
+  if (info_.hasReferences && !heights.empty()) {
+    const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
+    params.vMin = *lowest;
+    params.vMax = *highest;
+  }
+  krSlicer(params).CreateRotaryConfigurationSpace(space, MakeSlicingProgress(surroundings_));
+  if (NeedsRaysOnly()) return;
+
+  if (Helper::NeedRoughAreas(*GetParams())) {
+    CreateInterpolationFlows(space,
+                             impellerParams_.GetSplittersImpellerParams().GetSplitStrategy() ==
+                                 krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
+                             impellerParams_.GetRotationParams().GetMachineSegmentsMode() ==
+                                 krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry,
+                             GetToolRadius());
+  }
+  if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
+}
+
+void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
+                                                    krImpellerLayer& layer) const {
+  std::unordered_map<const krRay*, size_t> numbers;
+  for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
+
+  // Where the end of a blade is hollow, the ball finds a place that is no channel.
+  const double shortest = 0.01 * GetSize();
+  for (const krFlow& flow : space.GetFlows()) {
+    if (!flow.IsRoughing()) continue;
+    const auto& areas = flow.GetSelectedAreas();
+    if (areas.empty() || GetReach(flow) < shortest) continue;
+    const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
+    const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
+    const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();
+    left->SetType(krSliceType::RightToLeading);
+    right->SetType(krSliceType::LeftToLeading);
+    const auto beginCuts = [&](bool isComplete) {
+      for (const auto& slice : {left, right})
+        slice->push_back(std::make_shared<krCut>(isComplete, isEndComplete));
+    };
+    beginCuts(isStartComplete);
+
+    auto channel = std::make_shared<krRoughingArea>();
+    double angle = mathdef::kPi;
+    const krRay* last = nullptr;
+    for (const auto& [t, selected] : areas) {
+      const krArea& area = selected.GetArea();
+      if (area.IsCompleteRay()) continue;
+      channel->freeAreas[t] = {area.id, area.GetStartT(), area.GetEndT(), selected.GetSplitIndex(),
+                               selected.GetSplitCount()};
+      if (last && numbers[area.firstRay] != numbers[last] + 1) {
+        left->back()->isEndComplete = right->back()->isEndComplete = false;
+        left->SetIncomplete(true);
+        right->SetIncomplete(true);
+        beginCuts(false);
+      }
+      for (const krPosition* p = area.left; p; p = p->ray == area.lastRay ? nullptr : p->above) {
+        const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
+        const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
+        left->back()->push_back(
+            positionCreator_->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
+        angle = left->back()->back()->GetAngleAroundPart();
+        // Borders at one place aren't a whole turn apart.
+        const double width = mathdef::PositiveModulo(p->GetChainedPosition(true).u - p->u, 2 * mathdef::kPi);
+        right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
+            *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
+      }
+      last = area.lastRay;
+    }
+    SetFlank(*left, krFlank::Right);
+    SetFlank(*right, krFlank::Left);
+    channel->first = std::make_shared<krDirRoughingArea>();
+    channel->first->emplace(0.0, left);
+    channel->first->emplace(1.0, right);
+    layer.GetRoughAreas().push_back(channel);
+  }
+  if (!info_.isAdaptive) FindAlikeChannels(layer.GetRoughAreas(), 0.5 * GetCalcTol(), 0.001 * GetSize());
+}
+
+void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
+                                                 krImpellerLayer& layer) const {
+  krFinishingCutCreator::Options options;
+  options.edgeDistance = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.needsOutlines = !GetApplyNormalChecking();
+  options.isClockwise = isClockwise_;
+  options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
+  options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+  krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+
+  krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),
+                               last = contours_->GetLowestCenterContour();
+  if (krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false))
+    std::swap(first, last);
+  krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
+  for (const auto& area : layer.GetRoughAreas()) CopySysPtTValsToRoughingArea(layer, *area);
+}
+
+// Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
+void krImpellerLayerCreator::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*GetParams(), L"GenericSlicing", false)) return;
+  layer.GetBlades().Filter();
+  for (const auto& blade : layer.GetBlades()) {
+    krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;
+    const auto add = [&points](const krToolPosition& position) {
+      points.push_back({{0, 0}, misc::MakeAutoPointer<krToolPosition::Point>(position.GetSphereCenter())});
+    };
+    const krToolPosition* previous = nullptr;
+    for (const auto& position : *blade->front()->front()) {
+      if (previous) {
+        const double radius = (previous->GetR() + position->GetR()) / 2;
+        const double turn = std::abs(std::remainder(
+            position->GetAngleAroundPart() - previous->GetAngleAroundPart(), 2 * mathdef::kPi));
+        const double step = radius > 0 ? mathdef::SafeAcos(1 - GetCalcTol() / radius, 1e-10) : mathdef::kPi;
+        const int count = step > 0 ? std::max(1, static_cast<int>(std::ceil(turn / step))) : 1;
+        for (int i = 1; i < count; ++i) {
+          add(*krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*previous, *position,
+                                                                             static_cast<double>(i) / count));
+        }
+      }
+      add(*position);
+      previous = position.get();
+    }
+    auto rail = misc::MakeAutoPointer<krTiltLinesData>();
+    rail->railPositions.SetTiltInfoLeft(points);
+    blade->SetTiltRail(rail);
+  }
+}
+
+}  // namespace RotConfSpace

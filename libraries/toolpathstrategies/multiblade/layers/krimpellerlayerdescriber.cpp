@@ -1,0 +1,127 @@
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerdescriber.h"
+
+#include <algorithm>
+
+#include "params/kr5axparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krresearchproject.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+const krImpellerParams& GetImpellerParams(const kr5axParams& params) {
+  return krImpellerParamsHelper::GetImpellerParams(params);
+}
+
+}  // namespace
+
+krImpellerLayerDescriber::krImpellerLayerDescriber(const kr5axParams& params, double extraShroudOffset)
+    : params_(params), layers_(GetImpellerParams(params).GetMachLayerDefParams()) {
+  const krImpellerOffsetAndClearanceParams& offsets = GetImpellerParams(params).GetOffsetAndClearanceParams();
+  hubOffset_ = offsets.GetHubOffset();
+  shroudOffset_ = offsets.GetShroudOffset() + extraShroudOffset;
+  blendStart_ = (100 - layers_.GetBlendEndPercent()) * 0.01;
+  blendRange_ = (100 - layers_.GetBlendStartPercent()) * 0.01 - blendStart_;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::Describe(double hubOffset, double shroudOffset,
+                                                       double blendValue) const {
+  krImpellerLayerInfo info;
+  info.SetHubOffset(hubOffset);
+  info.SetShroudOffset(shroudOffset);
+  info.SetBlendValue(blendValue);
+  info.upperHubOffset = hubOffset;
+  info.upperShroudOffset = shroudOffset;
+  info.upperBlendValue = blendValue;
+  return info;
+}
+
+double krImpellerLayerDescriber::GetLayerDistance() const {
+  if (!krImpellerParamsHelper::IsHubFinish(params_)) return layers_.GetDistBetwLayers();
+  const krImpellerCutParams& cuts = GetImpellerParams(params_).GetCutParams();
+  return (cuts.GetNumberOfIntermediateSlices() + 1) * cuts.GetIntermediateSlicesDepthStep();
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetLayer(int layer, int count,
+                                                                     double extra) const {
+  const double step = GetLayerDistance(), offset = hubOffset_ + extra;
+  krImpellerLayerInfo info = Describe(layer * step + offset, shroudOffset_, 0);
+  info.upperHubOffset = (layer + 1) * step + offset;
+  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
+  info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenLayer(int layer, int count,
+                                                                        double extra) const {
+  krImpellerLayerInfo info =
+      Describe(hubOffset_, shroudOffset_, (layer + extra) / count * blendRange_ + blendStart_);
+  info.upperBlendValue = (layer + extra + 1) / count * blendRange_ + blendStart_;
+  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
+  info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int layer) const {
+  const double step = layers_.GetDistBetwLayers();
+  krImpellerLayerInfo info = Describe(hubOffset_, shroudOffset_ - (layer + 1) * step, 1);
+  info.upperShroudOffset = shroudOffset_ - layer * step;
+  info.SetSecondCut(layer % 2 == 1);
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int layer, int count) const {
+  krImpellerLayerInfo info =
+      Describe((layer - 0.5) * layers_.GetDistBetwLayers() + hubOffset_, shroudOffset_, 0);
+  info.turnsOntoBlades = true;
+  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int layer, int count) const {
+  krImpellerLayerInfo info =
+      Describe(hubOffset_, shroudOffset_, (layer - 0.5) / count * blendRange_ + blendStart_);
+  info.turnsOntoBlades = true;
+  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetTransition(int layer) const {
+  krImpellerLayerInfo info =
+      Describe(hubOffset_, shroudOffset_ - (layer + 0.5) * layers_.GetDistBetwLayers(), 1);
+  info.turnsOntoBlades = true;
+  info.SetSecondCut(layer % 2 == 1);
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendLayer(double offset) const {
+  krImpellerLayerInfo info;
+  info.SetHubOffset(std::max(offset, 0.0) + hubOffset_);
+  info.SetBladeOffset(std::max(-offset, 0.0));
+  return info;
+}
+
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krReferenceTool tool) const {
+  const auto getSwitch = [&](const wchar_t* name, double defaultValue) {
+    return krResearchProject::GetDoubleParam(params_, name, defaultValue);
+  };
+  krImpellerLayerInfo info;
+  info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
+  info.SetHubOffset(hubOffset_);
+  if (tool == krReferenceTool::OnBlade) {
+    info.SetHubOffset(getSwitch(L"RefHubOffsetOnBlade", hubOffset_));
+    info.SetBlendValue(1 - 0.01 * getSwitch(L"RefEndPercentOnBlade", 100));
+  } else if (tool == krReferenceTool::OnHub) {
+    info.SetBladeOffset(getSwitch(L"RefBladeOffsetOnHub", 0));
+  }
+  return info;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,314 @@
+// The layers that finish the corner between blades and hub.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "meshtools/revolved/krvirtualcontour.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellerblendfinishparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/blend/givenblades.h"
+#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
+#include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+
+namespace RotConfSpace {
+
+// Tells which blade is the nearest.
+class krImpellerMultiLayerCreator::BladeFinder {
+ public:
+  explicit BladeFinder(const std::vector<meshtools::krMeshes>& blades) {
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (size_t i = 0; i < blades.size(); ++i) {
+      for (const auto& mesh : blades[i]) {
+        meshes.emplace(static_cast<int>(owners_.size()), mesh.Get());
+        owners_.push_back(i);
+      }
+    }
+    distance_.emplace(meshes);
+  }
+  size_t Find(const krToolPosition::Point& point) const {
+    return owners_[distance_->FindClosest(point).meshKey];
+  }
+
+ private:
+  std::vector<size_t> owners_;  // of the meshes
+  std::optional<distTool::krDistToolMeshPoint> distance_;
+};
+
+double krImpellerMultiLayerCreator::GetReferenceRadius() const {
+  return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
+                  tool_.GetDiameter() / 2);
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
+  krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
+  return CreateLayer(info, true);
+}
+
+double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCorner) const {
+  return std::max(0.0, inCorner.filletHubOffset.value_or(0) -
+                           impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
+}
+
+void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t blade) {
+  const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
+  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
+  one->SetBladeSurfaces(surfaces);
+  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, surfaces));
+  // Between the fillets of other blades a cut would lose its way.
+  cadcam::krTriangleCollector<double> triangles(0);
+  for (const auto& mesh : geo_->fillets) {
+    for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const auto a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                 c = mesh->GetTrianglePoint(i, 2);
+      if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
+    }
+  }
+  if (!geo_->fillets.empty()) {
+    const auto fillet = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
+    fillet->Assign(triangles);
+    one->fillets = {fillet};
+    one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+  }
+  measuredBlade_ = one;
+}
+
+void krImpellerMultiLayerCreator::MeasureBladeAt(const krLongestCut& longest) {
+  if (!longest.cut || geo_->separateBlades.size() < 2) return;
+  const BladeFinder finder(geo_->separateBlades);
+  MeasureBlade(finder, finder.Find(longest.cut->front()->GetSphereCenter()));
+  // A cut that runs round several blades isn't the same any more.
+  const krLongestCut again = FindLongestCut(*CreateCornerLayer());
+  if (again.cut && longest.cut->RunsRoundPart()) return;
+  if (!again.cut || std::abs(again.cut->GetLength() / longest.cut->GetLength() - 1) > 0.01)
+    measuredBlade_ = {};
+}
+
+void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
+  // All curves are those of the same blade, and start at its trailing edge.
+  const Layer inCorner = CreateCornerLayer();
+  const krLongestCut first = FindLongestCut(*inCorner);
+  MeasureBladeAt(first);
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double hubOffset = offsets.GetHubOffset();
+  krBlendFinishInput input;
+  input.toolRadius = tool_.GetDiameter() / 2;
+  input.filletRadius = GetFilletRadius(*inCorner);
+  // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
+  // it stands higher by what it lacks, a tolerance at most.
+  const double clearance =
+      std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
+  const double lowest = std::max(0.0, params_.GetCutTolerance() - clearance);
+  const auto describe = [&](double offset) {
+    return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
+  };
+  const auto probe = [&](double offset, bool isCoarse) {
+    krImpellerLayerInfo info = describe(offset);
+    info.SetFindUntiltedCutsOnly(true);
+    info.keepsCutsWhole = true;
+    return CreateLayer(info, isCoarse);
+  };
+  const auto getCurves = [&](const Layer& layer, double ballRadius) {
+    const krLongestCut longest = FindLongestCut(*layer, first);
+    krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
+                                         GetBladeContactCurve(longest, *layer->contactAndNormalFinder),
+                                         GetHubContactCurve(longest, ballRadius)};
+    if (!longest.cut || !longest.cut->IsClosed()) return curves;
+    for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
+      StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
+    return curves;
+  };
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  input.impellerSize = geo_->GetImpellerSize();
+  input.cutTolerance = params_.GetCutTolerance();
+  input.isHelical = isHelical;
+  input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
+  input.getReferenceCurves = [&] {
+    constexpr auto kTool = krReferenceTool::OnBlade;
+    krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(kTool);
+    krBlendFinishInput::Curves curves = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius());
+    if (offsets.GetBladeOffset() > hubOffset) {
+      // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
+      // stock.
+      info.SetBladeOffset(hubOffset - offsets.GetBladeOffset());
+      curves.bladeContacts = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius()).bladeContacts;
+    }
+    return curves;
+  };
+
+  // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
+  const double besideOffset = -(std::sqrt(2.0) - 1) * input.toolRadius;
+  const double middleOffset = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
+  std::vector<krLongestCut> beside, inMiddle;
+  const auto runsRoundPart = [](const krLongestCut& longest) { return longest.cut->RunsRoundPart(); };
+  const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
+  // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
+  const auto isBesideNext = [&](size_t i) {
+    return i + 1 < cuts.size() && std::abs(cuts[i + 1].place - cuts[i].place) == 1;
+  };
+  int cutsOnBlade = 0;  // without a break, the corner included
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    const krBlendCut& cut = cuts[i];
+    if (cut.filletShare && beside.empty()) {
+      beside = FindLongestCuts(*probe(besideOffset, false));
+      inMiddle = FindLongestCuts(*probe(middleOffset, false));
+    }
+    // Where fillets of neighbours meet, a cut beside them runs round several blades.
+    const bool isMorphed =
+        cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
+    const size_t layersPerCut = isMorphed ? beside.size() : isHelical ? 2 : 1;
+    progress_.SetExpectedLayers(layersPerCut * (cuts.size() - i));
+    krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
+    info.SetSecondCut(i % 2 == 1);
+    info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
+    info.isHelixEnd = isHelical && !isBesideNext(i);
+    info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
+    const Layer layer =
+        isMorphed ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
+    layer->place = 2 * cut.place;  // between them there may be transitions
+    cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
+    if (isHelical && !info.isHelixStart) {
+      // Up the blade a transition keeps to it, elsewhere to the hub.
+      krImpellerLayerInfo between = describe(0);
+      if (cutsOnBlade >= 2) {
+        between = describe((cuts[i - 1].offset + cut.offset) / 2);
+        between.turnsOntoBlades = true;
+      }
+      if (const Layer transition = CreateTransitionLayer(between, *layers.back(), *layer)) {
+        transition->place = (layers.back()->place + layer->place) / 2;
+        layers.push_back(transition);
+      }
+    }
+    layers.push_back(layer);
+  }
+}
+
+// Between the cuts of two layers, round each blade.
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLayer(
+    krImpellerLayerInfo info, const std::vector<krLongestCut>& first, const std::vector<krLongestCut>& last,
+    double share) {
+  Layer layer;
+  for (const krLongestCut& cut : first) {
+    info.givenBlade = MorphLongestCuts(cut, FindNearestCut(last, cut), share);
+    const Layer made = CreateLayer(info);
+    if (layer) {
+      layer->plannedLength += made->plannedLength;
+      layer->GetBlades().splice(layer->GetBlades().end(), made->GetBlades());
+    } else {
+      layer = made;
+    }
+  }
+  if (!layer) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
+  return layer;
+}
+
+// As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
+meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
+                                                              double offset) const {
+  const double tolerance = 0.25 * params_.GetCutTolerance();
+  const auto contour =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(onHub.contour->GetContour()), offset)
+          ->GetContour(tolerance);
+  cadcam::kr2dPolyLine<double> profile;
+  for (const krContourElement& element : contour->GetElements()) profile.AddPoint(element.GetPoint());
+  return meshtools::RevolveProfileAroundAxis(profile, cylCoordSpace_->GetRotationAxis(),
+                                             cylCoordSpace_->GetOrigin(), tolerance, params_.GetUnits(),
+                                             true);
+}
+
+krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish() {
+  krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
+  info.SetBladeOffset(info.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
+  const Layer onHub = CreateLayer(info, false, krReferenceTool::OnHub);
+  const Layer onBlade = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
+                                    krReferenceTool::OnBlade);
+  krNewBlendFinishCreator::Input input;
+  input.referenceOnHub = FindLongestCut(*onHub);
+  input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
+  input.referenceRadius = GetReferenceRadius();
+  input.finder = onBlade->contactAndNormalFinder;
+  input.space = cylCoordSpace_;
+  input.hubContour = geo_->GetFloorContour();
+  const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  input.hub = MakeHub(*onHub, -bladeOffset);
+  input.toolRadius = tool_.GetDiameter() / 2;
+  input.ballRadius = input.toolRadius + bladeOffset;
+  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *geo_;
+  input.surfaces = geo.GetBladeSurfaces();
+  input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());
+  return input;
+}
+
+void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+  // A reference tool that fits into the fillet left nothing to cut.
+  if (GetFilletRadius(*CreateCornerLayer()) > GetReferenceRadius()) return;
+  std::vector<krNewBlendFinishCreator::Input> inputs;
+  if (geo_->separateBlades.size() > 1) {
+    const BladeFinder finder(geo_->separateBlades);
+    for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
+      MeasureBlade(finder, i);
+      inputs.push_back(MeasureNewBlendFinish());
+    }
+  } else {
+    inputs.push_back(MeasureNewBlendFinish());
+  }
+
+  std::vector<std::vector<std::shared_ptr<krBlade>>> rounds;  // of each blade
+  size_t count = 0;
+  for (auto& input : inputs) {
+    progress_.SetExpectedLayers(3 * inputs.size() - rounds.size());  // rolling is a third of the work
+    input.progress = progress_.GetCreateProgress();
+    rounds.push_back(krNewBlendFinishCreator(params_, input).Create());
+    count += rounds.back().size();
+  }
+  SetLayerCount(static_cast<int>(krImpellerParamsHelper::IsHelical(params_) ? (count + 1) / 2 : count), 4);
+  for (const auto& blade : rounds) {
+    Layers made = CreateNewBlendFinishLayers(blade);
+    // Round some blades there are more cuts than round others.
+    const bool hasMore = made.size() > layers.size();
+    if (hasMore) std::swap(made, layers);
+    for (size_t i = 0; i < made.size(); ++i) {
+      krBlades& blades = layers[i]->GetBlades();
+      blades.splice(hasMore ? blades.begin() : blades.end(), made[i]->GetBlades());
+      layers[i]->plannedLength += made[i]->plannedLength;
+    }
+  }
+}
+
+krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(
+    const std::vector<std::shared_ptr<krBlade>>& rounds) {
+  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+  Layers layers(rounds.size());
+  const auto create = [&](size_t i, krImpellerLayerInfo info) {
+    info.givenBlade = rounds[i];
+    info.projectsOnHubOnly = true;
+    layers[i] = CreateLayer(info);
+  };
+  const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
+  for (size_t i = 0; i < rounds.size(); i += isHelical ? 2 : 1) create(i, info);
+  // Between two rounds the tool leans as it does at their ends.
+  for (size_t i = 1; isHelical && i < rounds.size(); i += 2) {
+    krImpellerLayerInfo between = info;
+    SetReferences(*layers[i - 1], *layers[i + 1], between);
+    create(i, between);
+  }
+  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
+  for (size_t i = 0; i < layers.size(); ++i) {
+    if (krImpellerParamsHelper::IsCounterClockwise(params_, i % 2 == 1) == isCounterClockwise) continue;
+    for (const auto& blade : layers[i]->GetBlades()) {
+      for (auto& slice : *blade) slice = slice->Reverse();
+    }
+  }
+  krNewBlendFinishCreator::SetBlendHeights(params_, layers);
+  return layers;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,278 @@
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+
+#include <algorithm>
+
+#include "mathdef/krangles.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krresearchproject.h"
+#include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
+#include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/trimlayers.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krslicesampler.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+
+// Layers that are only measured may be off by this many times the cut tolerance.
+constexpr double kCoarse = 10;
+
+bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
+  return krResearchProject::GetBoolParam(params, name, false);
+}
+
+// What barrels need, which cut with their flank.
+bool LaysToolsAlongBlades(const kr5axParams& params) {
+  return !Helper::NeedRoughAreas(params) && !Helper::IsBlendFinish(params) &&
+         !Helper::IsOutputSwarfPass(params) && Helper::IsNewTilt(params) && !Helper::IsTiltLater(params) &&
+         !Helper::IsSkipTilt(params);
+}
+
+// Where tools found no free direction, cuts were taken apart. Without any cuts the path is empty, which is
+// told anyway.
+void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double toolRadius) {
+  bool hasCuts = false, hasGaps = false;
+  for (const auto& layer : layers) {
+    const double length = layer->GetBlades().MeasureLength();
+    hasCuts |= length > 0;
+    hasGaps |= length < layer->plannedLength - toolRadius;
+  }
+  if (!hasCuts || !hasGaps) return;
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
+      L"limits.",
+      {}, kWarning);
+}
+
+}  // namespace
+
+krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
+    const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
+    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
+    krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+    const misc::krAutoPointer<krTiltCache>& tiltCache)
+    : params_(params),
+      impellerParams_(Helper::GetImpellerParams(params)),
+      geoSet_(geoSet),
+      tool_(tool),
+      onTheFlyDataHandler_(onTheFlyDataHandler),
+      onTheFlyData_(onTheFlyData),
+      progress_(progress),
+      visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
+          krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+      tiltCache_(tiltCache),
+      ball_(*tool.GetTool()),
+      describer_(params, ball_.GetExtraShroudOffset()),
+      geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
+      pointDistributionData_(
+          misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {
+  const bool isBarrel = ball_.centerHeight.has_value();
+  if (ball_.GetRadius() == 0 || (isBarrel && !LaysToolsAlongBlades(params)))
+    throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
+}
+
+misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
+  Setup();
+  auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
+  if (Helper::IsOutputSwarfPass(params_)) {
+    space->SetSwarfPaths(swarfPaths_);
+    return space;
+  }
+  space->SetContactAndNormalFinder(contactAndNormalFinder_);
+  if (!ExchangeTiltDataWithHost() || !SetupVariableOffsets(*space)) return {};
+  if (Helper::IsNewBlendFinish(params_)) {
+    CreateNewBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsBlendFinish(params_)) {
+    CreateBlendFinishLayers(space->GetRcs());
+  } else if (Helper::IsHubFinish(params_) || Helper::IsOffsetFromHub(params_)) {
+    CreateHubLayers(space->GetRcs());
+  } else if (Helper::IsBlendBetweenHubAndShroud(params_) && Helper::IsContactBasedSlicing(params_)) {
+    CreateContactBasedLayers(space->GetRcs());
+  } else if (Helper::IsBlendBetweenHubAndShroud(params_)) {
+    CreateBlendBetweenLayers(space->GetRcs());
+  } else if (Helper::IsOffsetFromShroud(params_)) {
+    CreateShroudLayers(space->GetRcs());
+  }
+  if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
+  WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
+  TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
+  visualizer_->Show();
+  return space;
+}
+
+void krImpellerMultiLayerCreator::TiltLayers(Layers& layers) const {
+  krSliceSampler::Range range;
+  range.start = krResearchProject::GetDoubleParam(params_, L"TiltRangeStart", 0);
+  range.end = krResearchProject::GetDoubleParam(params_, L"TiltRangeEnd", 0);
+  range.between = krResearchProject::GetIntParam(params_, L"Intermediate", 0);
+  range.clearance =
+      krResearchProject::GetDoubleParam(params_, L"AdditionalClearance", 0) * mathdef::kDegToRad;
+  krSliceSampler(layers, Helper::IsHelical(params_)).Sample(range);
+  for (const Layer& layer : layers) {
+    // Channels have no slices in common with the layers above and below.
+    if (layer->tilter && !layer->GetRoughAreas().empty()) layer->tilter->Do(*layer);
+    layer->GetBlades().Filter();
+    layer->GetRoughAreas().Filter();
+    krAngleChangeEnsurer(params_.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
+  }
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(const krImpellerLayerInfo& info,
+                                                                            bool isCoarse,
+                                                                            krReferenceTool referenceTool) {
+  krImpellerLayerInfo layerInfo = info;
+  // What is cut keeps clear of the blades between its points, too. A reference tool would touch fillets that
+  // it nearly fits into at their foot.
+  layerInfo.extraBladeOffset = referenceTool == krReferenceTool::None ? 0.5 * params_.GetCutTolerance() : 0;
+  layerInfo.SetPointDistributionData(pointDistributionData_);
+  layerInfo.isAdaptive = Helper::IsAdaptive(params_);
+  Layer layer = RunLayerCreator(layerInfo, isCoarse, referenceTool);
+  if (Helper::IsAdaptivePreFinish(params_) && !isCoarse) {
+    layerInfo.isAdaptive = false;
+    layerInfo.isAdaptivePreFinish = true;
+    const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
+    std::swap(walls->adaptivePaths, layer->adaptivePaths);
+    layer = walls;
+  }
+  layer->layerHeight = progression_.layerDistance;
+  return layer;
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
+    const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool) {
+  krImpellerLayerCreatorParams params(params_.GetUnits());
+  params.SetCalcTol(params_.GetCutTolerance() * (isCoarse ? kCoarse : 1));
+  params.SetParams(&params_);
+  const bool isMeasured = isCoarse || referenceTool != krReferenceTool::None;
+  params.SetGeo(isMeasured && measuredBlade_ ? measuredBlade_ : geo_);
+  params.SetTool(tool_.GetTool());
+  params.SetCylCoordSpace(cylCoordSpace_);
+  params.SetVr(rotator_);
+  if (referenceTool == krReferenceTool::None) {
+    params.SetToolRadius(ball_.GetRadius());
+    params.SetToolCenterToTipDist(ball_.GetCenterHeight());
+    params.SetBullMinor(ball_.cornerRadius);
+    params.SetBullMajor(ball_.cornerOffset);
+  } else {
+    const double radius = GetReferenceRadius();
+    params.SetToolRadius(radius);
+    params.SetToolCenterToTipDist(radius);
+    params.SetBullMinor(radius);
+  }
+  params.SetBarrel(ball_.centerHeight.has_value());
+  params.SetMinConeAngle(ball_.profileAngle);
+  params.SetApplyNormalChecking(HasSwitch(params_, L"RemoveCutsBasedOnNormals"));
+
+  krImpellerLayerCreator::Surroundings surroundings;
+  surroundings.progress = progress_.GetCreateProgress();
+  surroundings.progressStep = progress_.GetProgressStep();
+  surroundings.onTheFlyData = &onTheFlyData_;
+  surroundings.visualizer = visualizer_;
+  surroundings.tiltCache = tiltCache_;
+  krImpellerLayerCreator creator(params, info, surroundings);
+  progress_.Advance();
+  return creator.Create();
+}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
+    krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
+  if (!SetReferences(from, to, info)) return {};
+  info.givenBlade = CreateHelicalTransition(from, to, info);
+  return info.givenBlade ? CreateLayer(info) : Layer();
+}
+
+void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,
+                                              Layers& layers) {
+  if (Helper::IsHelical(params_) && !layers.empty()) {
+    if (const Layer between = CreateTransitionLayer(transition, *layer, *layers.front()))
+      layers.insert(layers.begin(), between);
+  }
+  layers.insert(layers.begin(), layer);
+}
+
+void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  // Levels between the layers, for final cuts along the walls.
+  const int levels = Helper::IsFinalCutAlongWall(params_) && Helper::GetFinalCutOutputType(params_) != 2
+                         ? std::max(0, Helper::GetFinalCutShiftedLevels(params_))
+                         : 0;
+  const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
+  SetLayerCount(count * (levels + 1), 4);
+  Layers below;  // without the last layer
+  for (int i = 0; i < count; ++i) {
+    const krImpellerLayerInfo transition = describer_.DescribeHubOffsetTransition(i, count);
+    const Layer layer = CreateLayer(describer_.DescribeHubOffsetLayer(i, count));
+    if (!layer->HasIntersections()) {
+      if (!Helper::IsHelical(params_) || i == 0) break;
+      // The helix begins on the layer below then.
+      layers = below;
+      krImpellerLayerInfo info = describer_.DescribeHubOffsetLayer(i - 1, count);
+      info.isHelixStart = true;
+      InsertLayer(CreateLayer(info), describer_.DescribeHubOffsetTransition(i - 1, count), layers);
+      break;
+    }
+    below = layers;
+    for (int level = 0; level < levels; ++level) {
+      const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
+      const Layer shifted = CreateLayer(describer_.DescribeHubOffsetLayer(i, count, extra));
+      shifted->isFinalCutLayer = true;
+      layers.insert(layers.begin(), shifted);
+    }
+    InsertLayer(layer, transition, layers);
+  }
+}
+
+void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  const int levels =
+      Helper::IsFinalCutAlongWall(params_) ? std::max(0, Helper::GetFinalCutShiftedLevels(params_)) : 0;
+  SetLayerCount(count * (levels + 1), 5);
+  for (int i = 0; i < count; ++i) {
+    for (int level = 0; level < levels; ++level) {
+      const double extra = static_cast<double>(level) / levels +
+                           Helper::GetFinalCutHeightOffset(params_) / hubSideHeight_ * count;
+      const Layer shifted = CreateLayer(describer_.DescribeBlendBetweenLayer(i, count, extra));
+      shifted->isFinalCutLayer = true;
+      layers.insert(layers.begin(), shifted);
+    }
+    InsertLayer(CreateLayer(describer_.DescribeBlendBetweenLayer(i, count)),
+                describer_.DescribeBlendBetweenTransition(i, count), layers);
+  }
+}
+
+void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
+  const int count = progression_.layerCount;
+  SetLayerCount(count, 4);
+  for (int i = 0; i < count; ++i) {
+    const Layer layer = CreateLayer(describer_.DescribeShroudOffsetLayer(i));
+    if (Helper::IsHelical(params_) && !layers.empty()) {
+      const krImpellerLayerInfo transition = describer_.DescribeShroudOffsetTransition(i);
+      if (const Layer between = CreateTransitionLayer(transition, *layers.back(), *layer))
+        layers.push_back(between);
+    }
+    layers.push_back(layer);
+    if (layer->HasHubCutsOnly()) break;
+  }
+}
+
+void krImpellerMultiLayerCreator::SetLayerCount(int count, int stepsPerLayer) {
+  uint64_t steps = std::max(0, count);
+  if (Helper::IsHelical(params_) && steps > 0) steps = 2 * steps - 1;
+  // Adaptive paths take longest: each channel is a step more.
+  const uint64_t channels = Helper::IsAdaptive(params_) ? steps * geo_->separateBlades.size() : 0;
+  if (Helper::IsAdaptivePreFinish(params_)) steps *= 2;
+  progress_.SetSteps(steps);
+  progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer + channels));
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,164 @@
+// Turns an impeller job into its machining layers.
+#pragma once
+
+#include "collision/collmap/krvirtualrotator.h"
+#include "engine/job/c5axistool.h"
+#include "engine/job/kr5axgeoset.h"
+#include "engine/job/krimpellertiltdata.h"
+#include "meshtools/krmeshes.h"
+#include "params/krimpellerparamshelper.h"
+#include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
+#include "toolpathstrategies/multiblade/blend/layercurves.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
+#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerdescriber.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
+#include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
+
+namespace cc {
+class krCollOpMeshSet;
+}
+namespace meshtools {
+class krBladeSpline;
+}
+class krBullNoseDropper;
+class krImpellerParams;
+class krOnTheFly5axData;
+class krOnTheFly5axDataHandler;
+class krSwarfParams;
+
+namespace RotConfSpace {
+
+class krImpellerAnalysis;
+struct krLongestCut;
+
+class krImpellerMultiLayerCreator {
+ public:
+  using Layer = misc::krAutoPointer<krImpellerLayer>;
+
+  // What is referred to must outlive the creator. Raises for tools that are no mills with a round or flat
+  // end.
+  krImpellerMultiLayerCreator(const kr5axParams& params, const kr5axGeoSet& geoSet, const C5AxisTool& tool,
+                              const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress,
+                              krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
+                              const misc::krAutoPointer<krTiltCache>& tiltCache = {});
+
+  // Once for each creator. Empty when there is nothing to machine.
+  misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
+
+  // The part's axis. Empty before Create.
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
+    return cylCoordSpace_;
+  }
+
+ private:
+  using Layers = krMultiLayerRotConfSpace::Layers;
+
+  void Setup();
+  void CheckParams() const;
+  krImpellerAnalysis Analyse() const;
+  void SetCollisionMeshes();
+  void SetAnalysis(const krImpellerAnalysis& analysis);
+  void SetSampledPoints();
+  void SetSwarfCurves();
+  // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
+  bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
+  krSwarfParams MakeSwarfParams() const;
+  krBullNoseDropper MakeSwarfDropper(int layer) const;
+  // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
+  // The side is flutes and shoulder, the body all above. What is touched no deeper than this doesn't count.
+  // Rough checks are for tools that stand only about where they will: they may lie deeper in blades, and
+  // check surfaces don't count.
+  enum class SwarfParts { Flutes, Shoulder, Side, Body };
+  cc::krCollOpMeshSet MakeSwarfCheck(SwarfParts checked, double depth, bool isRough = false) const;
+
+  // Coarse layers only serve to measure.
+  Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
+                    krReferenceTool referenceTool = krReferenceTool::None);
+  Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
+
+  // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
+  // blades.
+  Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
+  Layer CreateMorphedLayer(krImpellerLayerInfo info, const std::vector<krLongestCut>& first,
+                           const std::vector<krLongestCut>& last, double share);
+  // A layer from the hub or between hub and shroud is machined before those that are there already.
+  void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
+
+  // Both return false when the job ends without a toolpath: because the host refuses how tools lean along the
+  // blades, or because it only asked for rails to give offsets along.
+  bool ExchangeTiltDataWithHost();
+  bool SetupVariableOffsets(krMultiLayerRotConfSpace& space);
+  Layer CreateTiltRailLayer(bool isAtShroud, bool isCoarse);
+  // The second layer may be missing.
+  static void CollectFinishingTiltData(const krImpellerLayer& first, const krImpellerLayer* second,
+                                       krImpellerFinishingTiltPositions& positions,
+                                       krImpellerFinishingTiltLines& lines);
+  static void DeriveRoughingTiltData(const krImpellerFinishingTiltPositions& finishingPositions,
+                                     const krImpellerFinishingTiltLines& finishingLines,
+                                     krImpellerRoughingTiltPositions& positions,
+                                     krImpellerRoughingTiltLines& lines);
+  misc::krAutoPointer<krVariableOffsetter> MakeVariableOffsetter() const;
+  // The place is 0 at the hub and 1 at the blades' tips, or at the ends of the stripe that is machined.
+  void CreateVariableOffsetRail(double place, std::vector<krImpellerOffsetRail>& rails,
+                                std::vector<krImpellerOffsetValues>& values);
+
+  void TiltLayers(Layers& layers) const;
+  void CreateHubLayers(Layers& layers);
+  void CreateBlendBetweenLayers(Layers& layers);
+  // From surfaces that are laid over the first blade: the tool touches it everywhere.
+  void CreateContactBasedLayers(Layers& layers);
+  misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline() const;
+  void CreateShroudLayers(Layers& layers);
+  void CreateBlendFinishLayers(Layers& layers);
+  void CreateNewBlendFinishLayers(Layers& layers);
+  // Round one blade.
+  Layers CreateNewBlendFinishLayers(const std::vector<std::shared_ptr<krBlade>>& rounds);
+  krNewBlendFinishCreator::Input MeasureNewBlendFinish();
+  // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
+  double GetReferenceRadius() const;
+  double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
+  // Where the ball touches hub and blades, to be measured.
+  Layer CreateCornerLayer();
+  // Blend finishes measure many layers, but only the cuts at one blade. From then on coarse layers and those
+  // of the reference tool have no other.
+  class BladeFinder;
+  void MeasureBlade(const BladeFinder& finder, size_t blade);
+  // The blade that this cut runs round. If it runs round several ones, but not round the whole part, all are
+  // measured.
+  void MeasureBladeAt(const krLongestCut& longest);
+  meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
+  // Expects that many layers, each with so many steps of its own.
+  void SetLayerCount(int count, int stepsPerLayer);
+
+  const kr5axParams& params_;
+  const krImpellerParams& impellerParams_;
+  const kr5axGeoSet& geoSet_;
+  const C5AxisTool tool_;
+  krOnTheFly5axDataHandler& onTheFlyDataHandler_;
+  krOnTheFly5axData& onTheFlyData_;
+  krMultiLayerRotConfSpaceCreator progress_;
+  misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
+  misc::krAutoPointer<krTiltCache> tiltCache_;
+
+  krToolEnclosingBallExtractor ball_;
+  krImpellerLayerDescriber describer_;
+
+  // From the set-up.
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;
+  misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
+  misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;
+  double hubSideHeight_ = 0;
+  krImpellerLayerProgression progression_;
+  krMultiLayerRotConfSpace::SwarfPaths swarfPaths_;
+
+  krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // the first layer fills it for all
+};
+
+}  // namespace RotConfSpace

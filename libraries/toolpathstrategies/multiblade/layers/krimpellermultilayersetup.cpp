@@ -1,0 +1,190 @@
+// What the layers of an impeller job work on, made once before them.
+#include <cmath>
+
+#include "meshtools/orientmesh.h"
+#include "misc/krexception.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+using Meshes = krRotaryConfigurationSpaceGeo::Meshes;
+
+// Missing lists are empty.
+Meshes GetMeshes(const kr5axMeshes& meshes) {
+  return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
+}
+
+// Surfaces fall apart into single triangles where neighbours face opposite sides. Some come with both sides:
+// one is enough.
+Meshes OrientMeshes(Meshes meshes) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    const meshtools::krOrientedMesh oriented =
+        meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
+    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
+      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+  });
+  return meshes;
+}
+
+krRotaryConfigurationSpaceGeo::CollMesh MakeCollisionMesh(const Meshes& meshes) {
+  if (meshes.empty()) return {};
+  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
+}
+
+void RequirePositive(double value, const wchar_t* what) {
+  if (!(value > 0 && std::isfinite(value)))
+    throw misc::krException(0, misc::krstring(what) + L" of an impeller job must be above 0");
+}
+
+}  // namespace
+
+void krImpellerMultiLayerCreator::Setup() {
+  CheckParams();
+  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
+  geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
+  geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
+  if (geo_->GetBladeSurfaces().empty()) throw misc::krException(0, L"An impeller job needs blade surfaces");
+  SetAnalysis(Analyse());
+  SetCollisionMeshes();
+
+  // A first layer tells how far the blades reach.
+  krImpellerLayerInfo info;
+  info.SetFindRayExtremaOnly(true);
+  const Layer layer = CreateLayer(info, true);
+  geo_->SetImpellerSize(layer->GetImpellerSize());
+  contactAndNormalFinder_ = layer->contactAndNormalFinder;
+  SetSampledPoints();
+  if (Helper::IsSwarfTilt(params_)) SetSwarfCurves();
+}
+
+// Checks only what the job's pattern uses.
+void krImpellerMultiLayerCreator::CheckParams() const {
+  using Cuts = krImpellerCutParams;
+  const Cuts& cuts = impellerParams_.GetCutParams();
+  const krImpellerMachLayerDefParams& layers = impellerParams_.GetMachLayerDefParams();
+  const bool isNumberOfLayersGiven =
+      Helper::IsBlendBetweenHubAndShroud(params_) && layers.GetLimitNumberOfLayersFlg();
+  RequirePositive(params_.GetCutTolerance(), L"The cut tolerance");
+  if (Helper::IsHubFinish(params_)) {
+    if (cuts.GetNumberOfIntermediateSlices() > 0)
+      RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");
+  } else if (!Helper::IsBlendFinish(params_) && !Helper::IsOutputSwarfPass(params_) &&
+             !isNumberOfLayersGiven) {
+    RequirePositive(layers.GetDistBetwLayers(), L"The layer distance");
+  }
+  if (Helper::NeedRoughAreas(params_)) {
+    const bool isAdaptive = Helper::IsAdaptive(params_);
+    if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
+      RequirePositive(cuts.GetStepover(), L"The stepover");
+    else
+      RequirePositive(cuts.GetNoCutsPerSection(), L"The number of cuts in a channel");
+    if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
+      RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
+  }
+  if (Helper::IsNewBlendFinish(params_)) krNewBlendFinishCreator::CheckParams(params_);
+  if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
+    RequirePositive(params_.GetDistance(), L"The distance of points");
+}
+
+krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
+  const bool hasFlatTip = ball_.cornerOffset > 0, hasFillets = !geo_->fillets.empty();
+  krImpellerAnalysisOptions options;
+  options.splitBlades =
+      Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
+  options.joinFillets = Helper::IsSwarfTilt(params_);
+  options.adaptive = Helper::IsAdaptive(params_);
+  options.withFillets = hasFlatTip && hasFillets;
+  // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
+  // are led on from there to the hub can close a channel.
+  options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
+
+  krImpellerAnalysisInput input;
+  input.blades = geo_->GetBladeSurfaces();
+  input.fillets = geo_->fillets;
+  input.hub = geo_->GetFloorSurface();
+  input.shroud = geo_->GetShroudSurface();
+  input.stock = GetMeshes(geoSet_.StockDefinition);
+  input.contactBasedSlicing = Helper::IsContactBasedSlicing(params_);
+  input.toolRadius = tool_.GetDiameter() / 2;
+  constexpr int kAutomatic = 2;
+  input.autoReverse = krResearchProject::GetIntParam(params_, L"ReverseImpeller", kAutomatic) == kAutomatic;
+  input.reversed = krResearchProject::GetBoolParam(params_, L"ReverseImpeller", false);
+  input.stockMeshTolerance = krResearchProject::GetDoubleParam(params_, L"stockOutputMeshTolerance", 0.1);
+  input.stockFileName = krResearchProject::GetStringParam(params_, L"stockOutputFileName", L"");
+  input.progress = progress_.GetParent();
+  return krImpellerAnalysis(impellerParams_, input, options, *visualizer_);
+}
+
+void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis) {
+  if (Helper::IsHelical(params_) && analysis.GetSeparatedBlades().size() > 1)
+    throw misc::krException(30801, L"Only single blades supported for helical milling.");
+  cylCoordSpace_ = analysis.GetCylCoordSpace();
+  rotator_ = analysis.GetRotator();
+  if (geo_->fillets.empty() && !analysis.GetFillets().empty()) {
+    geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
+    geo_->fillets = analysis.GetFillets();
+  }
+  geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
+  geo_->separateBlades = analysis.GetSeparatedBlades();
+  geo_->bladesWithFillets = analysis.GetBladesWithFillets();
+  geo_->SetFloorContour(analysis.GetHubContour());
+  geo_->SetShroudContour(analysis.GetShroudContour());
+  geo_->topContour = analysis.GetTopContour();
+  geo_->trailContour = analysis.GetTrailContour();
+  geo_->bladeSilhouette = analysis.GetBladeSilhouette().outline;
+  geo_->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
+  geo_->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
+  for (const krMeridianEdge& edge : analysis.GetBladeEdges()) {
+    geo_->bladeEdges.push_back(edge.line);
+    geo_->bladeEdgeAngles.emplace_back(edge.lean, edge.inclination);
+  }
+  hubSideHeight_ = analysis.GetHubDistance().max;
+  progression_.Init(impellerParams_, hubSideHeight_, analysis.GetShroudDistance().min,
+                    ball_.GetExtraShroudOffset());
+}
+
+void krImpellerMultiLayerCreator::SetCollisionMeshes() {
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  geo_->SetBladeSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeSurfaces()));
+  geo_->SetBladeExtensionSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeExtensionSurfaces()));
+  geo_->filletMesh = MakeCollisionMesh(geo_->fillets);
+  geo_->hubMesh = MakeCollisionMesh(geo_->GetFloorSurface());
+  if (offsets.GetGougeCheckFlg())
+    geo_->SetCheckSurfacesCollOpt(MakeCollisionMesh(GetMeshes(surfaces.CheckSurfaces)));
+  if (offsets.GetGougeCheck2Flg())
+    geo_->SetCheck2SurfacesMesh(MakeCollisionMesh(GetMeshes(surfaces.Check2Surfaces)));
+}
+
+// Where a tilted tool collides is found by points.
+void krImpellerMultiLayerCreator::SetSampledPoints() {
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  const auto sample = [&](const Meshes& meshes) {
+    return SamplePoints(tool_.GetDiameter(), *rotator_, meshes);
+  };
+  geo_->bladePoints = sample(geo_->GetBladeSurfaces());
+  geo_->bladeExtensionPoints = sample(geo_->GetBladeExtensionSurfaces());
+  geo_->filletPoints = sample(geo_->fillets);
+  geo_->hubPoints = sample(geo_->GetFloorSurface());
+  if (offsets.GetGougeCheckFlg()) geo_->checkPoints = sample(GetMeshes(surfaces.CheckSurfaces));
+  if (offsets.GetGougeCheck2Flg()) geo_->check2Points = sample(GetMeshes(surfaces.Check2Surfaces));
+}
+
+}  // namespace RotConfSpace

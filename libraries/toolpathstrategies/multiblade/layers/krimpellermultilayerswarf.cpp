@@ -1,0 +1,231 @@
+// Ways round the blades for tools that cut with their side, one a layer.
+#include <algorithm>
+#include <memory>
+
+#include "collision/checking/krcollopmeshset.h"
+#include "engine/cuts/collisioncontrol.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "meshtools/revolved/krvirtualcontour.h"
+#include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellertrimandextendparams.h"
+#include "params/krswarfmillingbasedtpcalcparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+
+namespace {
+
+// Seen from outside, with the trailing edge below.
+bool IsCounterClockwise(const std::vector<cadcam::krTPoint3d<double>>& rail,
+                        const cadcam::krTCylCoordSpace<double>& space, const krContour& hub) {
+  double area = 0, previousAngle = 0, previousT = 0;
+  for (const auto& point : rail) {
+    const auto place = space.ToCylindrical(point);
+    const double angle = mathdef::WrapToNearest(previousAngle, place.angle, 2 * mathdef::kPi);
+    const double t = hub.GetTAtPoint(place.radius, place.height);
+    if (&point != &rail.front()) area += (angle - previousAngle) * (previousT + t);
+    previousAngle = angle;
+    previousT = t;
+  }
+  return area < 0;
+}
+
+// Rails along both ends of a blade have four ends, or two where they go round it; none of them may touch. Nor
+// may a rail come back the way it went: it has no outside.
+bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
+               const std::vector<cadcam::krTPoint3d<double>>& upper) {
+  if (lower.size() < 2 || upper.size() < 2) return false;
+  if (std::equal(lower.begin(), lower.end(), lower.rbegin()) ||
+      std::equal(upper.begin(), upper.end(), upper.rbegin())) {
+    return false;
+  }
+  const auto isApart = [](const auto& a, const auto& b) { return cadcam::Distance(a, b) > 1e-12; };
+  return isApart(lower.front(), upper.front()) && isApart(lower.front(), upper.back()) &&
+         isApart(lower.back(), upper.front()) && isApart(lower.back(), upper.back());
+}
+
+}  // namespace
+
+void krImpellerMultiLayerCreator::SetSwarfCurves() {
+  bool areCut = true;
+  const size_t count = geo_->bladesWithFillets.size();
+  for (size_t i = 0; i < count; ++i) {
+    if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
+    areCut &= SwarfBlade(i, *progress_.GetCreateProgress());
+  }
+  if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
+      L"edges.",
+      {}, kWarning);
+}
+
+bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
+  const double size = geo_->GetImpellerSize();
+  const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
+      geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
+      *geo_->trailContour, {.spike = 0.001 * size, .join = 0.005 * size});
+  const std::string name = "SwarfCurves/" + std::to_string(blade);
+  visualizer_->ShowPolyline(rails.upper, name + "/upper", krMultibladeDebugVisualizer::ProcessedGeometry,
+                            false);
+  visualizer_->ShowPolyline(rails.lower, name + "/lower", krMultibladeDebugVisualizer::ProcessedGeometry,
+                            false);
+  if (!AreUsable(rails.lower.GetPoints(), rails.upper.GetPoints())) {
+    throw misc::krException(
+        0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
+  }
+  std::vector<cadcam::krTPoint3d<double>> lower = rails.lower.GetPoints();
+  if (IsCounterClockwise(lower, *cylCoordSpace_, *geo_->GetFloorContour()) !=
+      Helper::IsCounterClockwise(params_, false))
+    std::reverse(lower.begin(), lower.end());
+
+  meshtools::krMeshes surfaces = rails.surfaces;
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
+  const double tolerance = params_.GetCutTolerance();
+  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance),
+                            bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
+                            flankWayCheck = MakeSwarfCheck(SwarfParts::Side, 2 * tolerance);
+  const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
+    return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
+  };
+  struct Pass {
+    std::vector<cc::krStaticPos> curve;
+    // Where the tool passes over the blade, or something is in its way, the path has a gap.
+    std::list<std::list<cc::krStaticPos>> pieces{1};
+    double cutWay = 0;
+  };
+  const auto cut = [&](const krImpellerSwarfing& swarfing, const krBullNoseDropper& dropper) {
+    Pass pass;
+    double wayBefore = 0;
+    for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
+      pass.curve.push_back(position.tool);
+      const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
+                             !bodyCheck.CheckPosition(position.tool);
+      if (!isCutting || position.isAfterGap ||
+          (!pass.pieces.back().empty() && !canGo(pass.pieces.back().back(), position.tool)))
+        pass.pieces.emplace_back();
+      if (!isCutting) continue;
+      if (!pass.pieces.back().empty()) pass.cutWay += position.way - wayBefore;
+      wayBefore = position.way;
+      pass.pieces.back().push_back(position.tool);
+    }
+    pass.pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+    return pass;
+  };
+
+  // On the lowest layer the tool meets all of the blade. Where tools only lean along the blades, the way
+  // there tells how.
+  const int last = progression_.layerCount - 1;
+  if (last < 0) return !rails.hasOthers;
+  const krBullNoseDropper lowest = MakeSwarfDropper(last);
+  const cc::krCollOpMeshSet roughChecks[] = {MakeSwarfCheck(SwarfParts::Flutes, tolerance, true),
+                                             MakeSwarfCheck(SwarfParts::Shoulder, tolerance, true),
+                                             MakeSwarfCheck(SwarfParts::Body, tolerance, true)};
+  const auto isBlocked = [&](cc::krStaticPos position) {
+    return !lowest.Drop(position) ||
+           std::ranges::any_of(roughChecks, [&](const auto& check) { return check.CheckPosition(position); });
+  };
+  const krSwarfParams swarfParams = MakeSwarfParams();
+  const auto makeSwarfing = [&](const krImpellerSwarfing::krBlockedTest& test) {
+    return std::make_unique<krImpellerSwarfing>(tool, swarfParams, surfaces, lower, rails.upper.GetPoints(),
+                                                test);
+  };
+  constexpr double kLeastCut = 0.95;
+  // Elsewhere tools only lean as the blades do.
+  const bool isOutput = Helper::IsOutputSwarfPass(params_);
+  auto swarfing = makeSwarfing(isOutput ? isBlocked : krImpellerSwarfing::krBlockedTest());
+  Pass lowestPass = cut(*swarfing, lowest);
+  if (isOutput && lowestPass.cutWay <= kLeastCut) {
+    // Leaning less along the blade the tool may get farther.
+    auto upright = makeSwarfing({});
+    Pass other = cut(*upright, lowest);
+    if (other.cutWay > lowestPass.cutWay) {
+      swarfing = std::move(upright);
+      lowestPass = std::move(other);
+    }
+  }
+  const auto add = [&](Pass pass) {
+    geo_->swarfCurves.push_back(std::move(pass.curve));
+    swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
+  };
+  for (int layer = isOutput ? 0 : last; layer < last; ++layer) {
+    progress.SetFraction((layer + 1.0) / (last + 1));
+    add(cut(*swarfing, MakeSwarfDropper(layer)));
+  }
+  const bool isCut = lowestPass.cutWay > kLeastCut;
+  add(std::move(lowestPass));
+  progress.SetFraction(1);
+  return !rails.hasOthers && isCut;
+}
+
+krSwarfParams krImpellerMultiLayerCreator::MakeSwarfParams() const {
+  krSwarfParams swarfParams;
+  swarfParams.SetUnits(params_.GetUnits());
+  swarfParams.SetStockRemain(impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset());
+  swarfParams.SetCutTolerance(params_.GetCutTolerance());
+  const krSwarfMillingBasedTpCalcParams& swarf =
+      params_.GetTpCalculationMethodsParams().GetSwarfMillingBasedTpCalcParams();
+  swarfParams.SetExtendPolylineLengthAtFront(swarf.GetExtensionAtStart());
+  swarfParams.SetExtendPolylineLengthAtEnd(swarf.GetExtensionAtEnd());
+  if (Helper::IsSecondStyleSwarf(params_)) {
+    const double length = impellerParams_.GetTrimAndExtendParams().GetTrailTangentialExtensionLen();
+    swarfParams.SetExtendPolylineLengthAtFront(length);
+    swarfParams.SetExtendPolylineLengthAtEnd(length);
+  }
+  if (swarf.GetExtensionType() == krExtensionParams::ExtensionType::SetStartWithAngle)
+    swarfParams.SetExtendAngle(swarf.GetExtensionStartAngle() * mathdef::kDegToRad);
+  if (Helper::IsSecondStyleSwarf(params_) && Helper::IsOutputSwarfPass(params_))
+    swarfParams.SetExtendAngle(params_.GetCollControl().GetAngularClearance() * mathdef::kDegToRad);
+  return swarfParams;
+}
+
+krBullNoseDropper krImpellerMultiLayerCreator::MakeSwarfDropper(int layer) const {
+  using Contour = krVirtualContour;
+  auto guide = Contour::CreateReal(geo_->GetFloorContour())->Offset(progression_.GetHubOffset(layer));
+  if (geo_->GetShroudContour()) {
+    const auto shroud =
+        Contour::CreateReal(geo_->GetShroudContour())->Offset(progression_.GetShroudOffset(layer));
+    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
+  }
+  return krBullNoseDropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
+                           ball_.cornerRadius, params_.GetCutTolerance() / 2);
+}
+
+cc::krCollOpMeshSet krImpellerMultiLayerCreator::MakeSwarfCheck(SwarfParts checked, double depth,
+                                                                bool isRough) const {
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double tolerance = params_.GetCutTolerance();
+  cc::krCollOpPartsParams parts = GetToolClearances(params_.GetCollControl());
+  parts.checkArbor = parts.checkHolder = checked == SwarfParts::Body;
+  parts.checkShoulder = checked == SwarfParts::Side || checked == SwarfParts::Shoulder;
+  parts.checkCuttingPart = parts.checkTip = checked == SwarfParts::Side || checked == SwarfParts::Flutes;
+  // No angle is left between the flank and the blade along which it lies.
+  if (checked != SwarfParts::Body || Helper::IsSecondStyleSwarf(params_)) parts.clearance = 0;
+  cc::krCollOpMeshSet check(tool_.GetTool(), parts);
+  const double bladeDepth = isRough ? ball_.GetRadius() / (checked == SwarfParts::Flutes ? 2 : 20) : depth;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double mostDepth, double offset) {
+    if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, tolerance);
+  };
+  add(geo_->GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
+  add(geo_->filletMesh, bladeDepth, offsets.GetBladeOffset());
+  if (!isRough) {
+    add(geo_->GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
+    add(geo_->GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+  }
+  add(geo_->hubMesh, depth, offsets.GetHubOffset());
+  return check;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,297 @@
+#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <tuple>
+
+#include "cadcam/measure/krdistcalcpolyline.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/tools/krmills.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Wheel = test::Wheel;
+using Pattern = krImpellerPatternParams::Pattern;
+
+constexpr double kBallRadius = 3, kTolerance = 0.01;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+struct LayerCreator : testing::Test {
+  LayerCreator() : job(kMetric), params(kMetric) {
+    job.SetResearchProjectSettings(L"GenericSlicing=true");
+    impeller().GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+
+    blades = wheel.MakeBlades();
+    std::map<int, const cadcam::krTMesh<double>*> meshes;
+    for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+    distance.emplace(meshes);
+    auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
+    geo->SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
+    for (const Wheel::Point& point : blades[0]->GetPoints())
+      geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+    geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+
+    params.SetParams(&job);
+    params.SetGeo(geo);
+    params.SetTool(cadcam::krSpherMill().Clone());
+    params.SetCylCoordSpace(
+        misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1)));
+    params.SetCalcTol(kTolerance);
+    params.SetToolRadius(kBallRadius);
+    params.SetToolCenterToTipDist(kBallRadius);
+    info.SetPointDistributionData(
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
+  }
+  krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
+  misc::krAutoPointer<krImpellerLayer> Create() { return krImpellerLayerCreator(params, info, {}).Create(); }
+
+  double GetDistance(const Wheel::Point& point) const { return distance->GetDistance(point); }
+  // How far balls stay away from the blades: the least and the greatest distance.
+  std::pair<double, double> GetGaps(const krSlice& slice) const {
+    std::pair<double, double> gaps{1e9, -1e9};
+    for (const auto& cut : slice) {
+      for (const auto& position : *cut) {
+        const double gap = GetDistance(position->GetSphereCenter()) - kBallRadius;
+        gaps = {std::min(gaps.first, gap), std::max(gaps.second, gap)};
+      }
+    }
+    return gaps;
+  }
+
+  const Wheel wheel;
+  meshtools::krMeshes blades;
+  std::optional<distTool::krDistToolMeshPoint> distance;
+  kr5axParams job;
+  krImpellerLayerCreatorParams params;
+  krImpellerLayerInfo info;
+};
+
+TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
+  impeller().GetOffsetAndClearanceParams().SetBladeOffset(0.25);
+  info.SetBladeOffset(0.5);
+  for (const double hubOffset : {0.0, 5.0}) {
+    info.SetHubOffset(hubOffset);
+    const auto layer = Create();
+    ASSERT_EQ(layer->GetBlades().size(), 5);
+    for (const auto& blade : layer->GetBlades()) {
+      const krSlice& slice = *blade->front();
+      const auto [least, greatest] = GetGaps(slice);
+      EXPECT_NEAR(least, 0.75, kTolerance);
+      EXPECT_NEAR(greatest, 0.75, kTolerance);
+      EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
+      for (const auto& position : *slice.front()) {
+        EXPECT_NEAR(params.GetGeo()->GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(),
+                                                                          position->GetSphereCenter()),
+                    hubOffset + kBallRadius, 0.05);
+        // The lowest layer is the last one.
+        EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
+      }
+      EXPECT_GE(blade->GetTiltRail()->railPositions.GetTiltInfoLeft().size(), slice.front()->size());
+    }
+    EXPECT_GT(layer->GetImpellerSize(), 80);
+  }
+}
+
+TEST_F(LayerCreator, SecondCutsRunTheOtherWay) {
+  using Direction = krImpellerCutParams::CutDirection;
+  impeller().GetCutParams().SetCutDirection(Direction::CdZigZagStartFromLeadEdge);
+  const bool isFirstClockwise = Create()->GetBlades().front()->front()->IsClockwise();
+  info.SetSecondCut(true);
+  EXPECT_NE(Create()->GetBlades().front()->front()->IsClockwise(), isFirstClockwise);
+}
+
+TEST_F(LayerCreator, ChannelsRunAlongBothTheirWalls) {
+  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
+  job.SetResearchProjectSettings(L"GenericSlicing=true\nNewUParametrization=true");
+  const auto layer = Create();
+  ASSERT_EQ(layer->GetRoughAreas().size(), 5);
+  for (const auto& area : layer->GetRoughAreas()) {
+    ASSERT_EQ(area->first->size(), 2);
+    const krSlice &left = *area->first->at(0), &right = *area->first->at(1);
+    for (const krSlice* slice : {&left, &right}) {
+      const auto [least, greatest] = GetGaps(*slice);
+      EXPECT_NEAR(least, 0, kTolerance);
+      EXPECT_NEAR(greatest, 0, kTolerance);
+      EXPECT_TRUE(slice->IsTrailingToLeading());
+      EXPECT_LT(slice->front()->front()->GetT(), slice->back()->back()->GetT());
+    }
+    // One fifth of the wheel, less the blade and the ball at both sides.
+    const double width =
+        right.front()->front()->GetAngleAroundPart() - left.front()->front()->GetAngleAroundPart();
+    EXPECT_GT(width, 0);
+    EXPECT_LT(width, 2 * mathdef::kPi / 5);
+    // From the blades at both sides.
+    const auto& ts = area->GetSysPtTVals();
+    ASSERT_EQ(ts.size(), 4);
+    EXPECT_LT(ts[0], ts[1]);
+    EXPECT_GT(ts[2], ts[3]);
+  }
+}
+
+// Between two plates that stand out from its leading edge the ball sinks in a little.
+TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
+  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const int side : {-1, 1}) {
+    const auto getEdge = [&](double height, double length) {
+      const Wheel::Point foot = wheel.GetMiddle(0, wheel.to, height);
+      const Wheel::Point along = (foot - wheel.GetMiddle(0, wheel.to - 0.01, height)).Normalized();
+      const Wheel::Point up = wheel.GetMiddle(0, wheel.to, height + 0.001) - foot;
+      return foot + along * length + along.Cross(up).Normalized() * (side * wheel.thickness / 2);
+    };
+    for (double height = -0.1; height < 0.95; height += 0.1) {
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height, 4), getEdge(height + 0.1, 4));
+      triangles.AddTriangle(getEdge(height, 0), getEdge(height + 0.1, 4), getEdge(height + 0.1, 0));
+    }
+  }
+  blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric));
+  blades.back()->Assign(triangles);
+  for (const Wheel::Point& point : blades.back()->GetPoints())
+    params.GetGeo()->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+  params.GetGeo()->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+  EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
+}
+
+TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
+  info.SetFindRayExtremaOnly(true);
+  const auto layer = Create();
+  EXPECT_TRUE(layer->HasIntersections());
+  EXPECT_TRUE(layer->GetBlades().empty());
+}
+
+TEST_F(LayerCreator, LayersBeyondTheAxisAreEmpty) {
+  info.SetHubOffset(-1000);
+  EXPECT_TRUE(Create()->GetBlades().empty());
+}
+
+TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
+  krCollCtrlParams& control = job.GetCollControl();
+  control.SetHolderLowerClearance(1);
+  control.SetHolderUpperClearance(2);
+  control.SetArborUpperClearance(4);
+  control.SetToolShaftLowerClearance(5);
+  control.SetAngularClearance(3);
+  impeller().GetTiltParams().SetCheckArborAndHolderFlg(true);
+  using Offsets = cc::krCollOpPartsParams::Offsets;
+  const auto cylindrical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0.5, -0.25);
+  EXPECT_EQ(cylindrical.holderOffsets, (Offsets{1.75, 1.75}));
+  EXPECT_EQ(cylindrical.clearance, 3.5);
+  EXPECT_TRUE(cylindrical.checkHolder && cylindrical.checkArbor && cylindrical.checkShoulder);
+  control.SetClearanceType(krCollCtrlParams::CollCtrlClearanceType::CcCtConical);
+  const auto conical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0, 0);
+  EXPECT_EQ(conical.holderOffsets, (Offsets{1, 2}));
+  EXPECT_EQ(conical.arborOffsets, (Offsets{0, 4}));
+  EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
+}
+
+TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  for (const double hubOffset : {0.0, 5.0}) {
+    info.SetHubOffset(hubOffset);
+    const auto layer = Create();
+    ASSERT_EQ(layer->GetBlades().size(), 5);
+    for (const auto& blade : layer->GetBlades()) {
+      const krCut& cut = *blade->front()->front();
+      EXPECT_FALSE(cut.IsClosed());
+      EXPECT_GT(cut.size(), 50);
+      // Also between the positions.
+      double deepest = 0;
+      for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
+        const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**p, **next, 0.5);
+        deepest = std::max(deepest, kBallRadius - GetDistance(middle->GetSphereCenter()));
+      }
+      EXPECT_LT(deepest, 1.5 * kTolerance);
+    }
+  }
+}
+
+using Cuts = std::vector<std::vector<Wheel::Point>>;
+
+Cuts GetCuts(const krImpellerLayer& layer) {
+  Cuts cuts;
+  const auto add = [&cuts](const krSlice& slice) {
+    for (const auto& cut : slice) {
+      cuts.emplace_back();
+      for (const auto& position : *cut) cuts.back().push_back(position->GetSphereCenter());
+    }
+  };
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) add(*slice);
+  }
+  for (const auto& area : layer.GetRoughAreas()) {
+    for (const auto& [place, slice] : area->first ? *area->first : *area->second) add(*slice);
+  }
+  std::ranges::sort(cuts, {}, [](const auto& cut) { return std::tuple(cut[0].x, cut[0].y, cut[0].z); });
+  return cuts;
+}
+
+// How far positions of one lie from the other.
+double GetFarthest(const Cuts& from, const Cuts& to) {
+  std::vector<cadcam::kr3dPolyLine<double>> lines(to.begin(), to.end());
+  double farthest = 0;
+  for (const auto& cut : from) {
+    for (size_t i = 0; i < cut.size(); i += 7) {
+      double nearest = 1e308;
+      for (const auto& line : lines)
+        nearest = std::min(nearest, cadcam::kr3dDistCalcPolyLine(line).GetPointDistance(cut[i]));
+      farthest = std::max(farthest, nearest);
+    }
+  }
+  return farthest;
+}
+
+TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  const auto create = [this] {
+    krImpellerLayerInfo own = info;
+    own.SetPointDistributionData(
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
+    return GetCuts(*krImpellerLayerCreator(params, own, {}).Create());
+  };
+  for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    impeller().GetPatternParams().SetPattern(pattern);
+    const Cuts cuts = create();
+    ASSERT_GE(cuts.size(), 5);
+
+    // By one thread, while others work on the same.
+    std::vector<Cuts> alone(2);
+    misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { alone[i] = create(); });
+    for (const Cuts& same : alone) EXPECT_EQ(same, cuts);
+
+    const auto mesh = params.GetGeo()->GetBladeSurfacesCollOpt();
+    params.GetGeo()->SetBladeSurfacesCollOpt(
+        misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend())));
+    EXPECT_EQ(create(), cuts);
+    params.GetGeo()->SetBladeSurfacesCollOpt(mesh);
+
+    // Angles may begin anywhere, also in the middle of a blade.
+    const auto space = params.GetCylCoordSpace();
+    params.SetCylCoordSpace(misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(
+        Wheel::Point(), Wheel::Point(0, 0, 1), Wheel::Point(0.6, 0.8, 0)));
+    const Cuts shifted = create();
+    EXPECT_EQ(shifted.size(), cuts.size());
+    EXPECT_LT(GetFarthest(cuts, shifted), kTolerance);
+    EXPECT_LT(GetFarthest(shifted, cuts), kTolerance);
+    params.SetCylCoordSpace(space);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,166 @@
+// Where the layers of impeller jobs lie.
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+
+#include <gtest/gtest.h>
+
+#include "misc/krexception.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerdescriber.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Direction = krImpellerCutParams::CutDirection;
+using Pattern = krImpellerPatternParams::Pattern;
+using SubPattern = krImpellerPatternParams::SubPattern;
+
+struct ImpellerLayers : testing::Test {
+  ImpellerLayers() : job(measures::krUnitsFactory::Metric) {
+    impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+    layers.SetDistBetwLayers(2);
+  }
+  krImpellerLayerProgression GetProgression(double hubSideHeight, double shroudSideLevel) const {
+    krImpellerLayerProgression progression;
+    progression.Init(impeller, hubSideHeight, shroudSideLevel, 0);
+    return progression;
+  }
+
+  kr5axParams job;
+  krImpellerParams& impeller = job.GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
+  krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
+};
+
+// Hub offset, shroud offset and blend value of each layer.
+using Places = std::vector<std::array<double, 3>>;
+
+Places GetPlaces(const krImpellerLayerProgression& progression) {
+  Places places;
+  for (int i = 0; i < progression.layerCount; ++i) {
+    places.push_back(
+        {progression.GetHubOffset(i), progression.GetShroudOffset(i), progression.GetBlendValue(i)});
+  }
+  return places;
+}
+
+TEST_F(ImpellerLayers, CoverTheBladesFromTheirSide) {
+  const struct {
+    const char* name;
+    Pattern pattern;
+    SubPattern subPattern;
+    double distance;
+    int limit;  // 0: none
+    Places places;
+  } cases[] = {
+      {"from the hub",
+       Pattern::IpBladeFinishing,
+       SubPattern::IspOffsetFromHub,
+       2,
+       0,
+       {{8, 0, 0}, {6, 0, 0}, {4, 0, 0}, {2, 0, 0}, {0, 0, 0}}},
+      {"the lowest three",
+       Pattern::IpBladeFinishing,
+       SubPattern::IspOffsetFromHub,
+       2,
+       3,
+       {{4, 0, 0}, {2, 0, 0}, {0, 0, 0}}},
+      {"from the shroud",
+       Pattern::IpBladeFinishing,
+       SubPattern::IspOffsetFromShroud,
+       4,
+       0,
+       {{0, -4, 1}, {0, -8, 1}, {0, -12, 1}}},
+      {"between",
+       Pattern::IpBladeFinishing,
+       SubPattern::IspBlendBetwHubAndShroud,
+       3,
+       0,
+       {{0, 0, 0.75}, {0, 0, 0.5}, {0, 0, 0.25}, {0, 0, 0}}},
+      {"two between",
+       Pattern::IpBladeFinishing,
+       SubPattern::IspBlendBetwHubAndShroud,
+       3,
+       2,
+       {{0, 0, 0.5}, {0, 0, 0}}},
+      {"the hub itself", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 2, 0, {{0, 0, 0}}},
+  };
+  for (const auto& c : cases) {
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetPatternParams().SetSubPattern(c.subPattern);
+    layers.SetDistBetwLayers(c.distance);
+    layers.SetLimitNumberOfLayersFlg(c.limit > 0);
+    layers.SetNoLayers(c.limit);
+    EXPECT_EQ(GetPlaces(GetProgression(9, -10)), c.places) << c.name;
+  }
+  impeller.GetPatternParams().SetSubPattern(static_cast<SubPattern>(5));
+  impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+  EXPECT_THROW(GetProgression(9, -10), misc::krException);
+}
+
+TEST_F(ImpellerLayers, OffsetsMoveTheLayers) {
+  offsets.SetHubOffset(1);
+  offsets.SetBladeOffset(0.5);
+  EXPECT_EQ(GetPlaces(GetProgression(5, 0)), (Places{{5, 0, 0}, {3, 0, 0}, {1, 0, 0}}));
+  EXPECT_LE(GetProgression(0, 0).layerCount, 0);
+}
+
+// Descriptions agree with the progression, which counts from the top.
+TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {
+  offsets.SetHubOffset(0.1);
+  offsets.SetShroudOffset(0.5);
+  layers.SetBlendStartPercent(20);
+  layers.SetBlendEndPercent(80);
+  const krImpellerLayerDescriber describer(job, -0.2);
+  const krImpellerLayerInfo hub = describer.DescribeHubOffsetLayer(1, 3, 0.5);
+  EXPECT_DOUBLE_EQ(hub.GetHubOffset(), 2.6);
+  EXPECT_DOUBLE_EQ(hub.upperHubOffset, 4.6);
+  EXPECT_DOUBLE_EQ(hub.GetShroudOffset(), 0.3);
+  EXPECT_TRUE(hub.IsSecondCut());
+  EXPECT_FALSE(describer.DescribeHubOffsetLayer(2, 3).IsSecondCut());
+
+  const krImpellerLayerInfo between = describer.DescribeBlendBetweenLayer(1, 3);
+  EXPECT_DOUBLE_EQ(between.GetBlendValue(), 0.4);
+  EXPECT_DOUBLE_EQ(between.upperBlendValue, 0.6);
+
+  const krImpellerLayerInfo shroud = describer.DescribeShroudOffsetLayer(0);
+  EXPECT_DOUBLE_EQ(shroud.GetShroudOffset(), -1.7);
+  EXPECT_DOUBLE_EQ(shroud.upperShroudOffset, 0.3);
+  EXPECT_EQ(shroud.GetBlendValue(), 1);
+
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).GetHubOffset(), 1.1);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendBetweenTransition(1, 3).GetBlendValue(), 0.3);
+  EXPECT_DOUBLE_EQ(describer.DescribeShroudOffsetTransition(0).GetShroudOffset(), -0.7);
+
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).GetHubOffset(), 0.1);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).GetBladeOffset(), 0.5);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(2).GetHubOffset(), 2.1);
+}
+
+TEST_F(ImpellerLayers, HelicalPathsKnowTheirEnds) {
+  for (const bool isHelical : {false, true}) {
+    impeller.GetCutParams().SetCutDirection(isHelical ? Direction::CdHelicalStartFromLeadingEdge
+                                                      : Direction::CdZigStartFromLeadEdge);
+    const krImpellerLayerDescriber describer(job, 0);
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(describer.DescribeHubOffsetLayer(i, 3).isHelixStart, isHelical && i == 2);
+      EXPECT_EQ(describer.DescribeBlendBetweenLayer(i, 3).isHelixEnd, isHelical && i == 0);
+    }
+  }
+}
+
+TEST_F(ImpellerLayers, FinishingTheHubTakesTheStepsOfItsSlices) {
+  impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetNumberOfIntermediateSlices(2);
+  impeller.GetCutParams().SetIntermediateSlicesDepthStep(0.25);
+  const krImpellerLayerDescriber describer(job, 0);
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetLayer(2, 3).GetHubOffset(), 1.5);
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).GetHubOffset(), 1);  // half a layer distance
+}
+
+}  // namespace

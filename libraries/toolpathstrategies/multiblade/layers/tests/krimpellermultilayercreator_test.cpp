@@ -1,0 +1,526 @@
+// From the surfaces and parameters of a job to its layers.
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <set>
+
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmills.h"
+#include "engine/job/kronthefly5axdata.h"
+#include "engine/job/kronthefly5axdatahandler.h"
+#include "misc/krexception.h"
+#include "misc/krupdatehandlermanager.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellerblendfinishparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Wheel = test::Wheel;
+using Pattern = krImpellerPatternParams::Pattern;
+using SubPattern = krImpellerPatternParams::SubPattern;
+
+constexpr double kBallRadius = 3, kTolerance = 0.01;
+
+misc::krAutoPointer<cadcam::krTool> MakeBallMill() {
+  return cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kBallRadius, 20, 60,
+                              cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+                              cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
+      .Clone();
+}
+
+struct ImpellerJob : testing::Test {
+  ImpellerJob() : job(measures::krUnitsFactory::Metric) {
+    job.SetResearchProjectSettings(L"GenericSlicing=true");
+    job.SetCutTolerance(kTolerance);
+    impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blades);
+    geoSet.ImpellerGeos.HubSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{Wheel::MakeHub()});
+  }
+
+  misc::krAutoPointer<krMultiLayerRotConfSpace> Create(
+      const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
+    const auto progress = misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
+        interact::krUpdateHandlerManager::CreateFakeRootExecutant(L""));
+    krOnTheFly5axDataHandler handler;
+    krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
+    krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(tool), progress, handler, data);
+    const auto layers = creator.Create();
+    space = creator.GetCylCoordSpace();
+    return layers;
+  }
+  // From the top of the blade down.
+  void SetBlendFinish(int cutsOnBlade, int cutsOnHub, double stepover) {
+    using Blend = krImpellerBlendFinishParams;
+    impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+    Blend& blend = impeller.GetBlendFinishParams();
+    blend.SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+    blend.SetHubRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+    blend.SetBladeCutCount(cutsOnBlade);
+    blend.SetHubCutCount(cutsOnHub);
+    blend.SetStepover(stepover);
+    blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  }
+  misc::krstring GetError(const misc::krAutoPointer<cadcam::krTool>& tool = MakeBallMill()) {
+    try {
+      Create(tool);
+    } catch (const misc::krException& e) {
+      return e.GetMessage();
+    }
+    return L"";
+  }
+
+  const Wheel wheel;
+  const meshtools::krMeshes blades = wheel.MakeBlades();
+  kr5axParams job;
+  krImpellerParams& impeller = job.GetTpCalculationMethodsParams().GetImpellerParams();
+  kr5axGeoSet geoSet;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;
+};
+
+std::map<int, const cadcam::krTMesh<double>*> NumberMeshes(const meshtools::krMeshes& meshes) {
+  std::map<int, const cadcam::krTMesh<double>*> numbered;
+  for (const auto& mesh : meshes) numbered[static_cast<int>(numbered.size())] = mesh.Get();
+  return numbered;
+}
+
+// The nearest point of the hub's profile.
+double GetHeightAboveHub(double radius, double height) {
+  double distance = 1e9;
+  for (int i = 0; i <= 900; ++i) {
+    const Wheel::PlanePoint hub = Wheel::GetHub(i / 10.0);
+    distance = std::min(distance, std::hypot(hub.x - radius, hub.y - height));
+  }
+  return distance;
+}
+
+TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 5);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  double hubOffset = 5.0 * layers.size();
+  for (const auto& layer : layers) {
+    hubOffset -= 5;
+    EXPECT_EQ(layer->layerHeight, 5);
+    EXPECT_EQ(layer->GetBlades().size(), 5);
+    double deepest = 0, highest = 0;
+    for (const auto& blade : layer->GetBlades()) {
+      for (const auto& position : *blade->front()->front()) {
+        const Wheel::Point center = position->GetSphereCenter();
+        const double gap = distance.GetDistance(center) - kBallRadius;
+        deepest = std::min(deepest, gap);
+        highest = std::max(highest, gap);
+        // Beyond the hub's ends layers run on straight.
+        const double radius = std::hypot(center.x, center.y);
+        if (radius > 95 || center.z > 55) continue;
+        EXPECT_NEAR(GetHeightAboveHub(radius, center.z), hubOffset + kBallRadius, 0.05);
+      }
+    }
+    EXPECT_GT(deepest, -kTolerance) << hubOffset;
+    EXPECT_LT(highest, 2 * kTolerance) << hubOffset;
+  }
+}
+
+// As CAD systems may hand them over, some with both sides. Only sharp edges tell the floor from the back of
+// this hub.
+TEST_F(ImpellerJob, TrianglesMayFaceEitherSide) {
+  std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
+  for (const Wheel::PlanePoint& p : {Wheel::PlanePoint(8, 60), {8, -8}, {100, -8}, Wheel::GetHub(0)})
+    profile.push_back(p);
+  constexpr uint32_t kAround = 180;
+  const auto hub = meshtools::test::MakeGrid(
+      static_cast<uint32_t>(profile.size()), kAround, true, [&](uint32_t i, uint32_t j) {
+        const double angle = 2 * std::numbers::pi * j / kAround;
+        return Wheel::Point(profile[i].x * std::cos(angle), profile[i].x * std::sin(angle), profile[i].y);
+      });
+  meshtools::krMeshes meshes = {hub};
+  meshes.insert(meshes.end(), blades.begin(), blades.end());
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  std::vector<Wheel::Point> centers[2];
+  for (const bool isMixed : {false, true}) {
+    for (const auto& mesh : meshes) {
+      mesh->ChangeTriangles([&](auto& triangles) {
+        const size_t count = isMixed ? triangles.size() : 0;
+        for (size_t i = 0; i < count; i += 3) {
+          if (i % 2 == 0) triangles.push_back(triangles[i]);
+          std::swap(triangles[i].vertices[0], triangles[i].vertices[1]);
+          triangles[i].normal = -triangles[i].normal;
+        }
+      });
+    }
+    geoSet.ImpellerGeos.HubSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{hub});
+    const auto layers = Create()->GetRcs();
+    for (const auto& blade : layers.front()->GetBlades()) {
+      for (const auto& position : *blade->front()->front())
+        centers[isMixed].push_back(position->GetSphereCenter());
+    }
+  }
+  ASSERT_EQ(centers[0].size(), centers[1].size());
+  for (size_t i = 0; i < centers[0].size(); ++i)
+    EXPECT_LT(Distance(centers[0][i], centers[1][i]), kTolerance) << i;
+}
+
+// From the corner up the blade and away from it, one step apart.
+TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
+  SetBlendFinish(2, 2, 1);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 5);
+  const double aboveHub[] = {2, 1, 0, 0, 0};
+  constexpr double kSteepness = 0.8;  // of the blades where they lean most: there cuts are a stepover apart
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_EQ(layers[i]->GetBlades().size(), 5);
+    const krCut& cut = *layers[i]->GetBlades().front()->front()->front();
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      const double radius = std::hypot(center.x, center.y);
+      if (radius > 95 || center.z > 55) continue;
+      const double height = GetHeightAboveHub(radius, center.z) - kBallRadius;
+      EXPECT_NEAR(height, aboveHub[i] * kSteepness, 0.15) << i;
+    }
+  }
+}
+
+// The blades lean most at a few places only.
+TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
+  constexpr double kStepover = 2.5;
+  SetBlendFinish(3, 0, kStepover);
+  const auto layers = Create()->GetRcs();
+  cadcam::kr3dDistCalcPolyLineOpt cuts;
+  double highest = 0;
+  for (const auto& layer : layers) {
+    for (const auto& blade : layer->GetBlades()) {
+      const krCut& cut = *blade->front()->front();
+      for (auto at = std::next(cut.begin()); at != cut.end(); ++at)
+        cuts.AddLine({(*std::prev(at))->GetSphereCenter(), (*at)->GetSphereCenter()});
+      highest = std::max(highest, Wheel::GetWayFromHub(cut.front()->GetSphereCenter()).first);
+    }
+  }
+  cuts.Init();
+  constexpr double kLean = 0.5 * kBallRadius;  // so far above or below its centre the ball touches a blade
+  double widest = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    for (double height = 0; height < 1; height += 0.01) {
+      const Wheel::Point point = wheel.GetPlace(0, place, height);
+      const double up = Wheel::GetWayFromHub(point).first;
+      if (up > kBallRadius + kLean && up < highest - kLean)
+        widest = std::max(widest, cuts.Calculate(point).distance);
+    }
+  }
+  EXPECT_GT(widest, std::hypot(kBallRadius, 0.45 * kStepover));
+  EXPECT_LT(widest, std::hypot(kBallRadius, 0.51 * kStepover) + kTolerance);
+}
+
+// From the contact line of a larger ball on the blade to the one on the hub.
+TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
+  using Blend = krImpellerBlendFinishParams;
+  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+  Blend& blend = impeller.GetBlendFinishParams();
+  blend.SetReferenceToolRadius(5);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
+  job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
+  krMultiLayerRotConfSpace::Layers layers;
+  for (const int bladeCount : {16, 5}) {  // among 16 the ball doesn't get through everywhere
+    SCOPED_TRACE(bladeCount);
+    const Wheel crowded{.bladeCount = bladeCount};
+    const meshtools::krMeshes given{crowded.MakeBlade(0), crowded.MakeBlade(1)};
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
+    layers = Create()->GetRcs();
+    ASSERT_GT(layers.size(), 3);
+    for (const auto& layer : layers) {
+      ASSERT_EQ(layer->GetBlades().size(), given.size());
+      std::set<size_t> finished;
+      for (const auto& blade : layer->GetBlades()) {
+        const krCut& cut = *blade->front()->front();
+        EXPECT_GT(cut.size(), 20);
+        for (size_t i = 0; i < given.size(); ++i) {
+          const distTool::krDistToolMeshPoint distance({{0, given[i].Get()}});
+          const auto touches = [&](const auto& position) {
+            const Wheel::Point center = position->GetSphereCenter();
+            const double radius = std::hypot(center.x, center.y);
+            const double gap = std::min(distance.GetDistance(center), GetHeightAboveHub(radius, center.z));
+            return radius > 95 || center.z > 55 || std::abs(gap - kBallRadius) < 2 * kTolerance;
+          };
+          if (std::ranges::all_of(cut, touches)) finished.insert(i);
+        }
+      }
+      EXPECT_EQ(finished.size(), given.size());
+    }
+  }
+  EXPECT_EQ(layers.front()->GetBlades().front()->front()->front()->front()->v, 0);
+  EXPECT_EQ(layers.back()->GetBlades().front()->front()->front()->front()->v, 1);
+
+  // Whichever comes first, layers count from the blade down.
+  EXPECT_LT(layers.front()->place, layers.back()->place);
+  blend.SetSequencingMode(Blend::SequencingMode::SeqSteepLast);
+  const auto rising = Create()->GetRcs();
+  EXPECT_GT(rising.front()->place, rising.back()->place);
+}
+
+// The ball touches the blade everywhere, from the corner at the hub on.
+TEST_F(ImpellerJob, ContactBasedLayersTouchTheBlade) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(10);
+  job.SetResearchProjectSettings(L"ContactBasedSlicing=true\nSkipTilt=true");
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 2);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  for (const auto& layer : layers) {
+    ASSERT_EQ(layer->GetBlades().size(), 1);
+    const krCut& cut = *layer->GetBlades().front()->front()->front();
+    EXPECT_GT(cut.size(), 20);
+    for (const auto& position : cut) {
+      const Wheel::Point center = position->GetSphereCenter();
+      EXPECT_NEAR(distance.GetDistance(center), kBallRadius, 2 * kTolerance);
+      EXPECT_GT(GetHeightAboveHub(std::hypot(center.x, center.y), center.z), kBallRadius - 2 * kTolerance);
+    }
+  }
+}
+
+// The shank passes the tip of a needle that it touches at no position, only on the way.
+TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades.front()});
+  const auto whole = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+
+  constexpr double kHeight = 50;  // on the shank
+  const auto getRoom = [](const cc::krStaticPos& tool, const Wheel::Point& tip) {
+    return (tip - tool.point).Cross(tool.axis).Length() - kBallRadius;
+  };
+  // On the straight way of the shank's side, where it's farthest from all positions.
+  Wheel::Point tip, out;
+  double room = 0;
+  for (auto to = std::next(whole.front().begin()); to != whole.front().end(); ++to) {
+    const cc::krDynamicPos move(*std::prev(to), *to);
+    const Wheel::Point from = move.GetStartAxisPoint(kHeight), way = move.GetEndAxisPoint(kHeight) - from;
+    for (const double sign : {-1, 1}) {
+      const Wheel::Point side = way.Cross(to->axis).Normalized() * sign;
+      const Wheel::Point place = from + way / 2 + side * (kBallRadius - 5 * kTolerance);
+      double least = 1e9;
+      for (const auto& tool : whole.front()) least = std::min(least, getRoom(tool, place));
+      if (least > room) room = least, tip = place, out = side;
+    }
+  }
+  ASSERT_GT(room, 5 * kTolerance);
+
+  cadcam::krTriangleCollector<double> needle(1e-9);
+  needle.AddTriangle(tip, tip + out + Wheel::Point(0, 0, 0.1), tip + out - Wheel::Point(0, 0, 0.1));
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh->Assign(needle);
+  geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{mesh});
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  const auto parted = Create()->GetSwarfPaths();
+  EXPECT_EQ(parted.size(), 2);
+  size_t count = 0;
+  for (const auto& path : parted) {
+    count += path.size();
+    for (auto next = std::next(path.begin()); next != path.end(); ++next) {
+      for (const double share : {0.25, 0.5, 0.75})
+        EXPECT_GT(getRoom(cc::krDynamicPos(*std::prev(next), *next).GetPositionAt(share), tip),
+                  -2 * kTolerance);
+    }
+  }
+  EXPECT_EQ(count, whole.front().size());
+}
+
+// All of the surface comes with its other side, so that no triangle has to be turned.
+TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades.front()});
+  const auto whole = Create()->GetSwarfPaths();
+  blades.front()->ChangeTriangles([](auto& triangles) {
+    for (size_t i = 0, count = triangles.size(); i < count; ++i) {
+      triangles.push_back(triangles[i]);
+      std::swap(triangles.back().vertices[0], triangles.back().vertices[1]);
+      triangles.back().normal = -triangles.back().normal;
+    }
+  });
+  const auto doubled = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+  ASSERT_EQ(doubled.size(), 1);
+  EXPECT_EQ(doubled.front().size(), whole.front().size());
+}
+
+TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[0], blades[1]});
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(1);
+  // The tool shall keep off the second one, or off a fifth of it.
+  const Wheel part = {.from = 40, .to = 56};
+  const struct {
+    meshtools::krMeshes keepOff;
+    size_t pathCount, warningCount;
+  } cases[] = {{{}, 2, 0}, {{blades[1]}, 1, 1}, {{part.MakeBlade(1)}, 4, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    EXPECT_EQ(Create()->GetSwarfPaths().size(), c.pathCount);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings, std::vector<std::wstring>(c.warningCount,
+                                                  L"Some blades are cut only in part: they leave the tool no "
+                                                  L"room, run into each other, or lack their edges."));
+  }
+}
+
+// Between strongly twisted blades the tool can't lean far ahead everywhere.
+TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
+  job.SetResearchProjectSettings(L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const std::pair<double, size_t> cases[] = {{0, 0}, {70, 1}};
+  double lengths[2];
+  for (const auto& [lead, warningCount] : cases) {
+    SCOPED_TRACE(lead);
+    impeller.GetTiltParams().SetMinLeadAngle(lead);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    const auto layers = Create()->GetRcs();
+    os::SetMessageBoxHandler({});
+    ASSERT_EQ(layers.size(), 1);
+    lengths[warningCount] = layers.front()->GetBlades().MeasureLength();
+    EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
+                                                  L"Some places of the blades stay uncut: the tool finds no "
+                                                  L"free direction there within the job's limits."));
+  }
+  EXPECT_GT(lengths[1], 0);
+  EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
+}
+
+// At the trailing end the fillets reach the tips on one side: there is no flank left between.
+TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
+  const Wheel leaning = {.bladeCount = 2, .twist = 0.5, .fillet = 7, .lean = 0.15};
+  meshtools::krMeshes flanks, fillets;
+  for (int i = 0; i < leaning.bladeCount; ++i) {
+    flanks.push_back(leaning.MakeBlade(i, Wheel::Part::Flank));
+    fillets.push_back(leaning.MakeBlade(i, Wheel::Part::Fillet));
+  }
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(flanks);
+  geoSet.ImpellerGeos.FilletSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(fillets);
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto paths = Create()->GetSwarfPaths();
+  for (int i = 0; i < leaning.bladeCount; ++i) {
+    for (int place = 20; place < Wheel::kPlaces; place += 20) {
+      double gap = 1e9;
+      const Wheel::Point point = leaning.GetPlace(i, place, 0.9);
+      for (const auto& path : paths) {
+        for (const auto& tool : path)
+          gap = std::min(gap, (point - tool.point).Cross(tool.axis).Length() - kBallRadius);
+      }
+      EXPECT_LT(gap, kBallRadius / 2) << i << ' ' << place;
+    }
+  }
+}
+
+// A neighbour of which only the fillet is given is in the holder's way like any other surface.
+TEST_F(ImpellerJob, HoldersOfSwarfPassesKeepOffFillets) {
+  constexpr double kShoulder = 30, kHolderRadius = 20, kHolderHeight = 40;
+  const Wheel dense = {.bladeCount = 12};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(0)});
+  geoSet.ImpellerGeos.FilletSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(1)});
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krSpherMill mill({units, 2 * kBallRadius, kShoulder, kShoulder,
+                                  cadcam::CreateCylindricalHolder(2 * kHolderRadius, kHolderHeight, units),
+                                  cadcam::krArborDefinition(units)});
+  const auto paths = Create(mill.Clone())->GetSwarfPaths();
+  ASSERT_FALSE(paths.empty());
+  double deepest = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    for (const double height : {0.25, 0.5, 0.75, 1.0}) {
+      const Wheel::Point point = dense.GetPlace(1, place, height);
+      for (const auto& path : paths) {
+        for (const auto& tool : path) {
+          const Wheel::Point way = point - tool.point;
+          const double up = way.Dot(tool.axis);
+          deepest = std::max(deepest, std::min({kHolderRadius - way.Cross(tool.axis).Length(), up - kShoulder,
+                                                kShoulder + kHolderHeight - up}));
+        }
+      }
+    }
+  }
+  EXPECT_LT(deepest, 2 * kTolerance);
+}
+
+// What can't be used is told before anything is calculated.
+TEST_F(ImpellerJob, SaysWhatIsWrong) {
+  const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
+  EXPECT_EQ(GetError(cadcam::krDrill().Clone()), L"Unsupported tool type for multi blade parts.");
+  geoSet.ImpellerGeos.BladeSurfaces = {};
+  EXPECT_EQ(GetError(), L"An impeller job needs blade surfaces");
+  geoSet.ImpellerGeos = surfaces;
+
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetCutParams().SetNumberOfFinalCuts(1);
+  job.SetDistanceFlag(true);
+  const std::tuple<misc::krstring, std::function<void(double)>, double> lengths[] = {
+      {L"layer distance", [&](double v) { impeller.GetMachLayerDefParams().SetDistBetwLayers(v); }, 5},
+      {L"stepover of final cuts", [&](double v) { impeller.GetCutParams().SetFinalCutStepover(v); }, 1},
+      {L"distance of points", [&](double v) { job.SetDistance(v); }, 1},
+  };
+  for (const auto& [name, set, good] : lengths) {
+    for (const double bad : {0.0, -1.0, std::nan("")}) {
+      set(bad);
+      EXPECT_EQ(GetError(), L"The " + name + L" of an impeller job must be above 0");
+    }
+    set(good);
+  }
+  for (const int bad : {0, -1}) {
+    impeller.GetCutParams().SetNoCutsPerSection(bad);
+    EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
+  }
+
+  SetBlendFinish(1, 1, 1);
+  job.SetResearchProjectSettings(L"NewBlendFinish=true");
+  geoSet.ImpellerGeos.BladeSurfaces = {};  // comes second
+  EXPECT_EQ(GetError(), L"New blend finish only supports reference tool.");
+}
+
+TEST_F(ImpellerJob, LayersOfGivenNumberNeedNoDistance) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(0);
+  EXPECT_NE(GetError(), L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(2);
+  EXPECT_EQ(Create()->GetRcs().size(), 2);
+}
+
+}  // namespace

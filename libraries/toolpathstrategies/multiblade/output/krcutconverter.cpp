@@ -1,0 +1,103 @@
+#include "toolpathstrategies/multiblade/output/krcutconverter.h"
+
+#include <cmath>
+#include <utility>
+
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+// Barrels are wider than the ball that stands for them: off the blade that it touches.
+void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFinder* contacts,
+                  const krToolPosition& position, cc::krStaticPos& tool) {
+  if (creator.barrelChecks.empty() || !contacts) return;
+  const auto contact = contacts->FindNearestBladePoint(position.GetSphereCenter());
+  if (!contact) return;
+  const krToolPosition::Point direction = (position.GetSphereCenter() - *contact).Normalized();
+  for (const krToolObstacle& obstacle : creator.barrelChecks) {
+    const double way = obstacle.GetWayOut(tool, direction);
+    // Longer ways lead through walls.
+    if (way < creator.toolCenterToTipDist / 4) tool.point += direction * way;
+  }
+}
+
+}  // namespace
+
+void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
+                            CContour& contour) {
+  const auto placeTool = [&](const krToolPosition& position) {
+    cc::krStaticPos tool =
+        options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
+    LiftOffBlade(creator, options.contacts, position, tool);
+    if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
+      creator.retractor->LiftOff(tool);
+    return tool;
+  };
+  bool isRepeated = !contour.IsEmpty();
+  for (const auto& [position, tool] : FollowTool(cut, creator.retractor.Get(), placeTool)) {
+    if (std::exchange(isRepeated, false)) continue;
+    Place place{.position = position.get(),
+                .pivotHeight = creator.toolCenterToTipDist,
+                .bladePosition = position->GetBladePosition(),
+                .v = position->v.value_or(-1),
+                .feedRatePercent = options.feedRatePercent};
+    if (position->IsNonCutting()) place.feedRatePercent *= options.nonCuttingFeedFactor;
+    const double offset =
+        place.bladePosition >= 0 && place.v >= 0 ? offsetter_.GetOffset(place.bladePosition, place.v) : 0;
+    if (offset != 0 && position->referenceNormal) {
+      place.offset = position->referenceNormal->Normalized() * offset;
+    } else if (offset != 0 && options.contacts) {
+      place.offset = options.contacts->GetWayOffBlade(*position, offset);
+    }
+    AddPosition(tool, place, contour);
+    if (position->isEndMarker) contour.points.back().marker = true;
+  }
+}
+
+void krCutConverter::AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour) {
+  CIntersectionPoint point(tool.point, CIntersectionPoint::Vector(tool.axis), place.feedRatePercent);
+  if (place.position) point.normal = CIntersectionPoint::Vector(place.position->GetHubDir());
+  point.position += place.offset;
+  point.u = place.bladePosition;
+  point.v = place.v;
+  point.marker = place.isMarked;
+  if (!contour.IsEmpty()) AddTurn(point, place, contour);
+  AddTail(point, place, contour);
+}
+
+void krCutConverter::AddTurn(const CIntersectionPoint& end, const Place& place, CContour& contour) {
+  using Point = CIntersectionPoint::Point;
+  const CIntersectionPoint start = contour.points.back();
+  const Point from(start.toolAxis), to(end.toolAxis);
+  const double angle = mathdef::SafeAcos(from.Dot(to), 1e-10);
+  if (maxAngleChange_ <= 0 || angle <= maxAngleChange_) return;
+  const Point side = from.Cross(to).Cross(from).Normalized();
+  const Point startPivot = start.position + from * place.pivotHeight;
+  const Point way = end.position + to * place.pivotHeight - startPivot;
+  const int steps = static_cast<int>(std::ceil(angle / maxAngleChange_));
+  for (int k = 1; k < steps; ++k) {
+    const double share = static_cast<double>(k) / steps;
+    double sine, cosine;
+    mathdef::FastSinCos(share * angle, sine, cosine);
+    const Point axis = (from * cosine + side * sine).Normalized();
+    CIntersectionPoint point(startPivot + way * share - axis * place.pivotHeight,
+                             CIntersectionPoint::Vector(axis), place.feedRatePercent);
+    point.normal = end.normal;
+    point.u = krToolPositionCreator::InterpolateBladePosition(start.u, end.u, share);
+    point.v = std::lerp(start.v, end.v, share);
+    AddTail(point, place, contour);
+  }
+}
+
+void krCutConverter::AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour) {
+  const bool startsContour = contour.IsEmpty();
+  contour.AddTail(point);
+  if (contacts_ && place.position)
+    contacts_->RegisterContact(contour.points.back(), *place.position, startsContour);
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,51 @@
+// Turns the cuts of impeller layers into contours of the engine.
+#pragma once
+
+#include "collision/primitives/krdynamicpos.h"
+#include "engine/cuts/tpcuts.h"
+#include "toolpathstrategies/multiblade/cuts/krcut.h"
+#include "toolpathstrategies/multiblade/cuts/krvariableoffsetter.h"
+#include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+namespace RotConfSpace {
+
+class krCutConverter {
+ public:
+  // The tool turns by at most the angle from point to point, in radians; an angle of 0 sets no limit.
+  // Contacts may be missing. All must outlive the converter.
+  krCutConverter(const krVariableOffsetter& offsetter, krTPContactInfoStash* contacts, double maxAngleChange)
+      : offsetter_(offsetter), contacts_(contacts), maxAngleChange_(maxAngleChange) {}
+
+  struct Options {
+    double feedRatePercent = 100;
+    double nonCuttingFeedFactor = 1;                     // where the tool only moves on
+    bool retracts = false;                               // tools with a flat tip are put onto their layer
+    const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
+  };
+  // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
+  void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);
+
+  struct Place {
+    const krToolPosition* position = nullptr;  // that the tool's place was made from; may be missing
+    krToolPosition::Point offset = {};         // by which the tool keeps off
+    // The point of the tool axis that goes straight while the tool turns, above the tip: a ball's centre.
+    double pivotHeight = 0;
+    double bladePosition = -1, v = -1;
+    double feedRatePercent = 100;
+    bool isMarked = false;
+  };
+  // Appends one place of the tool, and others before it where the tool turns.
+  void AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour);
+
+ private:
+  void AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour);
+  void AddTurn(const CIntersectionPoint& end, const Place& place, CContour& contour);
+
+  const krVariableOffsetter& offsetter_;
+  krTPContactInfoStash* contacts_;
+  double maxAngleChange_;
+};
+
+}  // namespace RotConfSpace

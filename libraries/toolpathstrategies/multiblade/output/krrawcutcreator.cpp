@@ -1,0 +1,197 @@
+#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+
+#include "mathdef/krangles.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krresearchproject.h"
+#include "platform/os/messagebox.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Attributes = cadcam::krTPGenericAttributes;
+
+double GetNonCuttingFeedFactor(const kr5axParams& params) {
+  if (params.GetFeedRate() <= 0) return 1;
+  const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
+  return factor == 0 ? 1 : factor;
+}
+
+Attributes MakeAttributes(const krSlice& slice, int sliceIndex, int bladeIndex, int layerIndex) {
+  Attributes attributes;
+  const bool isAtLeadingEdge = slice.StartNearLeadingEdge();
+  attributes.SetAttribute<Attributes::StartNearLeadingEdge>(isAtLeadingEdge);
+  attributes.SetAttribute<Attributes::StartNearTrailingEdge>(!isAtLeadingEdge);
+  attributes.SetAttribute<Attributes::AllAroundClockwise>(slice.IsAllAround() && slice.IsClockwise());
+  attributes.SetAttribute<Attributes::AllAroundCounterClockwise>(slice.IsAllAround() &&
+                                                                 slice.IsCounterClockwise());
+  attributes.SetAttribute<Attributes::RightSide>(slice.IsRight());
+  attributes.SetAttribute<Attributes::LeftSide>(slice.IsLeft());
+  attributes.SetAttribute<Attributes::Incomplete>(slice.IsIncomplete());
+  attributes.SetAttribute<9>(sliceIndex);
+  attributes.SetAttribute<11>(bladeIndex);
+  attributes.SetAttribute<13>(layerIndex);
+  return attributes;
+}
+
+void AddPass(pass& layerPass, TPCuts& cuts) {
+  if (!layerPass.GetSliceList().empty()) cuts.GetPassList().push_back(std::move(layerPass));
+  layerPass = {};
+}
+
+void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      endsBeforeIncompleteLayer
+          ? L"The toolpath is empty: the first layer is incomplete, and the job avoids such layers."
+          : L"The toolpath is empty: nothing is left to cut, or the tool has no room there.",
+      {}, kWarning);
+}
+
+}  // namespace
+
+krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                                 krTPContactInfoStash& contacts)
+    : params_(params),
+      converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
+      roughingCutCreator_(params, offsetter, converter_),
+      options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
+      maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
+      isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
+                 krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge) {}
+
+void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts) {
+  const krVariableOffsetter noOffsets;
+  krCutConverter converter(noOffsets, nullptr, maxAngleChange_);
+  pass swarfPass;
+  for (const auto& path : paths) {
+    if (path.empty()) continue;
+    const auto contour = misc::MakeAutoPointer<CContour>();
+    for (const cc::krStaticPos& tool : path) converter.AddPosition(tool, {.isMarked = true}, *contour);
+    swarfPass.GetSliceList().emplace_back().GetContList().push_back(contour);
+  }
+  AddPass(swarfPass, cuts);
+}
+
+void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                                interact::krUpdateHandlerExecutant& progress, TPCuts& cuts) {
+  const bool avoidsIncompleteLayers =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
+  options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
+  size_t i = 0;
+  for (; i < layers.size(); ++i) {
+    const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
+    const auto layerProgress =
+        progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
+    const auto& layer = layers[i];
+    if (!layer || !layer->GetPointCreator()) continue;
+    if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
+    pass layerPass;
+    const bool isIncomplete =
+        !layer->GetRoughAreas().empty() &&
+        roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    // Below a hub's only layer there is none that would meet what is left.
+    if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
+    AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
+    AddPass(layerPass, cuts);
+    layerProgress->SetFraction(1);
+  }
+  if (cuts.GetPassList().empty()) {
+    if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) WarnOfEmptyToolPath(i < layers.size());
+  } else {
+    CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
+    first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
+  }
+  progress.SetFraction(1);
+}
+
+// Where a path was taken apart, the tool must not go straight on to the next piece.
+void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
+                                  interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
+  layer.adaptivePaths.Filter();
+  krCutConverter::Options options = options_;
+  options.retracts = false;
+  int channelIndex = 0;
+  for (const auto& channel : layer.adaptivePaths) {
+    slice cuts;
+    for (const auto& path : *channel) {
+      Attributes attributes;
+      attributes.SetAttribute<11>(channelIndex);
+      attributes.SetAttribute<13>(layerIndex);
+      attributes.SetAttribute<Attributes::NonCutting>(path->IsNonCutting());
+      for (const auto& cut : *path) {
+        progress.CheckAbort();
+        const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+        converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
+        cuts.GetContList().push_back(contour);
+      }
+    }
+    layerPass.GetSliceList().push_back(std::move(cuts));
+    ++channelIndex;
+  }
+}
+
+void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
+                                interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
+  layer.GetBlades().Filter();
+  options_.contacts = layer.contactAndNormalFinder.Get();
+  int bladeIndex = 0;
+  for (const auto& blade : layer.GetBlades()) {
+    int sliceIndex = 0;
+    for (const auto& bladeSlice : *blade) {
+      const Attributes attributes = MakeAttributes(*bladeSlice, sliceIndex++, bladeIndex, layerIndex);
+      for (const auto& cut : *bladeSlice) {
+        progress.CheckAbort();
+        if (!ContinueHelix(*cut, *layer.GetPointCreator(), cuts)) {
+          const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+          converter_.AddCut(*cut, *layer.GetPointCreator(), options_, *contour);
+          layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
+        }
+        if (!cut->isEndComplete) AddPass(layerPass, cuts);
+      }
+    }
+    ++bladeIndex;
+  }
+}
+
+// Helical cuts go on in the next layer, each round its blade.
+bool krRawCutCreator::ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts) {
+  if (!isHelical_ || !cut.isStartComplete || cuts.GetPassList().empty()) return false;
+  const cc::krStaticPos start = CreateToolTipFrame(creator, *cut.front());
+  for (slice& earlier : cuts.GetPassList().back().GetSliceList()) {
+    CContour& contour = *earlier.GetContList().back();
+    if (Distance(contour.points.back().position, start.point) > params_.GetCutTolerance()) continue;
+    converter_.AddCut(cut, creator, options_, contour);
+    return true;
+  }
+  return false;
+}
+
+void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {
+  using Point = CIntersectionPoint::Point;
+  const auto getDirection = [](const Point& way) { return way == Point() ? way : way.Normalized(); };
+  const auto isSteep = [&](const std::vector<CIntersectionPoint>& points, size_t i) {
+    const Point& p = points[i].position;
+    const Point before = p - points[i == 0 ? 0 : i - 1].position;
+    const Point after = points[std::min(i + 1, points.size() - 1)].position - p;
+    const Point direction = getDirection(getDirection(before) + getDirection(after));
+    return minLeadAngle > mathdef::kPi - mathdef::SafeAcos(direction.Dot(Point(points[i].toolAxis)));
+  };
+  for (pass& cutsPass : cuts.GetPassList()) {
+    for (slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) {
+        for (size_t i = 0; i < contour->points.size(); ++i) {
+          if (!isSteep(contour->points, i)) continue;
+          contour->SetAttribute<40>(true);
+          break;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,45 @@
+// Turns the finished layers of an impeller job into passes, slices and contours of the engine.
+#pragma once
+
+#include "misc/krupdatehandlerexecutant.h"
+#include "params/kr5axparams.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/output/krcutconverter.h"
+#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+
+namespace RotConfSpace {
+
+class krRawCutCreator {
+ public:
+  // All must outlive the creator.
+  krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                  krTPContactInfoStash& contacts);
+  krRawCutCreator(const krRawCutCreator&) = delete;
+  krRawCutCreator& operator=(const krRawCutCreator&) = delete;
+
+  // One pass for all, and one slice for each path.
+  void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
+  // Mostly one pass for each layer. Jobs that avoid incomplete layers end in front of the first one.
+  // Warns the user when there is no cut at all.
+  void AddLayers(const krMultiLayerRotConfSpace::Layers& layers, interact::krUpdateHandlerExecutant& progress,
+                 TPCuts& cuts);
+
+ private:
+  void AddChannels(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
+                   pass& layerPass);
+  void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
+                 pass& layerPass, TPCuts& cuts);
+  bool ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts);
+
+  const kr5axParams& params_;
+  krCutConverter converter_;
+  krRoughingCutCreator roughingCutCreator_;
+  krCutConverter::Options options_;
+  double maxAngleChange_;
+  bool isHelical_;
+};
+
+// Marks contours on which the tool anywhere leans against its motion by less than the angle, in radians.
+void MarkSteepContours(TPCuts& cuts, double minLeadAngle);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,155 @@
+#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "misc/threads/krparallelfor.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
+#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
+#include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Attributes = cadcam::krTPGenericAttributes;
+
+Attributes MakeAttributes(const krRoughingCut& cut, bool isIncomplete, int areaIndex, int layerIndex) {
+  const auto isWall = [&](double place, krRoughingCut::Kind kind) {
+    return std::abs(cut.place - place) <= 1e-12 || cut.kind == kind;
+  };
+  Attributes attributes;
+  attributes.SetAttribute<Attributes::StartNearLeadingEdge>(cut.isSecondArea);
+  attributes.SetAttribute<Attributes::StartNearTrailingEdge>(!cut.isSecondArea);
+  attributes.SetAttribute<Attributes::FirstSlice>(cut.index == 0);
+  attributes.SetAttribute<Attributes::RightSide>(isWall(0, krRoughingCut::Kind::FinalFirstWall));
+  attributes.SetAttribute<Attributes::LeftSide>(isWall(1, krRoughingCut::Kind::FinalSecondWall));
+  attributes.SetAttribute<Attributes::Incomplete>(isIncomplete);
+  attributes.SetAttribute<9>(cut.number);
+  attributes.SetAttribute<10>(cut.passIndex);
+  attributes.SetAttribute<12>(areaIndex);
+  attributes.SetAttribute<13>(layerIndex);
+  attributes.SetAttribute<36>(cut.IsFinal());
+  attributes.SetAttribute<37>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
+  return attributes;
+}
+
+const krDirRoughingArea* GetPart(const krRoughingArea& area, const krRoughingCut& cut) {
+  return (cut.isSecondArea ? area.second : area.first).get();
+}
+
+// Between the slices of the channel, which were tilted already. There the tool leans as they do, unless
+// something is in the way.
+std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, const krRoughingArea& area,
+                                                 const std::vector<krRoughingCut>& plan, double tolerance) {
+  const krRoughAreaSliceCreator creator(layer.positionCreator);
+  std::vector<std::shared_ptr<krSlice>> slices;
+  for (const krRoughingCut& cut : plan) {
+    slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
+    for (const auto& part : *slices.back()) {
+      layer.positionCreator->FollowLayer(*part, tolerance);
+      if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
+    }
+  }
+  if (layer.tilter) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
+                        [&](int32_t i) { layer.tilter->TestFinalSlice(*slices[static_cast<size_t>(i)]); });
+  }
+  return slices;
+}
+
+}  // namespace
+
+bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
+                                              interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
+  krRoughingAreas& areas = layer.GetRoughAreas();
+  if (krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) RemoveUnreachableCuts(areas);
+  std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
+  const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
+  if (cutParams.GetCutOrdering() == krImpellerCutParams::CutOrdering::CoRightToLeft)
+    std::ranges::reverse(order);
+
+  const bool firstSide = krImpellerParamsHelper::IsStartFromLeadingEdge(params_);
+  bool side = firstSide, isIncomplete = false;
+  int areaIndex = 0;
+  for (const auto& area : order) {
+    if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
+    const std::vector<krRoughingCut> plan =
+        PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side);
+    const std::vector<std::shared_ptr<krSlice>> slices =
+        MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
+    for (size_t i = 0; i < plan.size(); ++i) {
+      progress.CheckAbort();
+      const krDirRoughingArea& part = *GetPart(*area, plan[i]);
+      const bool isTorn = part.IsIncomplete() || slices[i]->IsIncomplete();
+      slice built =
+          BuildSlice(layer, part, plan[i], slices[i], MakeAttributes(plan[i], isTorn, areaIndex, layerIndex));
+      if (built.GetContList().empty()) continue;
+      layerPass.GetSliceList().push_back(std::move(built));
+      isIncomplete = isIncomplete || isTorn;
+    }
+    progress.SetFraction(++areaIndex / static_cast<double>(order.size()));
+  }
+  return isIncomplete;
+}
+
+void krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {
+  for (const auto& area : areas) {
+    for (const auto& part : {area->first, area->second}) {
+      if (!part) continue;
+      for (const auto& [place, partSlice] : *part) partSlice->RemoveUnreachableStuff();
+    }
+    area->Filter();
+    if (!area->first && !area->second) hasEmptiedAreas_ = true;
+  }
+  areas.Filter();
+}
+
+double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const {
+  const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
+  if (cut.IsFinal()) return krImpellerParamsHelper::GetFinalCutFeedratePercentage(params_);
+  if (cut.index == 0 && cutParams.GetFirstSliceFeedRatePercFlg())
+    return cutParams.GetFirstSliceFeedRatePercentage();
+  return 100;
+}
+
+slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area,
+                                       const krRoughingCut& cut, std::shared_ptr<krSlice> cuts,
+                                       const Attributes& attributes) {
+  slice result;
+  cuts->Filter();
+  if (cuts->empty()) return result;
+  const auto [low, high] = std::minmax({cuts->front()->front()->GetT(), cuts->back()->back()->GetT()});
+  if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
+  if (!cuts) return result;
+
+  krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
+                              .feedRatePercent = GetFeedRatePercent(cut)};
+  const auto placeTool = [&](const krToolPosition& position) {
+    cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
+    if (layer.toolRetractor) layer.toolRetractor->Retract(cut.level, tool);
+    return tool;
+  };
+  for (const auto& part : *cuts) {
+    if (part->empty()) continue;
+    const auto contour = misc::MakeAutoPointer<CContour>(attributes);
+    for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
+      place.position = position.get();
+      double offset =
+          offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
+      if (area.positionFunction) offset += area.positionFunction(*position);
+      place.offset = position->GetHubDir() * offset;
+      converter_.AddPosition(tool, place, *contour);
+    }
+    result.GetContList().push_back(contour);
+  }
+  return result;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,37 @@
+// Clears the channels of a layer: makes the cuts that are planned for them.
+#pragma once
+
+#include "misc/krupdatehandlerexecutant.h"
+#include "params/kr5axparams.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/output/krcutconverter.h"
+#include "toolpathstrategies/multiblade/roughing/planroughingcuts.h"
+
+namespace RotConfSpace {
+
+class krRoughingCutCreator {
+ public:
+  // All must outlive the creator.
+  krRoughingCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                       krCutConverter& converter)
+      : params_(params), offsetter_(offsetter), converter_(converter) {}
+
+  // One slice for each cut. Returns whether something was cut that can't be reached as a whole.
+  bool CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
+                          interact::krUpdateHandlerExecutant& progress, pass& layerPass);
+  // Whether a channel of any layer so far had nothing that can be reached.
+  bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
+
+ private:
+  void RemoveUnreachableCuts(krRoughingAreas& areas);
+  slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
+                   std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes);
+  double GetFeedRatePercent(const krRoughingCut& cut) const;
+
+  const kr5axParams& params_;
+  const krVariableOffsetter& offsetter_;
+  krCutConverter& converter_;
+  bool hasEmptiedAreas_ = false;
+};
+
+}  // namespace RotConfSpace

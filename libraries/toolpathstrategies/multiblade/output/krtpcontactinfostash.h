@@ -1,0 +1,32 @@
+// Where the tool touches the part at the points of a calculation. Points and the moves made from them know
+// their contact by its index.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "cadcam/toolpath/krtoolpath.h"
+#include "engine/cuts/tpcuts.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
+
+class krTPContactInfoStash {
+ public:
+  // Of a point that was made from this position. Beyond the end of a blade the last contact holds.
+  void RegisterContact(CIntersectionPoint& point, const RotConfSpace::krToolPosition& position,
+                       bool startsContour);
+
+  // Gives the moves of cuts their contact points and normals, also those that were put in between others.
+  // Moves without contact stay as they are.
+  void AttachContacts(cadcam::krToolPath& toolPath) const;
+
+ private:
+  using Point = cadcam::krTPoint3d<double>;
+  struct Contact {
+    Point point, normal;
+  };
+
+  void AttachContact(cadcam::kr5axMove& move) const;
+
+  std::vector<Contact> contacts_;
+  std::vector<uint64_t> contourStarts_;  // ascending
+};

@@ -1,0 +1,266 @@
+#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+
+#include <gtest/gtest.h>
+
+#include "mathdef/krangles.h"
+#include "misc/krupdatehandlermanager.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = krToolPosition::Point;
+
+constexpr double kBallRadius = 3;
+
+// Leans by an angle from z towards x.
+std::shared_ptr<krToolPosition> MakePosition(const Point& center, double degrees = 0) {
+  const auto position = std::make_shared<krToolPosition>();
+  position->SetSphereCenter(center);
+  const double angle = degrees * mathdef::kDegToRad;
+  position->SetToolDir({std::sin(angle), 0, std::cos(angle)});
+  return position;
+}
+
+std::shared_ptr<krCut> MakeCut(const std::vector<std::shared_ptr<krToolPosition>>& positions) {
+  const auto cut = std::make_shared<krCut>();
+  cut->assign(positions.begin(), positions.end());
+  return cut;
+}
+
+struct RawCuts : testing::Test {
+  RawCuts() { params.SetMaxAngleChange(10); }
+
+  krRawCutCreator MakeCreator() { return {params, offsetter, contacts}; }
+  krImpellerCutParams& GetCutParams() {
+    return params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  }
+
+  // One blade for each list of cuts.
+  static misc::krAutoPointer<krImpellerLayer> MakeLayer(
+      const std::vector<std::vector<std::shared_ptr<krCut>>>& blades) {
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
+    tip->toolCenterToTipDist = kBallRadius;
+    layer->SetPointCreator(tip);
+    for (const auto& cuts : blades) {
+      const auto slice = std::make_shared<krSlice>();
+      slice->assign(cuts.begin(), cuts.end());
+      const auto blade = std::make_shared<krBlade>();
+      blade->push_back(slice);
+      layer->GetBlades().push_back(blade);
+      layer->SetData(blade);
+    }
+    return layer;
+  }
+
+  // The points of each contour, by pass.
+  std::vector<std::vector<size_t>> Convert(const krMultiLayerRotConfSpace::Layers& layers) {
+    cuts = {};
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
+    MakeCreator().AddLayers(layers, progress, cuts);
+    std::vector<std::vector<size_t>> sizes;
+    for (const pass& p : cuts.GetPassList()) {
+      sizes.emplace_back();
+      for (const slice& s : p.GetSliceList()) {
+        EXPECT_EQ(1, s.GetContList().size());
+        sizes.back().push_back(s.GetContList().front()->points.size());
+      }
+    }
+    return sizes;
+  }
+
+  kr5axParams params{measures::krUnitsFactory::Metric};
+  krVariableOffsetter offsetter;
+  krTPContactInfoStash contacts;
+  TPCuts cuts;
+};
+
+using Sizes = std::vector<std::vector<size_t>>;
+
+TEST_F(RawCuts, BallsGoStraightWhileTheToolTurns) {
+  const auto cut =
+      MakeCut({MakePosition({0, 0, 0}), MakePosition({10, 0, 0}, 25), MakePosition({20, 0, 0}, 34)});
+  EXPECT_EQ(Convert({MakeLayer({{cut}})}), Sizes({{5}}));
+  const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
+  const double angles[] = {0, 25.0 / 3, 50.0 / 3, 25, 34}, places[] = {0, 10.0 / 3, 20.0 / 3, 10, 20};
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Point axis(points[i].toolAxis);
+    EXPECT_NEAR(std::atan2(axis.x, axis.z) * mathdef::kRadToDeg, angles[i], 1e-9) << i;
+    EXPECT_LT(Distance(points[i].position + axis * kBallRadius, Point(places[i], 0, 0)), 1e-9) << i;
+  }
+  params.SetMaxAngleChange(0);
+  EXPECT_EQ(Convert({MakeLayer({{cut}})}), Sizes({{3}}));
+}
+
+TEST_F(RawCuts, OffsetsLeadAwayFromTheBlade) {
+  const auto first = MakePosition({0, 0, 0}), last = MakePosition({10, 0, 0}, 20);
+  for (const auto& position : {first, last}) {
+    position->SetBladePosition(1);
+    position->v = 0.5;
+    position->referencePoint = position->GetSphereCenter() - Point(0, kBallRadius, 0);
+    position->referenceNormal = Point(0, kBallRadius, 0);
+  }
+  offsetter.tables[0].Insert(0, 0.25);
+  EXPECT_EQ(Convert({MakeLayer({{MakeCut({first, last})}})}), Sizes({{3}}));
+  for (const CIntersectionPoint& point :
+       cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
+    EXPECT_NEAR(point.position.y, 0.25, 1e-9);
+  }
+}
+
+TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
+  const auto makeCut = [](double y) { return MakeCut({MakePosition({0, y, 0}), MakePosition({5, y, 0})}); };
+  const auto broken = makeCut(3);
+  broken->isEndComplete = false;
+  const auto layer = MakeLayer({{makeCut(0), makeCut(1)}, {makeCut(2)}});
+  const auto withoutPoints = misc::MakeAutoPointer<krImpellerLayer>();
+  EXPECT_EQ(Convert({layer, withoutPoints, MakeLayer({{broken, makeCut(4)}})}), Sizes({{2, 2, 2}, {2}, {2}}));
+
+  // The first layer that meets no blade ends the job, unless all layers are wanted.
+  const auto empty = MakeLayer({});
+  EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}}));
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}, {2, 2, 2}}));
+}
+
+TEST_F(RawCuts, WarnsOfEmptyToolPaths) {
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  const auto layer = MakeLayer({{MakeCut({MakePosition({0, 0, 0}), MakePosition({5, 0, 0})})}});
+  EXPECT_EQ(Convert({layer, MakeLayer({})}), Sizes({{2}}));
+  EXPECT_TRUE(warnings.empty());
+  EXPECT_EQ(Convert({MakeLayer({}), layer}), Sizes());
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
+  os::SetMessageBoxHandler({});
+  ASSERT_EQ(warnings.size(), 2);
+  EXPECT_NE(warnings[0].find(L"first layer is incomplete"), std::wstring::npos);
+  EXPECT_NE(warnings[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
+}
+
+TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
+  tip->toolCenterToTipDist = test::Channel::kBallRadius;
+  layer->SetPointCreator(tip);
+  layer->positionCreator = channel.creator;
+  const auto area = std::make_shared<krRoughingArea>();
+  area->first = std::make_shared<krDirRoughingArea>();
+  // Behind a splitter a channel may widen to its side at once.
+  for (const double wall : {0.0, 1.0})
+    (*area->first)[wall] = channel.MakeSlice([&](double t) { return wall + t / 10; }, {{0, 5, 10}});
+  area->cutCount = 1;
+  layer->GetRoughAreas().push_back(area);
+  Convert({layer});
+  ASSERT_EQ(cuts.GetPassList().size(), 1);
+  const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
+  for (size_t i = 1; i < points.size(); ++i) {
+    const Point middle = (points[i - 1].position + points[i].position) / 2;
+    EXPECT_GT(std::hypot(middle.x, middle.y), test::Channel::kHubRadius - params.GetCutTolerance());
+  }
+}
+
+TEST_F(RawCuts, HelicalCutsGoOnWhereTheyMeet) {
+  // Two blades, each with a cut that ends where its next layer begins; the last layer is apart.
+  const auto makeLayer = [](double from, double to) {
+    return MakeLayer({{MakeCut({MakePosition({0, 0, from}), MakePosition({0, 0, to})})},
+                      {MakeCut({MakePosition({9, 0, from}), MakePosition({9, 0, to})})}});
+  };
+  const krMultiLayerRotConfSpace::Layers layers{makeLayer(5, 4), makeLayer(4, 3), makeLayer(2, 1)};
+  EXPECT_EQ(Convert(layers), Sizes({{2, 2}, {2, 2}, {2, 2}}));
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  EXPECT_EQ(Convert(layers), Sizes({{3, 3}, {2, 2}}));
+}
+
+TEST_F(RawCuts, SwarfPathsMakeOnePass) {
+  const cc::krStaticPos a({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), b({5, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  MakeCreator().AddSwarfPaths({{a, b}, {b, a}}, cuts);
+  ASSERT_EQ(1, cuts.GetPassList().size());
+  EXPECT_EQ(2, cuts.GetPassList().front().GetSliceList().size());
+  EXPECT_TRUE(cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points[0].marker);
+}
+
+TEST_F(RawCuts, MarksContoursOnWhichTheToolLeansBack) {
+  struct Case {
+    double degrees, minLeadAngle;
+    bool isMarked;
+  };
+  // The angle between the tool and the way back.
+  for (const Case& c :
+       {Case{-80, 5, false}, {-80, 15, true}, {-90, 0, false}, {-90, 1, true}, {80, 60, false}}) {
+    Convert(
+        {MakeLayer({{MakeCut({MakePosition({0, 0, 0}, c.degrees), MakePosition({9, 0, 0}, c.degrees)})}})});
+    MarkSteepContours(cuts, c.minLeadAngle * mathdef::kDegToRad);
+    EXPECT_EQ(c.isMarked,
+              cuts.GetPassList().front().GetSliceList().front().GetContList().front()->HasAttribute<40>())
+        << c.degrees << " " << c.minLeadAngle;
+  }
+}
+
+TEST(ContactInfoStash, MovesGetTheContactsOfTheirPlace) {
+  krTPContactInfoStash stash;
+  CIntersectionPoint point;
+  const auto add = [&](double x, bool startsContour, bool isExtended = false) {
+    krToolPosition position;
+    position.SetSphereCenter({x, 0, kBallRadius});
+    position.referencePoint = Point(x, 0, 0);
+    position.referenceNormal = Point(0, 0, kBallRadius);
+    position.SetIsExtended(isExtended);
+    stash.RegisterContact(point, position, startsContour);
+    return point.contactIndex;
+  };
+  EXPECT_EQ(0, add(0, true));
+  EXPECT_EQ(1, add(10, false));
+  EXPECT_EQ(1, add(12, false, true));  // beyond the blade's end
+  EXPECT_EQ(2, add(99, true, true));
+  EXPECT_EQ(2, add(100, false));
+
+  struct Case {
+    double index;
+    bool isLink;
+    std::optional<double> x;
+  };
+  // Between two contours there is none.
+  for (const Case& c : {Case{0, false, 0},
+                        {0.25, false, 2.5},
+                        {1 + 1e-10, false, 10},
+                        {1.5, false, {}},
+                        {2, false, 100},
+                        {2.5, false, {}},
+                        {-1, false, {}},
+                        {1, true, {}}}) {
+    cadcam::krToolPath path(measures::krUnitsFactory::Metric);
+    const auto pass = misc::MakeAutoPointer<cadcam::krTPPass>();
+    const auto slice = misc::MakeAutoPointer<cadcam::krTPSlice>();
+    path.GetChildren().push_back(pass);
+    pass->GetChildren().push_back(slice);
+    if (c.isLink)
+      slice->GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPLink>());
+    else
+      slice->GetChildren().push_back(misc::MakeAutoPointer<cadcam::krTPContour>());
+    const auto move = misc::MakeAutoPointer<cadcam::kr5axMove>();
+    move->SetMoveValue(c.index);
+    path.AddMove(move);
+    stash.AttachContacts(path);
+    ASSERT_EQ(c.x.has_value(), move->HasContactData()) << c.index;
+    if (!c.x) continue;
+    EXPECT_NEAR(*c.x, move->GetContactPoint().x, 1e-6);
+    EXPECT_EQ(1, move->GetContactNormal().z);
+  }
+}
+
+}  // namespace

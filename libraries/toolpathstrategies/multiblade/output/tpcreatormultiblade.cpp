@@ -1,0 +1,157 @@
+#include "toolpathstrategies/multiblade/output/tpcreatormultiblade.h"
+
+#include <algorithm>
+
+#include "engine/job/kr5axgeoset.h"
+#include "engine/link/krcartesianlinker.h"
+#include "mathdef/krangles.h"
+#include "params/kr5axparamshelper.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krresearchproject.h"
+#include "params/krtoolaxiscontrolparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "params/krtpengineex.h"
+#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
+#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+
+using RotConfSpace::krImpellerParamsHelper;
+
+namespace {
+
+constexpr int kCreateLinks = 28;  // an operation of this strategy
+
+// A job that asks for a spiral gets it, whatever its cut direction.
+void MakeSpiral(kr5axParams& params) {
+  using Direction = krImpellerCutParams::CutDirection;
+  krImpellerCutParams& cuts = params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  const bool startsFromLeadingEdge = cuts.GetCutDirection() == Direction::CdZigStartFromLeadEdge ||
+                                     cuts.GetCutDirection() == Direction::CdZigZagStartFromLeadEdge;
+  cuts.SetCutDirection(startsFromLeadingEdge ? Direction::CdHelicalStartFromLeadingEdge
+                                             : Direction::CdHelicalStartFromTrailingEdge);
+}
+
+// In channels there is no helix: all cuts run the same way.
+void StraightenChannelCuts(kr5axParams& params) {
+  using Direction = krImpellerCutParams::CutDirection;
+  if (!krImpellerParamsHelper::NeedRoughAreas(params)) return;
+  krImpellerCutParams& cuts = params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  if (cuts.GetCutDirection() == Direction::CdHelicalStartFromLeadingEdge)
+    cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
+  if (cuts.GetCutDirection() == Direction::CdHelicalStartFromTrailingEdge)
+    cuts.SetCutDirection(Direction::CdZigStartFromTrailEdge);
+}
+
+}  // namespace
+
+TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
+  progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
+                               {krTpOperationsProgressData::Tilt, 0.83},
+                               {krTpOperationsProgressData::CollCtrl, 0.9},
+                               {kCreateLinks, 0.97},
+                               {krTpOperationsProgressData::CreateRealTP, 0.98},
+                               {krTpOperationsProgressData::Write, 0.99},
+                               {krTpOperationsProgressData::PostWrite, 1}});
+}
+
+void TPCreatorMultiblade::CreateToolPath() {
+  if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
+  StraightenChannelCuts(params_);
+  const bool adaptsLinks = !krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false);
+  if (adaptsLinks) RotConfSpace::CheckClearanceType(params_);
+  TPCuts cuts;
+  CreateRawCuts(cuts);
+  if (adaptsLinks)
+    RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
+
+  // The layers have tilted the tool already.
+  krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
+  toolAxisControl.SetTiltStrategy(kr5axParams::tiltStrategy::NoTilt);
+  toolAxisControl.SetLimitsFlg(toolAxisControl.GetWOrtAngleLimitFlg());
+  Tilt(toolAxisControl);
+  CollCtrl(cuts);
+  CreateLinks(cuts);
+  Write(CreateRealTP(cuts));
+  PostWrite();
+  SetDetailedCollisionInfo();
+  AttachContactInfo();
+}
+
+void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
+  const auto progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
+                                                               L"TPCreator::CreateRawCuts");
+  RotConfSpace::krImpellerMultiLayerCreator layerCreator(
+      params_, arguments_.geoSet, tool_,
+      progress->CreateChild(L"RotConfSpace::krImpellerMultiLayerCreator::Create", 0, 0, 0.8),
+      arguments_.onTheFlyDataHandler, arguments_.onTheFlyData,
+      RotConfSpace::krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
+  const auto space = layerCreator.Create();
+  axis_ = layerCreator.GetCylCoordSpace();
+  if (!space) return;
+  contactFinder_ = space->GetContactAndNormalFinder();
+
+  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
+  cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
+  cutCreator.AddLayers(
+      space->GetRcs(),
+      *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.8, 1),
+      cuts);
+  const double minLeadAngle =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
+  RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
+  progress->SetFraction(1);
+}
+
+void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
+  const auto progress =
+      progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
+  const kr5axImpellerGeos& geometry = arguments_.geoSet.ImpellerGeos;
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
+  const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
+  const auto keepOff = [&](const kr5axMeshes& surfaces, double distance) {
+    if (surfaces)
+      collisions.AddMeshes({surfaces->begin(), surfaces->end()}, distance - params_.GetCutTolerance());
+  };
+  // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
+  keepOff(geometry.BladeSurfaces, offsets.GetBladeOffset());
+  keepOff(geometry.FilletSurfaces, std::min(offsets.GetBladeOffset(), offsets.GetHubOffset()));
+  keepOff(geometry.HubSurfaces, offsets.GetHubOffset());
+  if (offsets.GetGougeCheckFlg()) keepOff(geometry.CheckSurfaces, offsets.GetCheckSurfacesClearance());
+  if (offsets.GetGougeCheck2Flg()) keepOff(geometry.Check2Surfaces, offsets.GetCheck2SurfacesClearance());
+  const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(geometry, params_),
+                                  tool_.GetDiameter() / 2);
+  // The layer above was machined before.
+  const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
+  krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight)
+      .AddRealLinks(cuts, *progress);
+}
+
+void TPCreatorMultiblade::AttachContactInfo() {
+  const int wanted = krResearchProject::GetIntParam(params_, L"ContactInfo", 0);
+  if (wanted >= 2)
+    contacts_.AttachContacts(*arguments_.toolPath);
+  else if (wanted == 1 && contactFinder_)
+    contactFinder_->AttachContactPointsAndNormals(*arguments_.toolPath);
+}
+
+bool TPCreatorFactoryMultiblade::IsApplicable(const kr5axParams& params) const {
+  constexpr int kImpellerProject = 6;
+  if (params.GetResearchProjectFlg() && params.GetResearchProjectID() != 0)
+    return params.GetResearchProjectID() == kImpellerProject;
+  return kr5axParamsHelper::IsImpellerBased(params);
+}
+
+std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
+    const krTPCreatorArguments& arguments) const {
+  return std::make_unique<TPCreatorMultiblade>(arguments);
+}
+
+misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {
+  return misc::MakeAutoPointer<TPCreatorFactoryMultiblade>();
+}

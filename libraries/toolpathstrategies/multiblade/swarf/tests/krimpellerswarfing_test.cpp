@@ -1,0 +1,389 @@
+#include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
+
+#include <gtest/gtest.h>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+
+namespace {
+
+using RotConfSpace::krContour;
+using RotConfSpace::krVirtualContour;
+using RotConfSpace::test::Wheel;
+using Point = Wheel::Point;
+
+std::vector<Point> MakeRail(const Wheel& wheel, double height, bool isReversed, int first = 0) {
+  std::vector<Point> rail;
+  for (int place = 0; place <= Wheel::kPlaces; ++place)
+    rail.push_back(wheel.GetPlace(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces, height));
+  if (isReversed) std::reverse(rail.begin(), rail.end());
+  return rail;
+}
+
+// Within each hundredth of the way.
+void ExpectEvenTurns(const krImpellerSwarfing::Section& section, double radius) {
+  std::vector<Point> centers;
+  std::vector<double> ways{0};
+  for (const auto& position : section) {
+    centers.push_back(position.tool.point + position.tool.axis * radius);
+    if (centers.size() > 1)
+      ways.push_back(ways.back() + cadcam::Distance(*(centers.end() - 2), centers.back()));
+  }
+  for (size_t from = 0, to = 1; to < section.size(); ++to) {
+    while (ways[to] - ways[from] > ways.back() / 100) ++from;
+    EXPECT_GT(section[from].tool.axis.Dot(section[to].tool.axis), std::cos(10 * mathdef::kDegToRad)) << to;
+  }
+}
+
+TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
+  constexpr double kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const struct {
+    double twist, taper, offset, lift;
+    bool isUpperReversed;
+    double lean = 0, radius = 3;
+    double thickness = 2.4, from = 1.8, to = 85.5;
+    int upperStart = 0;
+  } cases[] = {{1.1, 0, 0, 0, false},
+               {0.5, 4, 0.3, 0, true},
+               {-1, 0, 0, 5, false},
+               {0.4, 8, 0, 0, false},
+               {0.72, 0, 0, 0, false, 0.1, 5.4},
+               {-0.18, 0, 0, 0, false, -0.17, 6.4},
+               // The blade's top corner cuts deepest.
+               {-0.26, 0, 0, 0, false, 0.02, 6, 3.6, 12, 77},
+               {0.77, 0, 0, 0, false, 0.08, 4.8, 2.8, 14, 84},
+               // The rails begin at either side of the edge.
+               {1.1, 0, 0, 0, false, 0, 3, 1, 1.8, 85.5, -Wheel::kRound}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{.thickness = c.thickness, .twist = c.twist, .from = c.from, .to = c.to, .lean = c.lean};
+    const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * c.radius, c.radius, kTolerance);
+    const krSwarfTool tool{c.radius, c.radius, c.taper * std::numbers::pi / 180};
+    krSwarfParams params;
+    params.SetStockRemain(c.offset);
+    params.SetCutTolerance(kTolerance);
+    const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
+                                            MakeRail(wheel, 1, c.isUpperReversed, c.upperStart))
+                             .CalculateToolpath(dropper);
+    ASSERT_GT(section.size(), 100);
+    ExpectEvenTurns(section, c.radius);
+    const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+    const auto contour = hub->GetContour(1e-3);
+    double worst = 0;
+    for (size_t i = 1; i < section.size(); ++i) {
+      EXPECT_FALSE(section[i].isAfterGap) << i;
+      // Also on the way to the next position.
+      for (int step = 1; step <= 8; ++step) {
+        const double share = step / 8.0;
+        const auto &from = section[i - 1], &to = section[i];
+        const Point tip = from.tool.point + (to.tool.point - from.tool.point) * share;
+        const Point axis = mathdef::TurnTowards(from.tool.axis, to.tool.axis, share);
+        EXPECT_NEAR(contour->GetSignedDistance(space, tip + axis * c.radius), c.radius + c.lift,
+                    (share < 1 ? 5 : 1.5) * kTolerance);
+        double gap = 1e9, left = 0;
+        for (double height = c.radius; height <= std::max(to.reach, 0.0) + c.radius; height += 0.25) {
+          const double room = distance.GetDistance(tip + axis * height) - c.radius - c.offset -
+                              (height - c.radius) * std::sin(tool.taperAngle);
+          gap = std::min(gap, room);
+          if (height < std::min(from.reach, to.reach)) left = std::max(left, room);
+        }
+        EXPECT_GT(gap, -1.05 * kTolerance);
+        if (std::min(from.reach, to.reach) > c.radius) {
+          ASSERT_LT(gap, 0.05);
+          worst = std::max(worst, left);
+        }
+      }
+    }
+    // Beside the low ends of the blade there is little flank for large balls.
+    if (c.radius <= 3) {
+      EXPECT_LT(worst, 0.13);
+    }
+  }
+}
+
+// The flank of a leaning blade is bent upwards, but nearly straight along lines that lean along the blade.
+TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
+  constexpr double kRadius = 2;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const Wheel wheel{.twist = 0.5, .lean = 0.25};
+  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, 0.01);
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  // What nine tenths of the flank keep at most.
+  const auto getRest = [&](const krImpellerSwarfing::krBlockedTest& isBlocked) {
+    const auto section =
+        krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
+                           MakeRail(wheel, 1, false), isBlocked)
+            .CalculateToolpath(dropper);
+    std::vector<double> rests;
+    for (const Point& point : std::as_const(*blade.front()).GetPoints()) {
+      if (Wheel::GetWayFromHub(point).first < 1.5 * kRadius) continue;
+      double rest = 1e9;
+      for (const auto& [tool, reach, way, isAfterGap] : section) {
+        const double height = std::max(kRadius, (point - tool.point).Dot(tool.axis));
+        rest = std::min(rest, cadcam::Distance(tool.point + tool.axis * height, point) - kRadius);
+      }
+      rests.push_back(rest);
+    }
+    std::ranges::sort(rests);
+    return rests[rests.size() * 9 / 10];
+  };
+  const double leaning = getRest([](const cc::krStaticPos&) { return false; });
+  EXPECT_LT(leaning, 0.8 * getRest({}));
+}
+
+TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
+  constexpr double kTolerance = 0.01;
+  const struct {
+    const char* name;
+    Wheel wheel;
+    double radius;
+    bool isFlat = false;
+  } cases[] = {
+      {"standing on a fillet larger than the ball", {.twist = 0.5, .from = 15, .fillet = 4}, 2},
+      {"flat, on a fillet",
+       {.thickness = 3.5, .twist = -1.08, .from = 14, .to = 65, .fillet = 0.6, .lean = -0.01},
+       3.2,
+       true},
+      {"small enough to fit into the blade",
+       {.thickness = 4.2, .twist = -0.46, .from = 11, .to = 78, .lean = -0.09},
+       1.1},
+  };
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const meshtools::krMeshes blade = {c.wheel.MakeBlade(0)};
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(c.wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const double corner = c.isFlat ? 0 : c.radius;
+    const krBullNoseDropper dropper(space, hub, 2 * c.radius, corner, kTolerance);
+    std::vector<Point> lower, upper;
+    for (int place = 0; place <= Wheel::kPlaces; ++place) {
+      const std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
+      lower.push_back(column.front());
+      upper.push_back(column.back());
+    }
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    const auto section =
+        krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
+    ASSERT_GT(section.size(), 100);
+    ExpectEvenTurns(section, c.radius);
+    if (c.wheel.fillet < c.radius) {
+      EXPECT_GT(section.front().tool.axis.Dot(section.back().tool.axis), std::cos(mathdef::kDegToRad));
+    }
+    const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+    for (const auto& position : section) {
+      EXPECT_EQ(position.isAfterGap, &position == &section.front());
+      for (double height = c.radius; height < position.reach; height += 0.25) {
+        const double gap = distance.GetDistance(position.tool.point + position.tool.axis * height) - c.radius;
+        EXPECT_GT(gap, -kTolerance);
+        EXPECT_LT(gap, 1.3);
+      }
+    }
+  }
+}
+
+// A flat tip stands on the hub or in the fillet, where a ball in the tool would stop long before.
+TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
+  constexpr double kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const struct {
+    double corner, fillet, stock, radius = 3.2, lean = 0;
+    double rising = 0;  // share of the places at which the tool steps over the edge of a fillet
+  } cases[] = {
+      {0, 0, 0},
+      {0, 3.5, 0},
+      {1, 3.5, 0},
+      {0, 2, 0.4, 3.2, 0, 0.005},
+      {0, 1.2, 0, 1.14, 0.33, 0.21},
+      {0, 1.2, 0, 1.14, -0.1, 0.05},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{
+        .thickness = 2.5, .twist = -0.5, .from = 14, .to = 65, .fillet = c.fillet, .lean = c.lean};
+    std::vector<Point> lower, upper, surface;
+    for (int place = 0; place <= Wheel::kPlaces; ++place) {
+      const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+      lower.push_back(column.front());
+      upper.push_back(column.back());
+      surface.insert(surface.end(), column.begin(), column.end());
+    }
+    const auto hub =
+        krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    const krBullNoseDropper dropper(space, hub, 2 * c.radius, c.corner, kTolerance / 2);
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    params.SetStockRemain(c.stock);
+    const auto section = krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
+                             .CalculateToolpath(dropper);
+    ASSERT_GT(section.size(), 100);
+    // The distance of a point from the solid tool, negative inside.
+    const auto getDistance = [&](const Point& point, const cc::krStaticPos& tool) {
+      const Point from = point - tool.point;
+      const double height = from.Dot(tool.axis), radius = (from - tool.axis * height).Length();
+      const double out = radius - (c.radius - c.corner), down = c.corner - height;
+      return (out > 0 && down > 0 ? std::hypot(out, down) : std::max(out, down)) - c.corner;
+    };
+    const auto contour = hub->GetContour(1e-3);
+    const auto getHubRoom = [&](const Point& tip, const Point& axis) {
+      const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+      double room = 1e308;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.02) {
+        const Point rim = tip + axis * c.corner +
+                          (side * std::cos(angle) + other * std::sin(angle)) * (c.radius - c.corner);
+        room = std::min(room, contour->GetSignedDistance(space, rim) - c.corner);
+      }
+      return room;
+    };
+    size_t risingCount = 0;
+    for (const auto& position : section) {
+      double room = 1e308, lowRoom = 1e308;
+      // So much lower the tool would cut into what holds it.
+      cc::krStaticPos low = position.tool;
+      low.point -= low.axis * (c.radius / 6);
+      for (const Point& point : surface) {
+        room = std::min(room, getDistance(point, position.tool));
+        lowRoom = std::min(lowRoom, getDistance(point, low));
+      }
+      const double hubRoom = getHubRoom(low.point + low.axis * (c.radius / 6), low.axis);
+      EXPECT_GT(room, c.stock - kTolerance);
+      EXPECT_GT(hubRoom, -kTolerance);
+      if (hubRoom > 2 * kTolerance && lowRoom > c.stock) ++risingCount;
+    }
+    EXPECT_LE(risingCount, c.rising * section.size());
+    // Nor does it cut into the hub on its way.
+    for (size_t i = 1; i < section.size(); ++i) {
+      if (section[i].isAfterGap) continue;
+      const cc::krStaticPos &from = section[i - 1].tool, &to = section[i].tool;
+      EXPECT_GT(getHubRoom((from.point + to.point) / 2, mathdef::TurnTowards(from.axis, to.axis, 0.5)),
+                -1.2 * kTolerance);
+    }
+  }
+}
+
+TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
+  constexpr double kRadius = 3;
+  const Wheel wheel;
+  const auto hub = krVirtualContour::CreateReal(krContour::FromPoints({{1e8, 0}, {1e8, 50}}));
+  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * kRadius, kRadius, 0.01);
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
+                                    MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false));
+  EXPECT_TRUE(swarfing.CalculateToolpath(dropper).empty());
+}
+
+// Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
+TEST(ImpellerSwarfing, RoundingMovesNothing) {
+  constexpr double kTolerance = 0.01;
+  const struct {
+    Wheel wheel;
+    double radius;
+  } cases[] = {
+      {{.thickness = 1.5, .twist = -0.74, .from = 6, .to = 68, .fillet = 4.5, .lean = 0.09}, 2.4},
+      {{.thickness = 3.3, .twist = -0.79, .from = 6, .to = 76, .fillet = 3.1, .lean = -0.1}, 4.2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto calculate = [&](double unit) {
+      const auto scale = [&](const Point& p) -> Point {
+        return {static_cast<float>(p.x / unit), static_cast<float>(p.y / unit),
+                static_cast<float>(p.z / unit)};
+      };
+      cadcam::krTriangleCollector<double> triangles(1e-9);
+      std::vector<Point> lower, upper, before;
+      for (int place = 0; place <= Wheel::kPlaces; ++place) {
+        std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
+        for (Point& point : column) point = scale(point);
+        lower.push_back(column.front());
+        upper.push_back(column.back());
+        for (size_t i = 1; i < before.size(); ++i) {
+          triangles.AddTriangle(before[i - 1], column[i - 1], column[i]);
+          triangles.AddTriangle(before[i - 1], column[i], before[i]);
+        }
+        before = column;
+      }
+      const auto blade =
+          misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+      blade->Assign(triangles);
+      std::vector<Wheel::PlanePoint> profile = c.wheel.MakeProfile(Wheel::GetHub, 0, 90);
+      for (auto& point : profile) point = point / unit;
+      const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
+                                      krVirtualContour::CreateReal(krContour::FromPoints(profile)),
+                                      2 * c.radius / unit, c.radius / unit, kTolerance / unit / 2);
+      krSwarfParams params;
+      params.SetCutTolerance(kTolerance / unit);
+      auto section = krImpellerSwarfing({c.radius / unit, c.radius / unit}, params, {blade}, lower, upper)
+                         .CalculateToolpath(dropper);
+      for (auto& position : section) position.tool.point = position.tool.point * unit;
+      return section;
+    };
+    const auto metric = calculate(1), inch = calculate(25.4);
+    ASSERT_GT(metric.size(), 100);
+    for (const auto& position : metric) {
+      double away = 1e308;
+      for (size_t i = 1; i < inch.size(); ++i) {
+        const Point from = inch[i - 1].tool.point, way = inch[i].tool.point - from;
+        const double share = std::clamp(
+            (position.tool.point - from).Dot(way) / std::max(way.SquaredLength(), 1e-12), 0.0, 1.0);
+        away = std::min(away, cadcam::Distance(position.tool.point, from + way * share));
+      }
+      EXPECT_LT(away, kTolerance / 2);
+    }
+  }
+}
+
+TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
+  constexpr double kRadius = 3, kTolerance = 0.01;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const Wheel wheel{.twist = 0.5};
+  const meshtools::krMeshes blade = {wheel.MakeBlade(0)};
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, kTolerance);
+  const auto makeRail = [&](double height) {
+    std::vector<Point> rail = MakeRail(wheel, height, false);
+    rail.resize(Wheel::kAlong + 1);  // one side, from end to end
+    return rail;
+  };
+  const auto calculate = [&](double start, double end, double angle) {
+    const krSwarfTool tool{kRadius, kRadius};
+    krSwarfParams params;
+    params.SetCutTolerance(kTolerance);
+    params.SetExtendPolylineLengthAtFront(start);
+    params.SetExtendPolylineLengthAtEnd(end);
+    params.SetExtendAngle(angle);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1)).CalculateToolpath(dropper);
+  };
+  const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
+  const auto getLength = [](const auto& a, const auto& b) {
+    return cadcam::Distance(a.tool.point, b.tool.point);
+  };
+  // The hub bends below the tool.
+  EXPECT_NEAR(getLength(extended.front(), plain.front()), 2, 0.2);
+  EXPECT_NEAR(getLength(extended.back(), plain.back()), 4, 0.4);
+  EXPECT_NEAR(getLength(turned.front(), extended.front()), 4 * std::sin(0.25), 0.2);
+  const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
+  const auto getGap = [&](const auto& position) {
+    return distance.GetDistance(position.tool.point + position.tool.axis * kRadius) - kRadius;
+  };
+  EXPECT_GT(getGap(turned.front()), getGap(extended.front()) + 0.5);
+  const auto contour = hub->GetContour(1e-3);
+  for (const auto& position : extended) {
+    EXPECT_GT(getGap(position), -2 * kTolerance);
+    EXPECT_NEAR(contour->GetSignedDistance(space, position.tool.point + position.tool.axis * kRadius),
+                kRadius, 1.5 * kTolerance);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,213 @@
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+
+#include <cmath>
+#include <iterator>
+#include <vector>
+
+#include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
+
+namespace RotConfSpace {
+namespace {
+
+// As parts of the wheel's size: the longest move that is checked at once, and how close samples may come
+// before the tool turns on the spot.
+constexpr double kLongestMove = 0.05, kOnTheSpot = 0.01;
+constexpr double kSharpTurn = 10 * mathdef::kDegToRad;
+constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
+// Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
+constexpr int kMostTurns = 50;
+
+struct Place {
+  const krToolPosition* position;
+  krPositionTiltInfo* info;
+  bool isColliding = false;  // there, or on the way to there
+};
+
+std::vector<Place> CollectPlaces(krCut& cut, krPositionTiltInfos& infos) {
+  std::vector<Place> places;
+  for (const auto& position : cut) places.push_back({position.get(), &infos[position]});
+  return places;
+}
+
+template <class Function>
+void ForEach(std::vector<Place>& places, const Function& check) {
+  misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
+                      [&](int32_t i) { check(places[static_cast<size_t>(i)]); });
+}
+
+}  // namespace
+
+bool krCutChecker::IsMoveColliding(const krToolPosition& from, const krToolPosition& to) const {
+  return meshes_.CheckMove({GetFrame(from), GetFrame(to)});
+}
+
+// In steps along the cut, then at once, as machines may take it.
+bool krCutChecker::IsMoveToNextColliding(const krCut& cut, const krToolPosition& from,
+                                         const krToolPosition& to) const {
+  const double length = to.GetHeight() - from.GetHeight();
+  const int steps = static_cast<int>(std::ceil(length / (kLongestMove * params_.impellerSize)));
+  if (steps > 1) {
+    std::shared_ptr<krToolPosition> last;
+    for (int i = 1; i < steps; ++i) {
+      const auto next = cut.GetPointByHeight(from.GetHeight() + length * i / steps);
+      if (IsMoveColliding(last ? *last : from, *next)) return true;
+      last = next;
+    }
+    if (IsMoveColliding(*last, to)) return true;
+  }
+  return IsMoveColliding(from, to);
+}
+
+bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
+  for (const auto& position : cut) position->isColliding = false;
+  bool isFree = true;
+  const auto mark = [&](krToolPosition& from, krToolPosition& to) {
+    from.isColliding = to.isColliding = true;
+    isFree = false;
+  };
+  for (auto position = cut.begin(); position != cut.end(); ++position) {
+    krToolPosition& to = **position;
+    if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
+    if (params_.checkPositionsOnly) {
+      if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
+    } else if (position != cut.begin()) {
+      krToolPosition& from = **std::prev(position);
+      if (!(from.keepsDirection && to.keepsDirection) && IsMoveColliding(from, to)) mark(from, to);
+    }
+  }
+  cut.SwellFlagByHeight(&krToolPosition::isColliding, params_.swellDistance);
+  for (const auto& position : cut) position->keepsDirection |= !position->isColliding;
+  return isFree;
+}
+
+void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
+  const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
+  collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
+  for (const uint64_t triangle : meshes_.GetCollidingTriangles()) {
+    const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
+    const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
+    const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
+    creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),
+                        {corners.p0, corners.p1, corners.p2}, widening + info.clearance);
+  }
+  info.rawMap = Intersect(info.rawMap, map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2));
+  info.sideTiltSet = false;
+}
+
+std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToolPosition& position,
+                                                                     const krAnglePair& wanted,
+                                                                     krPositionTiltInfo& info) {
+  krToolPosition turned = position;
+  for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
+    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
+    if (!meshes_.CheckPositionParts(GetFrame(turned))) return turned.GetToolDir();
+    RemoveTouchedDirections(turned, info);
+  }
+  return {};
+}
+
+std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToolPosition& position,
+                                                                     const collMap::krSweepPolySet& region,
+                                                                     const krAnglePair& wanted) {
+  krPositionTiltInfo info(position, false);
+  info.rawMap = region;
+  return FindFreeDirection(position, wanted, info);
+}
+
+bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos, bool isLastResort) {
+  bool isFree = true;
+  for (const auto& position : cut) {
+    krPositionTiltInfo& info = infos[position];
+    if (!info.hasMap || info.keepDirection || !meshes_.CheckPositionParts(GetFrame(*position))) continue;
+    isFree = false;
+    if (isLastResort) {
+      info.rawMap.Clear();
+    } else {
+      RemoveTouchedDirections(*position, info);
+      FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()), info);
+    }
+  }
+  return isFree;
+}
+
+bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& infos) const {
+  std::vector<Place> places = CollectPlaces(cut, infos);
+  ForEach(places, [&](Place& place) {
+    place.isColliding =
+        !place.info->hasMap && !place.info->keepDirection &&
+        (!tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position)));
+  });
+  bool isFree = true;
+  std::vector<krPositionTiltInfo*> run;  // colliding positions since the last sample
+  for (const Place& place : places) {
+    if (place.info->hasMap) {
+      if (!run.empty()) run[run.size() / 2]->hasMap = true;
+      run.clear();
+    } else if (place.isColliding) {
+      run.push_back(place.info);
+      isFree = false;
+    }
+  }
+  return isFree;
+}
+
+bool krCutChecker::CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& infos) const {
+  if (params_.checkPositionsOnly) return true;
+  std::vector<Place> places = CollectPlaces(cut, infos);
+  const auto isLeftOut = [](const krPositionTiltInfo& a, const krPositionTiltInfo& b) {
+    return (a.hasMap && b.hasMap) || (a.keepDirection && b.keepDirection);
+  };
+  ForEach(places, [&](Place& to) {
+    if (&to == &places.front()) return;
+    const Place& from = *(&to - 1);
+    to.isColliding =
+        !isLeftOut(*from.info, *to.info) && IsMoveToNextColliding(cut, *from.position, *to.position);
+  });
+  bool isFree = true;
+  for (size_t i = 1; i < places.size(); ++i) {
+    krPositionTiltInfo &a = *places[i - 1].info, &b = *places[i].info;
+    if (!places[i].isColliding || isLeftOut(a, b)) continue;
+    a.hasMap = b.hasMap = true;
+    isFree = false;
+  }
+  return isFree;
+}
+
+bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos) const {
+  if (params_.checkPositionsOnly) return true;
+  bool isFree = true;
+  std::vector<krPositionTiltInfo*> turns;
+  for (auto from = cut.begin(), to = from; from != cut.end() && ++to != cut.end(); from = to) {
+    const krToolPosition &a = **from, &b = **to;
+    const krPositionTiltInfo& infoA = infos[*from];
+    krPositionTiltInfo& infoB = infos[*to];
+    if ((b.GetSphereCenter() - a.GetSphereCenter()).Length() < params_.calcTolerance) continue;
+    if (!infoA.hasMap || !infoB.hasMap || (infoA.keepDirection && infoB.keepDirection)) continue;
+    if (b.GetHeight() - a.GetHeight() < kOnTheSpot * params_.impellerSize &&
+        a.GetToolDir().Dot(b.GetToolDir()) < std::cos(kSharpTurn)) {
+      turns.push_back(&infoB);
+      continue;
+    }
+    if (!IsMoveToNextColliding(cut, a, b)) continue;
+    const auto added = cut.AddInterpolatedPointByHeight((a.GetHeight() + b.GetHeight()) / 2);
+    isFree = false;
+    if (added == from || added == to) {
+      infoB.splitBefore = true;
+      continue;
+    }
+    krPositionTiltInfo& info = infos[*added];
+    info.keepDirection = false;
+    info.hasMap = true;
+    info.leadTiltGiven = infoA.leadTiltGiven && infoB.leadTiltGiven;
+    info.prescribedLead = info.workingLead = (infoA.prescribedLead + infoB.prescribedLead) / 2;
+    info.extended = infoA.extended || infoB.extended;
+    to = added;  // the second half comes next
+  }
+  if (isFree) {
+    for (krPositionTiltInfo* info : turns) info->splitBefore = true;
+  }
+  return isFree;
+}
+
+}  // namespace RotConfSpace

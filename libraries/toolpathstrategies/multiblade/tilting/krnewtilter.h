@@ -1,0 +1,94 @@
+// Turns the tool along a cut so that all of it passes between the blades.
+#pragma once
+
+#include "collision/checking/krcollopmeshset.h"
+#include "collision/collmap/krtiltrotarymapcreator.h"
+#include "engine/slicer/krmeshmapper.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/cuts/krslice.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+namespace RotConfSpace {
+
+// How the directions of a cut are chosen. Of several, the first one of this order is tried first, and the
+// others only where it fails.
+enum krTiltMethods : uint32_t {
+  kTiltSingleDirection = 4,  // one direction for the whole cut, 45 degrees off the rotator's axis
+  kTiltCommonPolar = 2,      // one angle to that axis, 45 degrees or the next larger one
+  kTiltWindowBand = 1,       // each position near its own best direction
+};
+
+// How the path between these directions is rounded off.
+enum class krTiltSmoothing { None = 0, Spline = 1, Monotone = 2, Corridors = 3 };
+
+// Lengths are in the units of the part, angles in radians.
+struct krNewTilterParams {
+  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // may be empty
+  // Makes the maps of free directions, in the frame of its rotator. Its tools and the meshes of the checker
+  // belong together through the numbers of meshes.
+  misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
+  misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
+  krMeshMapper checkedMeshes;  // by the checker's triangles
+  krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
+  misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
+
+  double minLeadAngle = 0, maxLeadAngle = 0;
+  double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way
+  // Between the tool and the rotator's axis.
+  double minAxisAngle = 0, maxAxisAngle = 3.141592653589793;
+
+  double calcTolerance = 0;
+  double impellerSize = 0;            // positive
+  double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
+  double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
+
+  uint32_t tiltMethods = kTiltWindowBand;
+  krTiltSmoothing smoothing = krTiltSmoothing::None;
+  bool keepCutEnds = false;  // the ends of all cuts have their directions already
+  bool swarfTilt = false;    // cuts that are free as they stand aren't touched
+  bool closedCutsAllowed = true;
+  bool checkPositionsOnly = false;  // not the moves between them
+
+  misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
+  bool IsDrawn() const { return visualizer && visualizer->IsShown(krMultibladeDebugVisualizer::Tilting); }
+};
+
+// Constant, so threads share it.
+class krNewTilter {
+ public:
+  // Raises for a size that isn't positive.
+  explicit krNewTilter(const krNewTilterParams& params);
+
+  struct krRun {
+    // Leaves a cut as it is if nothing collides, else turns the tool only near collisions.
+    bool checkFirst = false;
+    // Positions that the caller marked keep their directions; otherwise old marks are taken off.
+    bool keepMarks = false;
+    // A cut is of no use in pieces: as soon as it would be split, the rest of the work is left out.
+    bool isWholeOrNothing = false;
+    double clearance = 0;  // radians that the tool may tilt further without touching
+  };
+  // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is
+  // replaced by its pieces, the cursor stands at the last one, and the slice is marked incomplete. Returns
+  // whether the cut was left as it is.
+  bool TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const;
+
+  // All directions in which a tool with its ball there is free, within the limits.
+  collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance) const;
+
+  // Barrels touch blades with their flank only. True for all other tools.
+  bool LiesAlongBlade(const krToolPosition& position) const;
+
+  const krNewTilterParams& GetParams() const { return params_; }
+  const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
+  void CheckAbort() const;
+
+ private:
+  bool IsAboveBlade(const krToolPosition& position) const;  // where no flank is left for a barrel
+  krNewTilterParams params_;
+  // The limits with a margin of two rows of a map, so that maps have room for the path.
+  double minLeadAngleWide_, maxLeadAngleWide_, minAxisAngleWide_, maxAxisAngleWide_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,99 @@
+// Tilts the slices of a layer, for the steps that make and refine them.
+#pragma once
+
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
+
+namespace RotConfSpace {
+
+class krNewTilterInterface {
+ public:
+  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
+  // Channels need the creator of the layer's positions, to interpolate slices. With a cache, slices that were
+  // tilted in the same way before aren't tilted again.
+  explicit krNewTilterInterface(const krNewTilterParams& params,
+                                const misc::krAutoPointer<krToolPositionCreator>& creator = {},
+                                const misc::krAutoPointer<krTiltCache>& cache = {})
+      : tilter_(params), creator_(creator), sliceCreator_(creator), cache_(cache) {}
+
+  // All slices of the layer, side by side. The result doesn't depend on the number of threads.
+  void Do(krImpellerLayer& layer) const;
+  // Those of a channel. Where the tool couldn't just lean from one slice to the next, others are put between
+  // them, up to 15.
+  void Do(krDirRoughingArea& area) const;
+
+  void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
+  // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
+  // the tool may tilt further without touching anything.
+  void TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const;
+  // The same, ends kept, for a slice that is of no use in pieces. One that would be split is only marked
+  // incomplete.
+  void TiltLink(krSlice& slice) const;
+  // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
+  bool TestSlice(krSlice& slice) const;
+  // The same for a slice between others that are free, and that may be shorter: where they turn the tool
+  // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
+  // cached.
+  bool TestFinalSlice(krSlice& slice) const;
+  // Whether tools pass all these slices without touching anything, as they stand.
+  using Slices = std::vector<std::shared_ptr<krSlice>>;
+  bool AreFree(const Slices& slices) const;
+
+  // A place in a gap or beside it, and the area of the free directions there.
+  struct krGap {
+    std::shared_ptr<const krToolPosition> position;
+    double freedom;
+  };
+  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
+  // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
+  // in radians. What stands beside one channel only must not leave gaps in others.
+  bool HasGaps(const std::vector<krGap>& gaps, double turn) const;
+
+  // The free directions at a position, over azimuth and polar angle.
+  collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
+    return tilter_.ComputeRawMap(position, 0);
+  }
+  // The one of a region that comes nearest to the wanted angles. Maps are made of points: what the tool
+  // touches between them is left out too. Nothing if no direction is free.
+  std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
+                                                         const collMap::krSweepPolySet& region,
+                                                         const krAnglePair& wanted) const {
+    return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
+  }
+  const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
+  double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
+
+  void SetProgress(const Progress& progress);
+  // Of krTiltMethods.
+  void SetTiltMethods(uint32_t methods);
+
+ private:
+  bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
+  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
+
+  struct Channel {
+    krDirRoughingArea* area;
+    std::shared_ptr<const krDirRoughingArea> untilted;
+  };
+  // For one direction of travel.
+  struct AlikeChannels {
+    std::optional<int> kind;
+    bool isSecond;
+    std::vector<Channel> channels;
+    std::vector<double> turns;  // about the part, against each other
+  };
+  std::vector<AlikeChannels> FindAlike(const krRoughingAreas& areas) const;
+  std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
+  void Tilt(const std::vector<Channel>& channels) const;
+  void RefineChannels(const std::vector<Channel>& channels) const;
+
+  krNewTilter tilter_;
+  misc::krAutoPointer<krToolPositionCreator> creator_;
+  krRoughAreaSliceCreator sliceCreator_;
+  misc::krAutoPointer<krTiltCache> cache_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,77 @@
+// What is known about the positions of a cut while it is tilted.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "collision/collmap/krsweeppolyset.h"
+#include "collision/collmap/krvirtualrotator.h"
+#include "toolpathstrategies/multiblade/cuts/krcut.h"
+
+namespace RotConfSpace {
+
+// A tool direction as x, the azimuth about the rotator's axis, and y, the polar angle from it.
+using krAnglePair = collMap::krMapPoint;
+krToolPosition::Point DirectionFromAngles(const collMap::krVirtualRotator& frame, const krAnglePair& angles);
+krAnglePair AnglesFromDirection(const collMap::krVirtualRotator& frame,
+                                const krToolPosition::Point& direction);
+// Holds nothing but this direction.
+collMap::krSweepPolySet MakePointRegion(const krAnglePair& angles);
+
+struct krPositionTiltInfo {
+  using Point = krToolPosition::Point;
+
+  krPositionTiltInfo(const krToolPosition& position, bool isClockwise);
+
+  bool keepDirection;   // the direction is never changed
+  bool hasMap = false;  // a sample of the tilt path, with a map of its free directions
+  bool noFreeDirection = false;
+  bool splitBefore = false;  // the cut ends in front of this position, and another one begins here
+  bool mapComputed = false;
+  bool hasTarget = false;
+  bool targetFilled = false;  // the target comes from other positions
+  bool leadTiltGiven = false;
+  bool sideTiltSet = false;
+  bool sideTiltFailed = false;  // nothing is free at the lead tilt
+  bool hasCurrentDirection = false;
+  bool extended = false;
+  bool takesAllFree = false;  // the path may lead past the target: the tool would turn too fast else
+
+  collMap::krSweepPolySet rawMap;      // all free directions
+  collMap::krSweepPolySet reducedMap;  // those that the path may use
+  double clearance = 0;                // of the map, in radians
+  std::map<uint64_t, int> hits;        // how often a triangle was touched in spite of the map
+
+  krAnglePair target, current;
+  double prescribedLead = 0, workingLead = 0;
+  std::vector<double> sideTilts;  // free intervals at the working lead
+
+  // The direction with these tilts, and the tilts of a direction.
+  Point GetDirection(double lead, double side) const;
+  double GetLead(const Point& direction) const;
+  double GetSide(const Point& direction) const;
+  // Unit vectors: forward, away from the hub, and away from the blade that the cut runs round.
+  Point cutDir, upDir, sideDir;
+};
+
+// Records are made when they are first asked for, and stay where they are.
+class krPositionTiltInfos {
+ public:
+  using PositionPtr = std::shared_ptr<krToolPosition>;
+
+  // Of a cut that runs clockwise round the blade, or the other way.
+  explicit krPositionTiltInfos(bool isClockwise) : isClockwise_(isClockwise) {}
+
+  krPositionTiltInfo& operator[](const PositionPtr& position) {
+    return infos_.try_emplace(position, *position, isClockwise_).first->second;
+  }
+  void Remove(const PositionPtr& position) { infos_.erase(position); }
+
+ private:
+  bool isClockwise_;
+  std::unordered_map<PositionPtr, krPositionTiltInfo> infos_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,591 @@
+// Tilts the loops round the blades of a wheel and measures how far shank and holder stay away.
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/smoothcontour.h"
+#include "misc/krupdatehandlermanager.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/krimpellercutparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
+#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/tilttargets.h"
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using mathdef::kDegToRad;
+using test::Wheel;
+using test::WheelLoops;
+using Point = krToolPosition::Point;
+
+constexpr double kBall = WheelLoops::kBallRadius, kTolerance = WheelLoops::kTolerance;
+constexpr double kHolderRadius = 15, kHolderLength = 40;
+
+// A ball mill with a shank as thick as its ball, and what it has to keep clear of.
+struct MillSetup {
+  MillSetup(const Point& axis, double ballRadius, double holderStart)
+      : ballRadius(ballRadius), rotator(axis), maps(new collMap::krTiltRotaryMapCreator(rotator, 180)) {
+    const double arborLength = holderStart / 5;
+    tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krSpherMill::Dimensions{
+        WheelLoops::kMetric, 2 * ballRadius, 1.5 * ballRadius, ballRadius + holderStart - arborLength,
+        cadcam::CreateCylindricalHolder(2 * kHolderRadius, kHolderLength, WheelLoops::kMetric),
+        cadcam::CreateCylindricalArbor(2 * ballRadius, arborLength, WheelLoops::kMetric)});
+    parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
+    checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(tool, parts);
+    const auto positions = misc::MakeAutoPointer<krStaticPosCreator>();
+    positions->toolCenterToTipDist = ballRadius;
+    params.mapCreator = maps;
+    params.collisionChecker = checker;
+    params.staticPosCreator = positions;
+    params.maxSideTiltAngle = 20 * kDegToRad;
+    params.calcTolerance = kTolerance;
+    params.impellerSize = 100;
+    params.swellDistance = 4 * ballRadius;
+  }
+
+  // What the ball rests on may be touched by the cutting part.
+  void AddMeshes(uint32_t id, const meshtools::krMeshes& meshes, bool isFloor) {
+    params.mapMeshes.AddMesh(id, maps->GetToolCount());
+    maps->AddTool(
+        SamplePoints(1, rotator, meshes), tool,
+        {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
+    params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
+    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance);
+    if (!isFloor) return;
+    cc::krCollOpPartsParams upper = parts;
+    upper.checkCuttingPart = upper.checkTip = false;
+    cc::krCollOpMeshSet::Entry& entry = checker->GetEntries().back();
+    entry.manager.SetParams(upper);
+    entry.tool = entry.manager.GetCollTool(entry.offsets);
+  }
+
+  double ballRadius;
+  collMap::krVirtualRotator rotator;
+  misc::krAutoPointer<collMap::krTiltRotaryMapCreator> maps;
+  misc::krAutoPointer<cadcam::krTool> tool;
+  cc::krCollOpPartsParams parts;
+  misc::krAutoPointer<cc::krCollOpMeshSet> checker;
+  krNewTilterParams params;
+};
+
+struct WheelSetup : MillSetup {
+  explicit WheelSetup(const Wheel& wheel = {}, double holderStart = 50)
+      : MillSetup({0, 0, 1}, kBall, holderStart), loops(wheel), holderStart(holderStart) {
+    const krContour& floor = *loops.geo.GetFloorContour();
+    hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        CreateRevolvedMesh(*loops.space, floor, {0, floor.GetLength()}, kTolerance, WheelLoops::kMetric));
+    AddMeshes(0, loops.blades, false);
+    AddMeshes(5, {hub}, true);
+  }
+
+  krImpellerLayer MakeLayer(double offset) const {
+    krImpellerLayer layer = loops.MakeLayer(offset);
+    for (const auto& blade : layer.GetBlades()) {
+      krCut& cut = *blade->front()->front();
+      for (auto position = cut.begin(); position != cut.end(); ++position) {
+        // The last position of a loop stands for the first one.
+        const auto before = position != cut.begin() ? std::prev(position) : std::prev(cut.end(), 2);
+        const auto after = std::next(position) != cut.end() ? std::next(position) : std::next(cut.begin());
+        (*position)->SetCutDir(((*after)->GetSphereCenter() - (*before)->GetSphereCenter()).Normalized());
+      }
+    }
+    return layer;
+  }
+
+  // How deep corners of the meshes lie in shank and holder.
+  double GetDepth(const Point& center, const Point& axis) const {
+    double depth = 0;
+    const auto check = [&](const cadcam::krTMesh<double>& mesh, double start) {
+      for (const Point& corner : mesh.GetPoints()) {
+        const Point way = corner - center;
+        const double height = way.Dot(axis);
+        if (height < start || height > holderStart + kHolderLength) continue;
+        const bool isHolder = height > holderStart;
+        const double inside = (isHolder ? kHolderRadius : kBall) - (way - axis * height).Length();
+        depth = std::max(depth, isHolder ? std::min(inside, height - holderStart) : inside);
+      }
+    };
+    for (const auto& blade : loops.blades) check(*blade, 0);
+    check(*hub, kBall);
+    return depth;
+  }
+
+  WheelLoops loops;
+  meshtools::krMeshPointer hub;
+  double holderStart;
+};
+
+TEST(NewTilter, ShankAndHolderPassBetweenTheBlades) {
+  struct Case {
+    double twist, holderStart, offset;
+    bool losesPositions;
+  };
+  for (const Case& c : {Case{1, 50, 3, false}, {-1, 50, 12, false}, {1.6, 15, 3, true}}) {
+    const WheelSetup setup({.twist = c.twist}, c.holderStart);
+    krImpellerLayer layer = setup.MakeLayer(c.offset);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const krCut before = *slice.front();
+    const double lead = setup.params.maxLeadAngle;
+    const krNewTilterInterface tilter(setup.params);
+    const auto whole = slice.Clone();
+    tilter.TiltLink(*whole);
+    EXPECT_EQ(whole->IsIncomplete(), c.losesPositions);
+    tilter(slice);
+
+    std::set<const krToolPosition*> kept;
+    for (const auto& cut : slice) {
+      const krToolPosition* last = nullptr;
+      for (const auto& position : *cut) {
+        kept.insert(position.get());
+        const Point& direction = position->GetToolDir();
+        if (kept.size() % 7 == 0) {
+          ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), direction), 2 * kTolerance);
+          // Half-way from the one before.
+          if (last) {
+            ASSERT_LT(setup.GetDepth((position->GetSphereCenter() + last->GetSphereCenter()) * 0.5,
+                                     (direction + last->GetToolDir()).Normalized()),
+                      2 * kTolerance);
+          }
+        }
+        EXPECT_NEAR(position->GetLeadTilt(), lead, 45 * kDegToRad);
+        last = position.get();
+      }
+    }
+    EXPECT_EQ(slice.IsIncomplete(), c.losesPositions);
+    EXPECT_EQ(before.size() > kept.size(), c.losesPositions);
+
+    // Where a position was taken out, no side tilt has a free degree around it.
+    int checked = 0;
+    for (const auto& position : before) {
+      if (kept.contains(position.get()) || ++checked % 10 != 0) continue;
+      const Point side = position->GetCutDir().Cross(position->GetHubDir()).Normalized();
+      const Point up = side.Cross(position->GetCutDir());
+      int freeInARow = 0;
+      for (int tilt = -85; tilt <= 85 && freeInARow < 3; ++tilt) {
+        const Point direction = up * std::cos(tilt * kDegToRad) + side * std::sin(tilt * kDegToRad);
+        freeInARow = setup.GetDepth(position->GetSphereCenter(), direction) > 0 ? 0 : freeInARow + 1;
+      }
+      EXPECT_LT(freeInARow, 3);
+    }
+  }
+}
+
+std::vector<Point> GetDirections(krImpellerLayer& layer) {
+  std::vector<Point> directions;
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& cut : *blade->front()) {
+      for (const auto& position : *cut) directions.push_back(position->GetToolDir());
+    }
+  }
+  return directions;
+}
+
+TEST(NewTilter, TiltedCutsAreFreeAndStayAsTheyAre) {
+  const WheelSetup setup;
+  const krNewTilterInterface tilter(setup.params);
+  krImpellerLayer layer = setup.MakeLayer(15), serial = setup.MakeLayer(15);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  EXPECT_FALSE(tilter.TestSlice(slice));
+  tilter.Do(layer);
+  const std::vector<Point> directions = GetDirections(layer);
+  EXPECT_TRUE(tilter.TestSlice(slice));
+  EXPECT_EQ(GetDirections(layer), directions);
+
+  // Loops within a loop run on one thread.
+  misc::krParallelFor({}, 0, 2, [&](int32_t i) {
+    if (i == 0) tilter.Do(serial);
+  });
+  EXPECT_EQ(GetDirections(serial), directions);
+
+  // Marked directions stay, and the others come to meet them.
+  const auto marked = *std::next(slice.front()->begin(), 20);
+  for (const auto& position : *slice.front()) position->keepsDirection = position == marked;
+  marked->SetToolDir((marked->GetToolDir() + marked->GetCutDir() * 0.1).Normalized());
+  const Point direction = marked->GetToolDir();
+  tilter.TiltSliceKeepingEnds(slice, true, 0);
+  EXPECT_EQ(marked->GetToolDir(), direction);
+  EXPECT_GT((*std::next(slice.front()->begin(), 21))->GetToolDir().Dot(direction), std::cos(10 * kDegToRad));
+}
+
+// A triangle above a channel, at an angle about its axis.
+void AddPost(MillSetup& setup, double angle, double halfWidth) {
+  const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(out * 16 + up * (50 - halfWidth), out * 16 + up * (50 + halfWidth),
+                        out * 40 + up * 50);
+  const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  post->Assign(triangles);
+  setup.AddMeshes(0, {post}, false);
+}
+
+TEST(NewTilter, ChannelsGetSlicesOnlyWhereTheToolCantLeanEvenly) {
+  for (const bool hasPost : {false, true}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    // A post that hangs over the middle of the channel.
+    AddPost(setup, hasPost ? 0.5 : 3, 5);
+
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    krDirRoughingArea area;
+    for (const double place : {0.0, 1.0}) {
+      area[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+      for (const auto& position : *area[place]->front()) position->SetCutDir({0, 0, 1});
+    }
+    krNewTilterInterface(setup.params, channel.creator).Do(area);
+    EXPECT_EQ(area.size() > 2, hasPost);
+    EXPECT_EQ(area.contains(0.5), hasPost);
+    const cc::krCollOpMeshSet& checker = *setup.checker;
+    for (const auto& [place, slice] : area) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          EXPECT_FALSE(checker.CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+        }
+      }
+    }
+  }
+}
+
+// No ball can pass there.
+void AddObstacle(MillSetup& setup, const Point& place) {
+  const Point side(0, 0, 0.1);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(place - side, place + side, place + place.Normalized() * 0.1);
+  const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  obstacle->Assign(triangles);
+  setup.AddMeshes(0, {obstacle}, false);
+}
+
+// Something lies where the ball would pass on its way along one wall.
+TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  AddObstacle(setup, channel.MakePosition(1, 50)->GetSphereCenter());
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krDirRoughingArea area;
+  for (const double at : {0.0, 1.0}) {
+    area[at] = channel.MakeSlice([&](double) { return at; }, {ts});
+    for (const auto& position : *area[at]->front()) position->SetCutDir({0, 0, 1});
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(area);
+  EXPECT_TRUE(area[1]->IsIncomplete());
+  const krRoughAreaSliceCreator creator(channel.creator);
+  EXPECT_EQ(test::GetTs(*creator.CreateOneSidedSlice(area, 0.7)), std::vector<std::vector<double>>{ts});
+  EXPECT_GT(test::GetTs(*creator.CreateOneSidedSlice(area, 0.99)).size(), 1);
+}
+
+// Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
+TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  std::vector<double> ts;
+  for (double t = 30; t <= 50; ++t) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  krCut& cut = *slice->front();
+  const Point up(0, 0, 1), round(-std::sin(1.15), std::cos(1.15), 0);
+  for (const auto& position : cut) position->SetCutDir(up);
+  cut.push_back(channel.MakePosition(1.15, 50));
+  cut.back()->SetCutDir(round);
+
+  const auto corner = channel.MakePosition(1.075, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const Point& side : {round + up, round - up, up - round, -round - up}) {
+    const Point way = corner->GetHubDir() + side * (std::tan(setup.params.maxSideTiltAngle) / 2);
+    const Point place = corner->GetSphereCenter() + way.Normalized() * 20;
+    triangles.AddTriangle(place, place + round * 0.5, place + up * 0.5);
+  }
+  const auto obstacles = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  obstacles->Assign(triangles);
+  setup.AddMeshes(0, {obstacles}, false);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_FALSE(slice->IsIncomplete());
+  EXPECT_EQ(slice->size(), 1);
+}
+
+// Three channels are alike, but something may lie at a wall of one of them.
+TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  for (const int blocked : {-1, 0, 1, 2}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    // Without it, the obstacle lies between two channels.
+    AddObstacle(setup, channel.MakePosition(blocked < 0 ? 1.5 : 2 * blocked, 50)->GetSphereCenter());
+    krImpellerLayer layer;
+    for (int i = 0; i < 3; ++i) {
+      const auto area = std::make_shared<krRoughingArea>();
+      area->kind = 0;
+      area->turn = 2 * i;
+      area->first = std::make_shared<krDirRoughingArea>();
+      for (const double place : {0.0, 1.0}) {
+        (*area->first)[place] = channel.MakeSlice([&](double) { return 2 * i + place; }, {ts});
+        for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
+      }
+      layer.GetRoughAreas().push_back(area);
+    }
+    krNewTilterInterface(setup.params, channel.creator).Do(layer);
+    int number = 0;
+    for (const auto& area : layer.GetRoughAreas()) {
+      const bool isBlocked = number++ == blocked;
+      EXPECT_EQ(area->first->IsIncomplete(), isBlocked) << blocked << " " << number;
+      for (const auto& [place, slice] : *area->first) {
+        for (const auto& cut : *slice) {
+          for (const auto& position : *cut) {
+            EXPECT_FALSE(
+                setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+          }
+        }
+        EXPECT_TRUE(isBlocked || slice->GetLength() == ts.back() - ts.front()) << slice->GetLength();
+      }
+    }
+  }
+}
+
+// The post hangs where a cut runs, but none of the slices that were tilted.
+TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  AddPost(setup, 0.25, 1);
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krImpellerLayer layer;
+  layer.positionCreator = channel.creator;
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
+  layer.SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator));
+  const auto area = std::make_shared<krRoughingArea>();
+  layer.GetRoughAreas().push_back(area);
+  area->cutCount = 5;
+  area->first = std::make_shared<krDirRoughingArea>();
+  for (const double place : {0.0, 1.0}) {
+    (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
+  }
+  layer.tilter->Do(*area->first);
+  EXPECT_EQ(area->first->size(), 2);
+
+  kr5axParams job(WheelLoops::kMetric);
+  job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
+      krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  const krVariableOffsetter noOffsets;
+  krCutConverter converter(noOffsets, nullptr, 0);
+  pass cuts;
+  auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, progress, cuts));
+  EXPECT_EQ(cuts.GetSliceList().size(), 5);
+  for (slice& cut : cuts.GetSliceList()) {
+    ASSERT_EQ(cut.GetContList().size(), 1);
+    const auto& points = cut.GetContList().front()->points;
+    EXPECT_GE(points.size(), ts.size());
+    for (const CIntersectionPoint& point : points) {
+      const Point axis(point.toolAxis);
+      EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
+    }
+  }
+}
+
+// The edges of a plate, seen from the ball, run between the points of which the map was made.
+TEST(NewTilter, DirectionsForEndsOfCutsAreFreeBetweenThePointsOfTheMap) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  const Point a(16, 0, 45), b(16, 0, 55), c(40, 0, 50);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(a, b, c);
+  const auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  plate->Assign(triangles);
+  setup.AddMeshes(0, {plate}, false);
+  const krNewTilterInterface tilter(setup.params);
+
+  for (double t = 46; t <= 54; t += 0.25) {
+    const auto position = channel.MakePosition(0, t);
+    position->SetCutDir({0, 0, 1});
+    const auto region = tilter.GetCollisionRegion(*position);
+    for (const double azimuth : {-0.05, 0.05}) {
+      const krAnglePair wanted{azimuth, 90 * kDegToRad};
+      const auto direction = tilter.FindFreeDirection(*position, region, wanted);
+      ASSERT_TRUE(direction);
+      double depth = 0;
+      for (double u = 0; u <= 1; u += 0.005) {
+        for (double v = 0; v <= 1; v += 0.02) {
+          const Point way = a + (b - a) * v + (c - a - (b - a) * v) * u - position->GetSphereCenter();
+          depth = std::max(depth, test::Channel::kBallRadius - way.Cross(*direction).Length());
+        }
+      }
+      EXPECT_LT(depth, 2 * kTolerance) << "at " << t;
+      const Point nearest = DirectionFromAngles(tilter.GetFrame(), FindNearestPoint(region, wanted).point);
+      EXPECT_GT(direction->Dot(nearest), std::cos(5 * kDegToRad));
+    }
+  }
+}
+
+// Along a cylinder, where the tool stands at 90 degrees to the axis without a lead.
+TEST(NewTilter, MethodsStandInForEachOther) {
+  struct Case {
+    uint32_t methods;
+    double maxLead;
+    double polar;  // 0: no direction is found
+  };
+  for (const Case& c : {Case{kTiltSingleDirection, 60, 45},
+                        {kTiltSingleDirection, 20, 0},
+                        {kTiltSingleDirection | kTiltCommonPolar, 20, 68},
+                        {kTiltCommonPolar, 60, 45},
+                        {kTiltSingleDirection | kTiltWindowBand, 20, 90}}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.maxLeadAngle = c.maxLead * kDegToRad;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    krNewTilterInterface tilter(setup.params);
+    tilter.SetTiltMethods(c.methods);
+    tilter(*slice);
+    EXPECT_EQ(slice->front()->size(), c.polar > 0 ? ts.size() : 0);
+    for (const auto& position : *slice->front()) {
+      EXPECT_NEAR(std::acos(position->GetToolDir().z), c.polar * kDegToRad, 1 * kDegToRad);
+    }
+  }
+}
+
+// Nothing is in the way of the directions that the cut has.
+TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
+  for (const double degrees : {5, 25}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 45 * kDegToRad;
+    setup.params.swarfTilt = true;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; t += 0.25) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    krCut& cut = *slice->front();
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      const double lead = position->GetT() > 50 ? degrees * kDegToRad : 0;
+      position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
+    }
+    const auto before = slice->Clone();
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(cut.size(), before->front()->size());
+    EXPECT_FALSE(HasSharpTurn(setup.params.impellerSize, cut));
+    for (auto now = cut.begin(), old = before->front()->begin(); now != cut.end(); ++now, ++old) {
+      const bool isKept = degrees == 5 || std::abs((*now)->GetT() - 50) > 4;
+      EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);
+    }
+  }
+}
+
+// The cuts that it joins run another way than the link itself.
+TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  for (const double lead : {-70 * kDegToRad, 70 * kDegToRad}) {
+    const auto link = channel.MakeSlice([](double) { return 1; }, {ts});
+    const krCut& cut = *link->front();
+    for (const auto& position : cut) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+    }
+    const Point direction = cut.front()->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead));
+    for (const auto& end : {cut.front(), cut.back()}) {
+      end->SetToolDir(direction);
+      end->keepsDirection = true;
+    }
+    krNewTilterInterface(setup.params, channel.creator).TiltLink(*link);
+    ASSERT_EQ(link->front()->size(), ts.size());
+    for (const auto& position : *link->front())
+      EXPECT_NEAR(cadcam::Distance(position->GetToolDir(), direction), 0, 1e-9);
+  }
+}
+
+TEST(NewTilter, GivenDirectionsMayTouchSomething) {
+  const WheelSetup setup;
+  krImpellerLayer layer = setup.MakeLayer(15);
+  krBlade& blade = *layer.GetBlades().front();
+  krCut& cut = *blade.front()->front();
+  cut.resize(2);
+  for (const auto& position : cut) {
+    position->SetToolDir(-position->GetHubDir());
+    position->keepsDirection = true;
+  }
+  EXPECT_FALSE(krNewTilterInterface(setup.params).AreFree({blade.front()}));
+}
+
+TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -30 * kDegToRad;
+  setup.params.maxLeadAngle = 30 * kDegToRad;
+  setup.params.minAxisAngle = 100 * kDegToRad;
+  setup.params.maxAxisAngle = 80 * kDegToRad;
+  const auto position = channel.MakePosition(1, 50);
+  position->SetCutDir({0, 0, 1});
+  const auto polars = GetYProjection(krNewTilter(setup.params).ComputeRawMap(*position, 0));
+  ASSERT_EQ(polars.size(), 2);
+  EXPECT_NEAR(polars[0], 86 * kDegToRad, kDegToRad);
+  EXPECT_NEAR(polars[1], 94 * kDegToRad, kDegToRad);
+}
+
+// Its map shrinks when something was touched there. What is left is too narrow to be found.
+TEST(NewTilter, SamplesThatLoseTheirSideTiltFollowTheirNeighbours) {
+  const test::Channel channel;
+  const MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const krNewTilter tilter(setup.params);
+  const auto cut = channel.MakeCut([](double) { return 1; }, {40, 50, 60});
+  krPositionTiltInfos infos(false);
+  for (const auto& position : *cut) {
+    position->SetCutDir({0, 0, 1});
+    krPositionTiltInfo& info = infos[position];
+    info.hasMap = info.mapComputed = info.leadTiltGiven = true;
+    info.rawMap = tilter.ComputeRawMap(*position, 0);
+  }
+  ReduceMaps(tilter, *cut, infos);
+  krPositionTiltInfo& middle = infos[*std::next(cut->begin())];
+  ASSERT_TRUE(middle.sideTiltSet);
+  middle.rawMap = MakePointRegion(middle.target + krAnglePair(0.3, 0.01));
+  middle.sideTiltSet = false;
+  ReduceMaps(tilter, *cut, infos);
+  EXPECT_TRUE(middle.sideTiltFailed);
+  EXPECT_TRUE(middle.targetFilled);
+}
+
+TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
+  WheelSetup setup;
+  for (const krTiltSmoothing smoothing :
+       {krTiltSmoothing::Spline, krTiltSmoothing::Monotone, krTiltSmoothing::Corridors}) {
+    setup.params.smoothing = smoothing;
+    krImpellerLayer layer = setup.MakeLayer(15);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    krNewTilterInterface{setup.params}(slice);
+    ASSERT_EQ(slice.size(), 1);
+    const krCut& cut = *slice.front();
+    EXPECT_GT(cut.front()->GetToolDir().Dot(cut.back()->GetToolDir()), 1 - 1e-9);
+    for (const auto& position : cut) {
+      ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,92 @@
+#include "toolpathstrategies/multiblade/tool/followtool.h"
+
+#include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using PlaceTool = std::function<cc::krStaticPos(const krToolPosition&)>;
+
+class Refiner {
+ public:
+  Refiner(krStaticPosRetractor& retractor, const PlaceTool& placeTool, std::vector<krToolStop>& stops)
+      : retractor_(retractor), accuracy_(retractor.GetAccuracy()), placeTool_(placeTool), stops_(stops) {}
+
+  void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
+    const krToolStop middle = FindStop(from, to, 0.5);
+    // A corner may lie beside the middle.
+    const auto isOnWay = [&](const krToolStop& stop, double share) {
+      const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
+      return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
+    };
+    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(FindStop(from, to, 0.25), 0.25) &&
+                            isOnWay(FindStop(from, to, 0.75), 0.75);
+    const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump);
+    if (halvings == 0 || (isShort && isStraight)) return;
+    const size_t count = stops_.size();
+    AddBetween(from, middle, halvings - 1);
+    stops_.push_back(middle);
+    AddBetween(middle, to, halvings - 1);
+    if (isStraight && stops_.size() == count + 1) stops_.pop_back();  // long, but straight all the way
+  }
+
+ private:
+  static constexpr int kMostHalvingsOfJump = 6;
+
+  // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
+  void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings) {
+    krToolStop middle{
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5),
+        cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
+                        to.tool.reference)};
+    const auto straight = middle.tool.point;
+    retractor_.LiftOff(middle.tool);
+    if (halvings == 0 || Distance(middle.tool.point, straight) <= accuracy_.tolerance) return;
+    AddOverJump(from, middle, halvings - 1);
+    stops_.push_back(middle);
+    AddOverJump(middle, to, halvings - 1);
+  }
+
+  krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {
+    const auto position =
+        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
+    return {position, placeTool_(*position)};
+  }
+
+  krStaticPosRetractor& retractor_;
+  krStaticPosRetractor::Accuracy accuracy_;
+  const PlaceTool& placeTool_;
+  std::vector<krToolStop>& stops_;
+};
+
+}  // namespace
+
+std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
+                                   const PlaceTool& placeTool) {
+  constexpr int kMostHalvings = 8;
+  std::vector<krToolStop> given;
+  for (const auto& position : cut) given.push_back({position, {}});
+  const auto count = static_cast<int32_t>(given.size());
+  const misc::krParallelForSettings settings{.enabled = retractor != nullptr};
+  misc::krParallelFor(settings, 0, count, [&](int32_t i) {
+    krToolStop& stop = given[static_cast<size_t>(i)];
+    stop.tool = placeTool(*stop.position);
+  });
+  if (!retractor) return given;
+
+  std::vector<std::vector<krToolStop>> stretches(given.size());  // each ends at a given position
+  misc::krParallelFor(settings, 0, count, [&](int32_t i) {
+    const auto at = static_cast<size_t>(i);
+    if (i > 0)
+      Refiner(*retractor, placeTool, stretches[at]).AddBetween(given[at - 1], given[at], kMostHalvings);
+    stretches[at].push_back(given[at]);
+  });
+  std::vector<krToolStop> stops;
+  for (const auto& stretch : stretches) stops.insert(stops.end(), stretch.begin(), stretch.end());
+  return stops;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "toolpathstrategies/multiblade/cuts/krcut.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+namespace RotConfSpace {
+
+struct krToolStop {
+  std::shared_ptr<krToolPosition> position;
+  cc::krStaticPos tool;
+};
+
+// Where the tool stands along a cut. Cuts are made for balls: where the hub bends or a wall leans, flat tips
+// leave the straight way between their positions. With a retractor there are as many stops as it asks for,
+// and several threads place the tool.
+std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
+                                   const std::function<cc::krStaticPos(const krToolPosition&)>& placeTool);
+
+}  // namespace RotConfSpace

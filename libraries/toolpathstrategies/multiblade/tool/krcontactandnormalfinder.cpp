@@ -1,0 +1,82 @@
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
+
+#include <cmath>
+
+#include "cadcam/spatial/closestpointontriangle.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+void AttachContact(cadcam::kr5axMove& move, const krContactAndNormalFinder::Point& center,
+                   const krContactAndNormalFinder::Point& contact) {
+  move.SetContactPoint(contact);
+  const auto normal = center - contact;
+  const double length = normal.Length();
+  move.SetContactNormal(mathdef::krTVector3<double>(length > 0 ? normal / length : normal));
+}
+
+}  // namespace
+
+krContactAndNormalFinder::Point krContactAndNormalFinder::GetBladeContactPoint(
+    const krToolPosition& position) const {
+  return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(position.GetSphereTriangle()),
+                                          position.GetSphereCenter());
+}
+
+std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNearestBladePoint(
+    const Point& center) const {
+  const uint64_t triangle = blades_->FindNearestTriangle(center);
+  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return std::nullopt;
+  return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
+}
+
+krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,
+                                                                         double offset) const {
+  const Point& center = position.GetSphereCenter();
+  const std::optional<Point> contact = FindNearestBladePoint(center);
+  if (!contact) return {};
+  const Point away = (center - *contact).Normalized();
+  const Point along = away - position.GetHubDir() * away.Dot(position.GetHubDir());
+  // Above a blade no way along the layer leads off.
+  if (along.SquaredLength() <= 0.1) return away * offset;
+  const Point way = along / along.SquaredLength() * offset;
+  // Layers bend like the hub, which a straight way would leave or cut into.
+  const auto getHeight = [&](const Point& point) {
+    return std::abs(hub_->GetSignedDistance(*space_, point));
+  };
+  const double rise = (getHeight(center + way) + getHeight(center - way)) / 2 - getHeight(center);
+  return way - position.GetHubDir() * rise;
+}
+
+krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(
+    const Point& center, const cadcam::kr2dDistCalcPolyLine& hub) const {
+  const cadcam::krTCylPoint<double> p = space_->ToCylindrical(center);
+  const cadcam::krTPoint2d<double> onHub = hub.FindClosest({p.radius, p.height}).closest;
+  const Point hubPoint = space_->ToCartesian({onHub.x, onHub.y, p.angle});
+  const std::optional<Point> bladePoint = FindNearestBladePoint(center);
+  return bladePoint && cadcam::Distance(*bladePoint, center) < cadcam::Distance(hubPoint, center)
+             ? *bladePoint
+             : hubPoint;
+}
+
+void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const {
+  const cadcam::kr2dPolyLine<double> profile = hub_->ToPolyLine();
+  const cadcam::kr2dDistCalcPolyLine hub(profile);
+  for (const auto& pass : toolPath.GetChildren()) {
+    for (const auto& slice : pass->GetChildren()) {
+      for (const auto& section : slice->GetChildren()) {
+        if (section->GetKind() == cadcam::krTPSectionKind::Link) continue;
+        for (const auto& move : *section) {
+          const auto own = dynamic_cast<cadcam::kr5axMove*>(move.Get());
+          if (!own) continue;
+          const Point center =
+              Point(own->GetPosition()) + Point(own->GetToolOrientation()) * toolCenterToTipDist_;
+          AttachContact(*own, center, FindContact(center, hub));
+        }
+      }
+    }
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,59 @@
+// Puts tools with a flat tip onto their layer, or onto one between it and the layer above.
+#pragma once
+
+#include <mutex>
+
+#include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
+#include "toolpathstrategies/multiblade/tool/krbullnosedropper.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+namespace RotConfSpace {
+
+class krImpellerToolRetractor : public krStaticPosRetractor {
+ public:
+  // Moves nothing: balls stand on their layer by themselves.
+  krImpellerToolRetractor() = default;
+  // The corner radius of the tool's tip, and the distance of the corner's centre from the axis.
+  krImpellerToolRetractor(const krImpellerLayerInfo& layer,
+                          const misc::krAutoPointer<krContourCreator>& contourCreator,
+                          const cadcam::krTCylCoordSpace<double>& space, double bullMajor, double bullMinor,
+                          double tolerance)
+      : layer_(layer),
+        contourCreator_(contourCreator),
+        space_(space),
+        bullMajor_(bullMajor),
+        bullMinor_(bullMinor),
+        tolerance_(tolerance) {}
+
+  // What is only on the way down to the layer counts for tools that go there.
+  void AddSurface(const krToolObstacle& obstacle, bool isOnTheWayDown) {
+    surfaces_.push_back({obstacle, isOnTheWayDown});
+  }
+
+  // Quick as long as the level stays the same.
+  void Retract(double level, cc::krStaticPos& position) override;
+  void LiftOff(cc::krStaticPos& position) override;
+  Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
+
+ private:
+  krImpellerLayerInfo layer_;
+  misc::krAutoPointer<krContourCreator> contourCreator_;
+  cadcam::krTCylCoordSpace<double> space_;
+  double bullMajor_ = 0, bullMinor_ = 0;
+  double tolerance_ = 0;
+
+  struct Surface {
+    krToolObstacle obstacle;
+    bool isOnTheWayDown;
+  };
+  using Dropper = misc::krAutoPointer<krBullNoseDropper>;
+  void LiftOff(cc::krStaticPos& position, bool wentDown) const;
+  Dropper GetDropper(double level);
+
+  std::vector<Surface> surfaces_;
+  std::mutex mutex_;  // of what follows
+  double level_ = 0;
+  Dropper dropper_;  // onto this level; empty before the first question
+};
+
+}  // namespace RotConfSpace

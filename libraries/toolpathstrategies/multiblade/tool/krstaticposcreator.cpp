@@ -1,0 +1,23 @@
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+
+#include "collision/checking/krcheckcolltool.h"
+
+namespace RotConfSpace {
+
+double krToolObstacle::GetWayOut(const cc::krStaticPos& position,
+                                 const krToolPosition::Point& direction) const {
+  return cc::Retract(*mesh, tool->GetPrimitives(), position, direction).distance;
+}
+
+cc::krStaticPos krStaticPosCreator::CreateStaticPos(double level, const krToolPosition& position) const {
+  cc::krStaticPos created = CreateToolTipFrame(*this, position);
+  if (retractor) retractor->Retract(level, created);
+  return created;
+}
+
+cc::krStaticPos CreateToolTipFrame(const krStaticPosCreator& creator, const krToolPosition& position) {
+  const krToolPosition::Point& direction = position.GetToolDir();
+  return {position.GetSphereCenter() - direction * creator.toolCenterToTipDist, direction, {1, 0, 0}};
+}
+
+}  // namespace RotConfSpace

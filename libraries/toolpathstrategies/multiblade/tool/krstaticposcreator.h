@@ -1,0 +1,49 @@
+// Where the tool's tip stands at a position of a cut.
+#pragma once
+
+#include <vector>
+
+#include "collision/checking/colloptmesh.h"
+#include "collision/checking/krtoolmanager.h"
+#include "collision/primitives/krdynamicpos.h"
+#include "misc/krautopointer.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
+
+namespace RotConfSpace {
+
+// A mesh that a tool is moved out of.
+struct krToolObstacle {
+  misc::krAutoPointer<const cc::CollOptMesh> mesh;
+  cc::krCollToolPointer tool;  // grown by what it keeps away
+
+  // How far along the direction the tool is free.
+  double GetWayOut(const cc::krStaticPos& position, const krToolPosition::Point& direction) const;
+};
+
+// Moves a tool from its layer towards the next one. The level runs from 0, this layer, to 1, the next.
+// Several threads may use it at once.
+class krStaticPosRetractor {
+ public:
+  virtual ~krStaticPosRetractor() = default;
+  virtual void Retract(double level, cc::krStaticPos& position) = 0;
+  // Up out of surfaces that cuts leave to the whole tool.
+  virtual void LiftOff(cc::krStaticPos& position) = 0;
+  // How far apart places of the tool may lie, and how far it may pass beside those between them.
+  struct Accuracy {
+    double longestStep, tolerance;
+  };
+  virtual Accuracy GetAccuracy() const = 0;
+};
+
+struct krStaticPosCreator {
+  misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
+  double toolCenterToTipDist = 0;
+  std::vector<krToolObstacle> barrelChecks;  // blades and fillets that barrel tools are lifted off
+
+  cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
+};
+
+// The tool's tip on the layer itself. A zero tool direction raises 2189.
+cc::krStaticPos CreateToolTipFrame(const krStaticPosCreator& creator, const krToolPosition& position);
+
+}  // namespace RotConfSpace

@@ -1,0 +1,38 @@
+// The cutting end of a tool as a ball, or as a ring of balls about its axis.
+#pragma once
+
+#include <optional>
+
+#include "cadcam/toolparts/krtool.h"
+#include "cadcam/toolparts/krtoolvisitor.h"
+
+namespace RotConfSpace {
+
+// All is 0 for tools that impellers can't be cut with.
+struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
+  explicit krToolEnclosingBallExtractor(const cadcam::krTool& tool);
+
+  double cornerRadius = 0;
+  double cornerOffset = 0;             // from the axis to the corner's centre
+  double taperAngle = 0;               // of the flank, in degrees
+  std::optional<double> centerHeight;  // of barrels, whose corner isn't what cuts
+  double profileAngle = 0;             // of barrels, in radians
+
+  // Of the ball that touches the flank where the corner does, and the height of its centre above the tip.
+  double GetRadius() const;
+  double GetCenterHeight() const;
+  // How much nearer to the shroud the ball gets because it stands above the tip: 0 or less.
+  double GetExtraShroudOffset() const;
+
+  using krToolVisitor::Visit;
+  void Visit(const cadcam::krBarrelAdvancedMill& mill) override;
+  void Visit(const cadcam::krTaperMill& mill) override;
+  void Visit(const cadcam::krSpherMill& mill) override;
+  void Visit(const cadcam::krLolMill& mill) override;
+  void Visit(const cadcam::krSlotMill& mill) override;
+  void Visit(const cadcam::krBullMill& mill) override;
+  void Visit(const cadcam::krEndMill& mill) override;
+  void Default() override {}
+};
+
+}  // namespace RotConfSpace

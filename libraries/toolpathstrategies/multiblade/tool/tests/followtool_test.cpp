@@ -1,0 +1,70 @@
+#include "toolpathstrategies/multiblade/tool/followtool.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = krToolPosition::Point;
+
+struct Retractor : krStaticPosRetractor {
+  void Retract(double, cc::krStaticPos&) override {}
+  void LiftOff(cc::krStaticPos&) override {}
+  Accuracy GetAccuracy() const override { return {4, 0.005}; }
+};
+
+// Between two positions the tip may go up and down again, also beside their middle.
+TEST(FollowTool, TipsGoRoundCorners) {
+  for (const double corner : {0.25, 0.5, 0.7}) {
+    const auto getHeight = [corner](double x) { return std::max(0.0, 0.5 - 2.5 * std::abs(x - corner)); };
+    krCut cut;
+    for (const double x : {0.0, 1.0}) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({x, 0, 3});
+    }
+    const auto placeTool = [&](const krToolPosition& position) {
+      const double x = position.GetSphereCenter().x;
+      return cc::krStaticPos(Point(x, 0, getHeight(x)), {0, 0, 1}, {1, 0, 0});
+    };
+    Retractor retractor;
+    const auto stops = FollowTool(cut, &retractor, placeTool);
+    double highest = 0;
+    for (const krToolStop& stop : stops) highest = std::max(highest, stop.tool.point.z);
+    EXPECT_NEAR(highest, 0.5, 0.02) << corner;
+    EXPECT_LT(stops.size(), 30);
+  }
+}
+
+// A bar along y, which upright tools have to keep clear of.
+struct Bar : Retractor {
+  static constexpr double kRadius = 2;
+  void LiftOff(cc::krStaticPos& tool) override {
+    const double x = tool.point.x;
+    if (GetDepth(tool.point) > 0) tool.point.z = std::sqrt(kRadius * kRadius - x * x);
+  }
+  static double GetDepth(const Point& point) { return kRadius - std::hypot(point.x, point.z); }
+};
+
+// Halfway along the cut the tool leaps from one side of the bar to the other.
+TEST(FollowTool, LeapsOverWhatIsInTheWay) {
+  krCut cut;
+  for (const double y : {0., 10.}) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({10, y, 0});
+  }
+  Bar bar;
+  const auto stops = FollowTool(cut, &bar, [](const krToolPosition& position) {
+    const double y = position.GetSphereCenter().y;
+    return cc::krStaticPos({y < 5 ? -1.5 : 1.5, y, std::sqrt(4 - 2.25)}, {0, 0, 1}, {1, 0, 0});
+  });
+  for (size_t i = 1; i < stops.size(); ++i) {
+    const Point middle = (stops[i - 1].tool.point + stops[i].tool.point) / 2;
+    EXPECT_LT(Bar::GetDepth(middle), 0.01) << i;
+  }
+  EXPECT_LT(stops.size(), 60);
+}
+
+}  // namespace

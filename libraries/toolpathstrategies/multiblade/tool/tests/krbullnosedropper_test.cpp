@@ -1,0 +1,106 @@
+#include "toolpathstrategies/multiblade/tool/krbullnosedropper.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/measure/krdistcalcpolyline.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/krcontour.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+constexpr double kRadius = 50, kMajor = 4, kMinor = 1, kTolerance = 0.001;
+
+// On a round bar along z; the tool leans by an angle from x towards z.
+TEST(krBullNoseDropper, TipsTouchTheSurfaceFromEitherSide) {
+  const krBullNoseDropper dropper(cadcam::krTCylCoordSpace<double>({0, 0, 0}, {0, 0, 1}),
+                                  RotConfSpace::krVirtualContour::CreateReal(
+                                      RotConfSpace::krContour::FromPoints({{kRadius, 0}, {kRadius, 100}})),
+                                  2 * (kMajor + kMinor), kMinor, kTolerance);
+  for (const double degrees : {0.0, 20.0, -45.0}) {
+    const double angle = degrees * mathdef::kDegToRad;
+    const Point axis(std::cos(angle), 0, std::sin(angle));
+    for (const double height : {30.0, 0.01, -5.0}) {
+      cc::krStaticPos tool(Point(kRadius, 0, 50) + axis * height, axis, {0, 1, 0});
+      ASSERT_TRUE(dropper.Drop(tool));
+      // The lowest point of the disc's rim, and the round corner below it.
+      EXPECT_NEAR(tool.point.x + kMinor * axis.x - kMajor * std::abs(axis.z) - kMinor, kRadius,
+                  2 * kTolerance)
+          << degrees << " " << height;
+      EXPECT_NEAR((tool.point - Point(kRadius, 0, 50)).Cross(axis).Length(), 0, 1e-9);
+    }
+  }
+  cc::krStaticPos away({70, 0, 50}, {0, 0, 1}, {1, 0, 0});
+  EXPECT_FALSE(dropper.Drop(away));
+  EXPECT_EQ(Point(70, 0, 50), away.point);
+}
+
+// On a hub that is hollow along its axis the disc of a flat mill stands on places of its rim.
+TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
+  constexpr double kDisc = 4;
+  std::vector<RotConfSpace::krContour::Point> points;
+  for (int i = 0; i <= 900; ++i) {
+    const double a = mathdef::kPi / 2 * i / 900;
+    points.emplace_back(100 - 80 * std::sin(a), 60 - 60 * std::cos(a));
+  }
+  const auto hub = RotConfSpace::krContour::FromPoints(points);
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * kDisc, 0,
+                                  kTolerance);
+  for (double t = 5; t < hub->GetLength() - 5; t += 7.3) {
+    for (const double lean : {0.0, 0.13, 0.4}) {
+      const auto element = hub->FindT(t);
+      const auto normal = element.GetUnitNormal();
+      const Point up(normal.x, 0, normal.y), axis = (up + Point(0, lean, 0.05 * lean)).Normalized();
+      cc::krStaticPos tool(Point(element.x, 0, element.y) + axis * 3, axis, {0, 1, 0});
+      ASSERT_TRUE(dropper.Drop(tool));
+      const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+      double lowest = 1e308;
+      for (int i = 0; i < 3600; ++i) {
+        const double a = 2 * mathdef::kPi * i / 3600;
+        const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * kDisc;
+        lowest = std::min(lowest, hub->GetSignedDistance(space, rim));
+      }
+      EXPECT_GT(lowest, -kTolerance) << t << " " << lean;
+    }
+  }
+}
+
+TEST(krBullNoseDropper, TipsTouchHubsWithCorners) {
+  using RotConfSpace::krContour;
+  const std::vector<krContour::Point> hubs[] = {{{95, 0}, {75, 30}, {40, 55}},
+                                                {{110, 0}, {60, 20}, {45, 60}}};
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  for (const auto& corners : hubs) {
+    const auto hub = krContour::FromPoints(corners);
+    const cadcam::kr2dPolyLine<double> line = hub->ToPolyLine();
+    const cadcam::kr2dDistCalcPolyLine distance(line);
+    for (const double corner : {0.0, 2.0}) {
+      constexpr double kDisc = 6;
+      const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub),
+                                      2 * (kDisc + corner), corner, 0.01);
+      for (double t = 10; t < hub->GetLength() - 10; t += 0.7) {
+        const krContour::Point p = hub->FindT(t).GetPoint();
+        const size_t side = t < cadcam::Distance(corners[0], corners[1]) ? 1 : 2;
+        const krContour::Point along = (corners[side] - corners[side - 1]).Normalized();
+        const Point axis = Point(along.y + 0.3 * along.x, 0.3, 0.3 * along.y - along.x).Normalized();
+        cc::krStaticPos tool(Point(p.x, 0, p.y) + axis * 3, axis, {0, 1, 0});
+        ASSERT_TRUE(dropper.Drop(tool));
+        const Point x = cadcam::GetPerpendicular(axis), y = axis.Cross(x), disc = tool.point + axis * corner;
+        double lowest = 1e308;
+        for (int i = 0; i < 360; ++i) {
+          const double a = i * mathdef::kDegToRad;
+          const Point rim = disc + (x * std::cos(a) + y * std::sin(a)) * kDisc;
+          const krContour::Point place(std::hypot(rim.x, rim.y), rim.z);
+          const auto nearest = distance.FindClosest(place);
+          const auto way = corners[nearest.segment + 1] - corners[nearest.segment];
+          const bool isInside = way.Cross(place - nearest.closest) > 0;
+          lowest = std::min(lowest, (isInside ? -nearest.distance : nearest.distance) - corner);
+        }
+        EXPECT_NEAR(lowest, 0, 0.01) << corner << " " << t;
+      }
+    }
+  }
+}
+
+}  // namespace

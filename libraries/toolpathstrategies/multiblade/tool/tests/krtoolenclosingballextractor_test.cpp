@@ -1,0 +1,53 @@
+#include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cadcam/tools/krbarrelmills.h"
+#include "cadcam/tools/krdrills.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+
+namespace {
+
+using namespace cadcam;
+using RotConfSpace::krToolEnclosingBallExtractor;
+
+TEST(krToolEnclosingBallExtractor, MillsAreBallsAtAHeight) {
+  const krTypedRevolvedTool::Dimensions d = test::MakeDimensions();
+  const double tenDegrees = std::acos(-1) / 18;
+  const struct {
+    const char* name;
+    misc::krAutoPointer<krTool> tool;
+    double radius, centerHeight, cornerOffset;
+  } cases[] = {
+      {"ball", krSpherMill(d).Clone(), 5, 5, 0},
+      {"end", krEndMill(d).Clone(), 5, 0, 5},
+      {"bull", krBullMill(d, 2).Clone(), 5, 2, 3},
+      {"taper", krTaperMill(d, {.angle = 10, .cornerRadius = 2}).Clone(), 3 / std::cos(tenDegrees) + 2,
+       3 * std::tan(tenDegrees) + 2, 3},
+      {"drill", krDrill().Clone(), 0, 0, 0},
+  };
+  for (const auto& c : cases) {
+    const krToolEnclosingBallExtractor ball(*c.tool);
+    EXPECT_NEAR(ball.GetRadius(), c.radius, 1e-12) << c.name;
+    EXPECT_NEAR(ball.GetCenterHeight(), c.centerHeight, 1e-12) << c.name;
+    EXPECT_NEAR(ball.cornerOffset, c.cornerOffset, 1e-12) << c.name;
+    EXPECT_EQ(ball.GetExtraShroudOffset(), 0) << c.name;
+  }
+}
+
+// The corner's arc and the profile's arc touch each other, and the ball stands where the profile ends.
+TEST(krToolEnclosingBallExtractor, BarrelsStandAboveTheirTip) {
+  const krBarrelAdvancedMill mill;
+  const krToolEnclosingBallExtractor ball(mill);
+  const double profile = mill.GetProfileRadius(), corner = mill.GetCornerRadius();
+  EXPECT_EQ(ball.GetRadius(), mill.GetUpperDiameter() / 2);
+  EXPECT_NEAR(std::hypot(ball.GetCenterHeight() - corner, profile - ball.GetRadius()), profile - corner,
+              1e-9);
+  EXPECT_NEAR(std::sin(ball.profileAngle) * (profile - corner), profile - ball.GetRadius(), 1e-9);
+  EXPECT_NEAR(ball.GetExtraShroudOffset(), ball.GetRadius() - ball.GetCenterHeight(), 1e-12);
+}
+
+}  // namespace

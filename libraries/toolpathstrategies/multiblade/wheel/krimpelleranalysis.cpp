@@ -1,0 +1,387 @@
+#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/trianglechecks.h"
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "cadcam/stl/krstlwriter.h"
+#include "mathdef/krangles.h"
+#include "meshtools/revolved/computemeridiansilhouette.h"
+#include "meshtools/revolved/krcontourutilities.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "meshtools/silhouettes/sortmeshgroupsaroundaxis.h"
+#include "meshtools/splitintosmoothregions.h"
+#include "misc/files/krfilename.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "platform/os/debugoutput.h"
+#include "toolpathstrategies/multiblade/wheel/createbladeextension.h"
+#include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
+#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
+#include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+
+constexpr double kTolerance = 1e-12;
+constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
+
+constexpr double kSharpCorner = 40;  // degrees
+
+bool HasTriangles(const meshtools::krMeshes& meshes) {
+  return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
+}
+
+PlanePoint GetWay(const krContour& contour) {
+  return contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
+}
+
+bool IsSmooth(const krContour& contour) {
+  const krContour::Elements& elements = contour.GetElements();
+  const double cosine = std::cos(kSharpCorner * mathdef::kDegToRad);
+  for (size_t i = 2; i < elements.size(); ++i) {
+    const PlanePoint before = elements[i - 1].GetPoint() - elements[i - 2].GetPoint();
+    const PlanePoint behind = elements[i].GetPoint() - elements[i - 1].GetPoint();
+    if (before.Dot(behind) < cosine * before.Length() * behind.Length()) return false;
+  }
+  return true;
+}
+
+krImpellerAnalysis::Range GetDistances(const krContour& contour, const std::vector<PlanePoint>& points) {
+  krImpellerAnalysis::Range range = {1e308, -1e308};
+  for (const PlanePoint& p : points) {
+    const krContourElement element = contour.FindT(contour.GetTAtPoint(p.x, p.y));
+    const double distance = element.GetUnitNormal().Dot(p - element.GetPoint());
+    range.min = std::min(range.min, distance);
+    range.max = std::max(range.max, distance);
+  }
+  return range;
+}
+
+// Of a vertex from the profile.
+double GetLargestDistance(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                          const cadcam::krTMesh<double>& mesh) {
+  double largest = 0;
+  for (const Point& point : mesh.GetPoints()) {
+    const auto place = space.ToCylindrical(point);
+    const PlanePoint foot = contour.FindT(contour.GetTAtPoint(place.radius, place.height)).GetPoint();
+    largest = std::max(largest, Distance(foot, {place.radius, place.height}));
+  }
+  return largest;
+}
+
+// How far the meshes reach to the right of the profile.
+krImpellerAnalysis::Range GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                     const meshtools::krMeshes& meshes) {
+  krImpellerAnalysis::Range range = {1e308, -1e308};
+  for (const auto& mesh : meshes) {
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const double height = contour.GetSignedDistance(space, point);
+      range.min = std::min(range.min, height);
+      range.max = std::max(range.max, height);
+    }
+  }
+  return range;
+}
+
+// The parts of the lines whose points are wanted.
+std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,
+                                              const std::function<bool(const Point&)>& isWanted) {
+  std::vector<cadcam::krPointList> stretches;
+  for (const cadcam::krPointList& line : lines) {
+    bool goesOn = false;
+    for (const Point& point : line) {
+      const bool wasWanted = std::exchange(goesOn, isWanted(point));
+      if (!goesOn) continue;
+      if (!wasWanted) stretches.emplace_back();
+      stretches.back().push_back(point);
+    }
+  }
+  return stretches;
+}
+
+double GetSize(const krImpellerAnalysis::Meshes& meshes) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
+  return box.GetDiagonalLength();
+}
+
+// Where fillets reach the tips, bits of the flanks may be left between that are no blades.
+void RemoveCrumbs(std::vector<krImpellerAnalysis::Meshes>& blades) {
+  double largest = 0;
+  for (const auto& blade : blades) largest = std::max(largest, GetSize(blade));
+  std::erase_if(blades, [&](const auto& blade) { return GetSize(blade) < 0.1 * largest; });
+}
+
+void RequireFinite(const krImpellerAnalysisInput& input) {
+  for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
+    for (const auto& mesh : *meshes)
+      std::ranges::for_each(std::as_const(*mesh).GetPoints(), cadcam::RequireInRange<double>);
+  }
+}
+
+bool IsStlFile(const misc::krFileName& file) {
+  misc::krstring extension = file.GetExtension();
+  extension.ToLower();
+  return extension == L"stl";
+}
+
+}  // namespace
+
+krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                       const krImpellerAnalysisOptions& options,
+                                       const krMultibladeDebugVisualizer& visualizer) {
+  const auto checkAbort = [&] {
+    if (input.progress) input.progress->CheckAbort();
+  };
+  RequireFinite(input);
+  FindHub(params, input, options);
+  checkAbort();
+  const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
+  const bool hasFillets = detectFillets || options.withFillets;
+  ExtractShroudContour(input.shroud, input.blades);
+
+  Meshes bladesAndFillets = input.blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
+  ExtractBladeContours(bladesAndFillets, input.toolRadius);
+  checkAbort();
+
+  if (detectFillets) {
+    fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
+    checkAbort();
+  }
+  if (hasFillets || options.splitBlades || options.adaptive) {
+    const Meshes& bare = fillets_.bladesWithoutFillets;
+    separatedBlades_ = bare.empty() ? SplitBlades(input.blades, input.fillets, input.toolRadius)
+                                    : SplitBlades(bare, fillets_.fillets, input.toolRadius);
+    checkAbort();
+  }
+  if (options.joinFillets) {
+    bladesWithFillets_ = SplitBlades(bladesAndFillets, {}, input.toolRadius);
+    if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
+    checkAbort();
+  }
+  if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
+  checkAbort();
+  if (options.adaptive) {
+    bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
+  }
+
+  stockSilhouette_ =
+      ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
+  cadcam::kr2dPolyLineCleaner::Clean(stockSilhouette_, kTolerance);
+  WriteStockMesh(input);
+  if (!bladeEdgeCurves_.empty()) {
+    bladeEdgesDist_ = misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>();
+    for (const auto& curve : bladeEdgeCurves_) bladeEdgesDist_->AddPolyLine(curve);
+    bladeEdgesDist_->Init();
+  }
+  Show(input, visualizer);
+}
+
+void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub) {
+  const krImpellerMachLayerDefParams& layers = params.GetMachLayerDefParams();
+  Point origin, axis;
+  if (layers.GetUserDefinedRotaryAxisFlg()) {
+    origin = layers.GetRotaryAxisBasePoint();
+    axis = Point(layers.GetRotaryAxisDirection());
+  } else if (const std::optional<Point> found = FindCoordinateRotaryAxis(hub)) {
+    axis = *found;
+  } else {
+    throw misc::krException(0, L"Could not detect rotary axis from hub surface");
+  }
+  axis.Normalize();
+  space_ = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(origin, axis);
+  rotator_ = misc::MakeAutoPointer<collMap::krVirtualRotator>(axis);
+}
+
+// The back of the hub, its bore or a shaft may come with the floor between the blades. They mustn't stand out
+// of it: only the contour keeps tools off.
+void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                 const krImpellerAnalysisOptions& options) {
+  DetectRotaryAxis(params, input.hub);
+  if (ExtractHubContour(input, input.hub, options)) return;
+  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
+  Meshes floor = FindFloorSurfaces(surfaces, input.blades);
+  DetectRotaryAxis(params, floor);
+  floor = FindFloorSurfaces(surfaces, input.blades, &*space_);
+  DetectRotaryAxis(params, floor);
+  const auto getHeights = [&](const Meshes& meshes) {
+    const Range heights = GetHeights(*space_, *hubContour_, meshes);
+    const double tolerance = kHubTolerance * hubContour_->GetLength();
+    return Range{heights.min / tolerance, heights.max / tolerance};
+  };
+  if (ExtractHubContour(input, floor, options)) {
+    if (getHeights(input.hub).max < 1) return;
+    // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
+    // there.
+    for (const auto& surface : surfaces) {
+      const Range heights = getHeights({surface});
+      if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
+    }
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && getHeights(input.hub).max < 1)
+      return;
+  }
+  throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
+                                           const krImpellerAnalysisOptions& options) {
+  const Point &origin = space_->GetOrigin(), &axis = space_->GetRotationAxis();
+  const double tolerance = options.nonRotary ? 0.1 * kHubTolerance : kHubTolerance;
+  for (const bool isSecond : {false, true}) {
+    if (isSecond && !options.nonRotary) break;
+    const bool seenFromLeft = isSecond && !options.plainSecondAttempt;
+    krAutoReverseContourFinder::Found found = {{}, input.reversed};
+    if (input.autoReverse) {
+      found =
+          krAutoReverseContourFinder::FindContourAutoReverse(hub, input.blades, origin, axis, seenFromLeft);
+    } else {
+      found.profile = ExtractProfileContour(hub, origin, axis, {seenFromLeft, input.reversed});
+    }
+    if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
+    hubContour_ = found.profile.contour;
+    isReversed_ = found.isReversed;
+    isHubFromSecondAttempt_ = isSecond;
+    return true;
+  }
+  return false;
+}
+
+void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes& blades) {
+  if (!HasTriangles(shroud)) return;
+  const auto extract = [&](const Meshes& surfaces) {
+    const krProfile profile = ExtractProfileContour(surfaces, space_->GetOrigin(), space_->GetRotationAxis(),
+                                                    {.reverse = isReversed_});
+    if (!profile.Fits(kHubTolerance)) return false;
+    const bool runsBack = GetWay(*hubContour_).Dot(GetWay(*profile.contour)) < 0;
+    shroudContour_ = runsBack ? krContourUtilities::ReverseContour(profile.contour) : profile.contour;
+    return true;
+  };
+  // Its outer side may come with it, too.
+  if (extract(shroud) ||
+      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades,
+                                 &*space_)) &&
+       GetHeights(*space_, *shroudContour_, shroud).min > -kHubTolerance * shroudContour_->GetLength())) {
+    return;
+  }
+  throw misc::krException(3134, L"Could not extract shroud contour");
+}
+
+void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius) {
+  silhouette_ = PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), bladesAndFillets,
+                                         *hubContour_, kTolerance);
+  trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
+  bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
+  hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
+  if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kHubTolerance * hubContour_->GetLength())
+    throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
+  const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
+  if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
+}
+
+std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,
+                                                                        const Meshes& fillets,
+                                                                        double radius) const {
+  std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
+  // Deep in the hub blades may come near to each other: what lies there joins nothing.
+  const auto isWanted = [&](const Point& point) {
+    return hubContour_->GetSignedDistance(*space_, point) >= -radius;
+  };
+  std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
+    return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
+  });
+  // Along the hub fillets of neighbours may meet.
+  const auto isAboveHub = [&](const Point& point) {
+    return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
+  };
+  for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
+  // Between open tips nothing is missing. Blades may be lower than the radius.
+  const auto isTip = [&](const Point& point) {
+    const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
+    return depth < std::min(radius, hubContour_->GetSignedDistance(*space_, point));
+  };
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, fillets, radius, isTip);
+  RemoveCrumbs(separated);
+  meshtools::SortMeshGroupsAroundAxis(*space_, separated);
+  return separated;
+}
+
+void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
+  const double size = silhouette_.rootLength;
+  std::vector<krBladeExtension> extensions(separatedBlades_.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(extensions.size()), [&](int32_t i) {
+    Meshes selected;
+    std::ranges::copy_if(separatedBlades_[i], std::back_inserter(selected), [&](const auto& mesh) {
+      return GetLargestDistance(*space_, *silhouette_.topContour, *mesh) > 0.05 * size;
+    });
+    if (selected.empty()) {
+      throw misc::krException(0,
+                              L"RotConfSpace::krImpellerAnalysis::FindBladeExtensionsToHub: "
+                              L"Multi Blade geometry detection failed");
+    }
+    extensions[i] = CreateBladeExtension(selected, *space_, *hubContour_, *silhouette_.topContour,
+                                         {0.001 * size, 0.01 * size}, contactBasedSlicing);
+  });
+  for (const krBladeExtension& extension : extensions) {
+    if (extension.mesh->GetNumberOfTriangles() == 0) continue;
+    bladeExtensionsToHub_.push_back(extension.mesh);
+    if (bladeEdgeCurves_.empty()) continue;
+    for (const auto& edge : extension.sideEdges)
+      bladeEdgeCurves_.emplace_back(std::vector<Point>{edge.GetStartPoint(), edge.GetEndPoint()});
+  }
+}
+
+void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {
+  const misc::krFileName file(input.stockFileName);
+  const double tolerance = input.stockMeshTolerance / 2;
+  if (tolerance == 0 || file.GetFullName().IsEmpty()) return;
+  // The name comes with the job: it must not name anything but a mesh.
+  if (!IsStlFile(file)) {
+    os::WriteDebugOutput(L"The stock mesh was not written: its file name does not end in .stl\n");
+    return;
+  }
+  PolyLine outline = silhouette_.outline;
+  cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  if (cadcam::kr2dSelfIntersectionChecker::HasSelfIntersections(outline)) outline = silhouette_.outline;
+  const auto mesh =
+      meshtools::RevolveProfileAroundAxis(outline, space_->GetRotationAxis(), space_->GetOrigin(), tolerance,
+                                          input.blades.front()->GetUnits(), true);
+  cadcam::krSTLWriter::WriteFile(file.GetFullName(), *mesh);
+}
+
+void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
+                              const krMultibladeDebugVisualizer& visualizer) const {
+  using enum krMultibladeDebugVisualizer::Stage;
+  visualizer.ShowMeshes(input.hub, "Hub", InputGeometry);
+  visualizer.ShowMeshes(input.shroud, "Shroud", InputGeometry);
+  visualizer.ShowMeshes(input.blades, "Blades", InputGeometry);
+  visualizer.ShowMeshes(input.fillets, "Fillets", InputGeometry);
+  visualizer.ShowMeshes(fillets_.bladesWithoutFillets, "BladesWithoutFillets", ProcessedGeometry);
+  visualizer.ShowMeshes(fillets_.fillets, "Fillets", ProcessedGeometry);
+  visualizer.ShowMeshes(bladeExtensionsToHub_, "BladeExtensionsToHub", ProcessedGeometry);
+  for (size_t i = 0; i < separatedBlades_.size(); ++i) {
+    visualizer.ShowMeshes(separatedBlades_[i], "SeprarateBlades/" + std::to_string(i), ProcessedGeometry);
+  }
+  for (const auto& curve : bladeEdgeCurves_) {
+    visualizer.ShowPolyline(curve, "EdgesDist", ProcessedGeometry, true);
+  }
+  visualizer.ShowContour(hubContour_, "Floor", ProcessedGeometry2d);
+  visualizer.ShowContour(shroudContour_, "Shroud", ProcessedGeometry2d);
+  visualizer.ShowContour(silhouette_.topContour, "Top", ProcessedGeometry2d);
+  visualizer.ShowContour(trailContour_, "Trail", ProcessedGeometry2d);
+  visualizer.ShowPolyline(stockSilhouette_, "StockSilhouette", ProcessedGeometry2d, true);
+  visualizer.ShowPolyline(silhouette_.outline, "BladeSilhouette", ProcessedGeometry2d, true);
+  for (const krMeridianEdge& edge : bladeEdges_) {
+    visualizer.ShowPolyline(edge.line, "BladeEdges", ProcessedGeometry2d, true);
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,124 @@
+// Finds out how an impeller is built from the surfaces that a job names: its axis, the profiles of hub and
+// shroud, the sides and edges of its blades.
+#pragma once
+
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "collision/collmap/krvirtualrotator.h"
+#include "meshtools/silhouettes/partitionbladesilhouette.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "params/krimpellerparams.h"
+#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/wheel/findmeridianedges.h"
+#include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
+
+namespace RotConfSpace {
+
+// What a job wants to know.
+struct krImpellerAnalysisOptions {
+  bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
+  bool joinFillets = false;  // sort them once more, given fillets included
+  bool adaptive = false;     // find the edges of the blades
+  // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
+  // hub.
+  bool withFillets = false, detectFillets = false;
+  // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
+  // it from the other side, unless it shall be plain. Parts that need it have fillets.
+  bool nonRotary = false;
+  bool plainSecondAttempt = false;
+};
+
+struct krImpellerAnalysisInput {
+  // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges and nothing stands
+  // out of it.
+  meshtools::krMeshes blades, fillets, hub, shroud, stock;
+  // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
+  // silhouette.
+  double toolRadius = 0;
+  bool autoReverse = true;           // the hub's profile has the blades to its right; reversed doesn't matter
+  bool reversed = false;             // it runs from the upper end of the hub to the lower one
+  bool contactBasedSlicing = false;  // blades are continued only where they end above the hub, and to it
+  // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
+  double stockMeshTolerance = 0;
+  misc::krstring stockFileName;
+  // Asked between the stages whether to stop. May be empty.
+  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
+};
+
+class krImpellerAnalysis {
+ public:
+  using Contour = misc::krAutoPointer<krContour>;
+  using Meshes = meshtools::krMeshes;
+  using PolyLine = cadcam::kr2dPolyLine<double>;
+  struct Range {
+    double min = 0, max = 0;
+  };
+
+  // Raises where hub, shroud or axis can't be found (3135, 3134, 0), and for points that aren't finite
+  // (3514).
+  krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                     const krImpellerAnalysisOptions& options,
+                     const krMultibladeDebugVisualizer& visualizer = krMultibladeDebugVisualizer());
+
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const { return space_; }
+  const misc::krAutoPointer<collMap::krVirtualRotator>& GetRotator() const { return rotator_; }
+
+  // Profiles in radius and height. Hub and shroud run the same way. Without a shroud its contour is empty.
+  const Contour& GetHubContour() const { return hubContour_; }
+  const Contour& GetShroudContour() const { return shroudContour_; }
+  const Contour& GetTopContour() const { return silhouette_.topContour; }
+  const Contour& GetTrailContour() const { return trailContour_; }
+  bool IsHubFromSecondAttempt() const { return isHubFromSecondAttempt_; }
+  bool IsReversed() const { return isReversed_; }
+
+  const krBladeSilhouette& GetBladeSilhouette() const { return silhouette_; }
+  const PolyLine& GetStockSilhouette() const { return stockSilhouette_; }
+  // How far the silhouette's points lie to the right of hub and shroud; without a shroud, of the blades'
+  // tips.
+  const Range& GetHubDistance() const { return hubDistance_; }
+  const Range& GetShroudDistance() const { return shroudDistance_; }
+  // Empty if the blades' surfaces don't end at their edges.
+  const misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>& GetBladeEdgesDist() const {
+    return bladeEdgesDist_;
+  }
+
+  // The surfaces of each blade, in their order about the axis. Only where blades are split.
+  const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
+  // The same with their fillets. Without them if one fillet belongs to several blades.
+  const std::vector<Meshes>& GetBladesWithFillets() const { return bladesWithFillets_; }
+  // Both only where fillets are told from the blades.
+  const Meshes& GetFillets() const { return fillets_.fillets; }
+  const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
+  // What continues blades without their fillets down to the hub.
+  const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
+  // Only for adaptive jobs.
+  const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
+
+ private:
+  void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+               const krImpellerAnalysisOptions& options);
+  void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
+  bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
+                         const krImpellerAnalysisOptions& options);
+  void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
+  void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
+  std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
+  void FindBladeExtensionsToHub(bool contactBasedSlicing);
+  void WriteStockMesh(const krImpellerAnalysisInput& input) const;
+  void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
+
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
+  misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
+  Contour hubContour_, shroudContour_, trailContour_;
+  bool isHubFromSecondAttempt_ = false, isReversed_ = false;
+  krBladeSilhouette silhouette_;
+  PolyLine stockSilhouette_;
+  Range hubDistance_, shroudDistance_;
+  std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
+  misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
+  krFilletDetector::Result fillets_;
+  std::vector<Meshes> separatedBlades_, bladesWithFillets_;
+  Meshes bladeExtensionsToHub_;
+  std::vector<krMeridianEdge> bladeEdges_;
+};
+
+}  // namespace RotConfSpace

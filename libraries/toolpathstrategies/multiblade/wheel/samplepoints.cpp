@@ -1,0 +1,129 @@
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "misc/threads/krparallelfor.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Points = std::vector<Point>;
+
+// Divides triangles until all edges are short, and keeps their corners.
+class TriangleRefiner {
+ public:
+  TriangleRefiner(double step, Points& target) : step_(step), target_(target) {}
+
+  void Refine(const Point& a, const Point& b, const Point& c) {
+    const int ab = GetSegmentCount(a, b), bc = GetSegmentCount(b, c), ca = GetSegmentCount(c, a);
+    if (ab == 1 && bc == 1 && ca == 1) {
+      target_.insert(target_.end(), {a, b, c});
+      return;
+    }
+    // Rows run across, from the apex between the two most similar edges.
+    const int atB = std::abs(ab - bc), atC = std::abs(bc - ca), atA = std::abs(ca - ab);
+    if (atB <= atC && atB <= atA) {
+      Split(c, a, b);
+    } else if (atC <= atA) {
+      Split(a, b, c);
+    } else {
+      Split(b, c, a);
+    }
+  }
+
+ private:
+  int GetSegmentCount(const Point& a, const Point& b) const {
+    const double steps = (b - a).Length() / step_;
+    return steps <= 1.000000000001 ? 1 : static_cast<int>(std::ceil(steps));
+  }
+
+  // Both triangles at an edge get exactly the same points on it.
+  Points SubdivideEdge(const Point& a, const Point& b) const {
+    const int count = GetSegmentCount(a, b);
+    const bool isBackwards = b < a;
+    const Point &from = isBackwards ? b : a, &to = isBackwards ? a : b;
+    Points points = {from};
+    for (int k = 1; k < count; ++k) points.push_back(from + (to - from) * k / count);
+    points.push_back(to);
+    if (isBackwards) std::ranges::reverse(points);
+    return points;
+  }
+
+  void Split(const Point& x, const Point& y, const Point& apex) {
+    Points left = SubdivideEdge(x, apex), right = SubdivideEdge(y, apex);
+    const size_t rows = std::min(left.size(), right.size()) - 1;
+    Points last = SubdivideEdge(left[0], right[0]);
+    for (size_t k = 1; k < rows; ++k) {
+      Points row = SubdivideEdge(left[k], right[k]);
+      Stitch(row, last);
+      last = std::move(row);
+    }
+    left.erase(left.begin(), left.begin() + rows);
+    right.erase(right.begin(), right.begin() + rows);
+    std::ranges::reverse(right);
+    Stitch(right.size() > 1 ? right : left, last);
+  }
+
+  // Fills the strip between two rows with triangles.
+  void Stitch(const Points& a, const Points& b) {
+    for (size_t i = 1, j = 1; i < a.size() || j < b.size();) {
+      const bool onA = j == b.size() || (i < a.size() && (a[i - 1] - b[j]).SquaredLength() >
+                                                             (a[i] - b[j - 1]).SquaredLength());
+      if (onA) {
+        Refine(b[j - 1], a[i], a[i - 1]);
+        ++i;
+      } else {
+        Refine(b[j - 1], b[j], a[i - 1]);
+        ++j;
+      }
+    }
+  }
+
+  double step_;
+  Points& target_;
+};
+
+void SortOnce(Points& points) {
+  std::sort(points.begin(), points.end());
+  points.erase(std::unique(points.begin(), points.end()), points.end());
+}
+
+Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
+  constexpr size_t kSize = 4096;
+  const size_t triangles = mesh.GetNumberOfTriangles();
+  std::vector<Points> parts((triangles + kSize - 1) / kSize);
+  const auto count = static_cast<int32_t>(parts.size());
+  misc::krParallelFor({}, 0, count, [&](int32_t part) {
+    TriangleRefiner refiner(step, parts[part]);
+    for (size_t i = part * kSize; i < std::min(triangles, (part + 1) * kSize); ++i) {
+      refiner.Refine(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2));
+    }
+    SortOnce(parts[part]);
+  });
+  for (int32_t step = 1; step < count; step *= 2) {
+    misc::krParallelFor({}, 0, (count - step + 2 * step - 1) / (2 * step), [&](int32_t pair) {
+      Points &first = parts[2 * step * pair], &second = parts[2 * step * pair + step], merged;
+      merged.reserve(first.size() + second.size());
+      std::ranges::set_union(first, second, std::back_inserter(merged));
+      first = std::move(merged);
+      second = {};
+    });
+  }
+  return parts.empty() ? Points() : std::move(parts[0]);
+}
+
+}  // namespace
+
+Points SamplePoints(double length, const collMap::krVirtualRotator& rotator,
+                    const meshtools::krMeshes& meshes) {
+  if (!(length > 0)) throw misc::krException(0, L"RotConfSpace::SamplePoints: The length must be positive");
+  Points points;
+  for (const meshtools::krMeshPointer& mesh : meshes) {
+    for (const Point& p : SampleMesh(*mesh, 0.7 * length)) points.push_back(rotator.Rotate(p));
+  }
+  return points;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,502 @@
+// What the analysis finds in generated wheels.
+#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/stl/krstlreader.h"
+#include "meshtools/silhouettes/tests/testwheel.h"
+#include "misc/tests/scratchfolder.h"
+#include "params/krimpellermachlayerdefparams.h"
+
+namespace {
+
+using meshtools::test::PlanePoint;
+using meshtools::test::Point;
+using meshtools::test::Wheel;
+using RotConfSpace::krContour;
+using RotConfSpace::krImpellerAnalysis;
+using RotConfSpace::krImpellerAnalysisInput;
+
+const krImpellerParams kParams(measures::krUnitsFactory::Metric);
+
+double GetDistance(const krContour& contour, const PlanePoint& p) {
+  const double t = std::clamp(contour.GetTAtPoint(p.x, p.y), 0.0, contour.GetLength());
+  return (contour.FindT(t).GetPoint() - p).Length();
+}
+
+// The largest distance of the formula from the contour.
+double GetError(const krContour& contour, const std::function<PlanePoint(double)>& formula, double from,
+                double to) {
+  double error = 0;
+  for (int i = 0; i <= 100; ++i) {
+    error = std::max(error, GetDistance(contour, formula(from + (to - from) * i / 100)));
+  }
+  return error;
+}
+
+krImpellerAnalysisInput GetInput(const Wheel& wheel) {
+  krImpellerAnalysisInput input;
+  input.blades = wheel.MakeBlades();
+  input.hub = {wheel.MakeHub()};
+  input.toolRadius = 3;
+  return input;
+}
+
+TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
+  const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
+  const std::pair<const char*, Wheel> cases[] = {
+      {"centrifugal", {}},
+      {"conical", {.hub = line({80, 0}, {40, 50}), .tips = line({95, 10}, {60, 60})}},
+      {"axial", {.hub = line({50, 0}, {50, 60}), .tips = line({80, 0}, {80, 60})}},
+      {"about x", {.place = [](const Point& p) { return Point(-p.z, p.y, p.x); }}},
+      {"about y", {.place = [](const Point& p) { return Point(p.x, p.z, -p.y); }}},
+  };
+  for (const auto& [name, wheel] : cases) {
+    SCOPED_TRACE(name);
+    krImpellerAnalysisInput input = GetInput(wheel);
+    Wheel splitter = wheel;
+    splitter.bladeEnd = 0.6;
+    for (int i = 0; i < 5; ++i)
+      input.blades.push_back(splitter.MakeBlade(2 * std::numbers::pi * (i + 0.5) / 5));
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), wheel.place({0, 0, 1})), 1e-12);
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_LT(GetError(*analysis.GetTopContour(), wheel.tips, wheel.bladeStart, wheel.bladeEnd), 0.3);
+    const auto atStart = [&](double s) {
+      return wheel.hub(wheel.bladeStart) + (wheel.tips(wheel.bladeStart) - wheel.hub(wheel.bladeStart)) * s;
+    };
+    const auto atEnd = [&](double s) {
+      return wheel.hub(wheel.bladeEnd) + (wheel.tips(wheel.bladeEnd) - wheel.hub(wheel.bladeEnd)) * s;
+    };
+    EXPECT_LT(std::min(GetError(*analysis.GetTrailContour(), atStart, 0, 1),
+                       GetError(*analysis.GetTrailContour(), atEnd, 0, 1)),
+              0.3);
+    EXPECT_NEAR(analysis.GetHubDistance().min, 0, 0.1);
+    EXPECT_GT(analysis.GetHubDistance().max, 7);
+    // Without a shroud the tips stand for it.
+    EXPECT_NEAR(analysis.GetShroudDistance().max, 0, 0.1);
+    EXPECT_LT(analysis.GetShroudDistance().min, -7);
+  }
+}
+
+TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
+  const struct {
+    const char* name;
+    std::vector<PlanePoint> rest;  // of the body's profile, from the upper end of the floor to the lower one
+    bool isFound;
+  } cases[] = {
+      {"bore and flat back", {{8, 60}, {8, -8}, {100, -8}}, true},
+      {"grooved back", {{8, 60}, {8, -8}, {60, -8}, {62, -4}, {80, -4}, {82, -8}, {100, -8}}, true},
+      {"shafts on both sides", {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}}, true},
+      {"a collar before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, false},
+  };
+  const Wheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
+  for (const auto& [name, rest, isFound] : cases) {
+    SCOPED_TRACE(name);
+    std::vector<PlanePoint> profile;
+    for (int i = 0; i <= 90; ++i) profile.push_back(wheel.hub(i / 90.0));
+    profile.insert(profile.end(), rest.begin(), rest.end());
+    profile.push_back(wheel.hub(0));
+    krImpellerAnalysisInput input = GetInput(wheel);
+    input.hub = {meshtools::test::MakeGrid(
+        static_cast<uint32_t>(profile.size()), 180, true,
+        [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 180); })};
+    if (isFound) {
+      const krImpellerAnalysis analysis(kParams, input, {});
+      EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), {1, 0, 0}), 1e-12);
+      EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    } else {
+      EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
+    }
+  }
+}
+
+// The back is nearer than the floor to what runs into the hub.
+TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
+                       .tips = [](double s) { return PlanePoint(100 - 70 * s, 12 + 3 * s); }};
+  Wheel deeper = wheel;
+  deeper.hub = [&](double s) { return wheel.hub(s) - PlanePoint(0, 5); };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades = deeper.MakeBlades();
+  const PlanePoint rest[] = {{30, 3}, {30, -2}, {100, -2}, {100, 0}};
+  input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+}
+
+// Past wide holes round the blades, the faces of a short hub are nearer to these than its floor.
+TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50, 30 * s); },
+                       .tips = [](double s) { return PlanePoint(80, 30 * s); },
+                       .twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.hub.clear();
+  for (int blade = 0; blade < 5; ++blade) {
+    input.hub.push_back(meshtools::test::MakeGrid(20, 20, false, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(wheel.hub(i / 19.0), 2 * std::numbers::pi / 5 * (blade + 0.3 + 0.4 * j / 19));
+    }));
+  }
+  const PlanePoint rest[] = {{50, 30}, {25, 30}, {25, 0}, {50, 0}};
+  input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_NEAR(analysis.GetHubContour()->GetLength(), 30, 0.1);
+}
+
+// Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
+TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
+                       .tips = [](double s) { return PlanePoint(80, 60 * s); }};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  const PlanePoint rest[] = {{50, 0}, {50, -20}, {30, -20}, {30, 60}, {53, 60}};
+  input.hub.push_back(meshtools::test::MakeGrid(5, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+  EXPECT_LT(GetDistance(*analysis.GetHubContour(), {50, -15}), 0.02);
+}
+
+TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
+  const Wheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
+  for (const bool reversed : {false, true}) {
+    krImpellerAnalysisInput input = GetInput(wheel);
+    input.shroud = {upsideDown.MakeHub()};
+    input.autoReverse = false;
+    input.reversed = reversed;
+    const krImpellerAnalysis analysis(kParams, input, {});
+    const auto getStart = [](const krContour& contour) { return contour.GetElements().front().GetPoint(); };
+    EXPECT_LT((getStart(*analysis.GetHubContour()) - wheel.hub(reversed)).Length(), 0.2);
+    EXPECT_LT((getStart(*analysis.GetShroudContour()) - wheel.tips(reversed)).Length(), 0.2);
+    EXPECT_NE(analysis.GetShroudDistance().max, 0);
+  }
+}
+
+TEST(krImpellerAnalysis, ShroudsMayBeThick) {
+  const Wheel wheel;
+  // Along the tips, back on the outer side, and to the start.
+  const auto getProfile = [&](uint32_t i) {
+    const PlanePoint inner = wheel.tips((i < 60 ? i : i < 120 ? 119 - i : 0) / 59.0);
+    return i < 60 || i == 120 ? inner : inner + (PlanePoint(100, 60) - inner) * 0.1;
+  };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.shroud = {meshtools::test::MakeGrid(121, 120, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(getProfile(i), 2 * std::numbers::pi * j / 120);
+  })};
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_LT(GetError(*analysis.GetShroudContour(), wheel.tips, 0, 1), 0.1);
+}
+
+TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
+  // The blade ends square, with a face along each edge.
+  const Wheel wheel;
+  krImpellerAnalysisInput input = GetInput(wheel);
+  const auto getCorner = [&](double s, double height, double side) {
+    const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+    return wheel.GetPoint(p, s + side / p.x);
+  };
+  input.blades = {meshtools::test::MakeGrid(20, 42, true, [&](uint32_t i, uint32_t j) {
+    const double s = 0.1 + 0.8 * (j < 21 ? j : 41 - j) / 20;
+    return getCorner(s, i / 19.0, j < 21 ? 1 : -1);
+  })};
+  const krImpellerAnalysis analysis(kParams, input, {});
+  ASSERT_TRUE(analysis.GetBladeEdgesDist());
+  for (const double s : {0.1, 0.9}) {
+    EXPECT_LT(analysis.GetBladeEdgesDist()->Calculate(getCorner(s, 0.5, 1)).distance, 0.1);
+  }
+  EXPECT_GT(analysis.GetBladeEdgesDist()->Calculate(getCorner(0.5, 0.5, 1)).distance, 20);
+}
+
+TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
+  // Each blade comes in two pieces; every second one is a splitter, which starts later.
+  const Wheel wheel, splitter = {.bladeStart = 0.02, .bladeEnd = 0.6};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  const auto shuffled = {3, 0, 5, 1, 4, 2};
+  for (const double half : {0.0, 0.5}) {
+    for (const int i : shuffled) {
+      const Wheel& shape = i % 2 ? splitter : wheel;
+      const double angle = i * std::numbers::pi / 3;
+      input.blades.push_back(meshtools::test::MakeGrid(8, 40, false, [&](uint32_t row, uint32_t column) {
+        const double s = shape.bladeStart + (shape.bladeEnd - shape.bladeStart) * column / 39;
+        const PlanePoint p = shape.hub(s) + (shape.tips(s) - shape.hub(s)) * (half + row / 14.0);
+        return shape.GetPoint(p, angle + s);
+      }));
+    }
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.adaptive = true});
+  ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
+  for (size_t i = 0; i < 6; ++i) {
+    const auto& blade = analysis.GetSeparatedBlades()[i];
+    EXPECT_EQ(blade.size(), 2u);
+    const auto getAngle = [&](size_t k) {
+      const Point p = std::as_const(*analysis.GetSeparatedBlades()[k % 6][0]).GetBoundingBox().GetCenter();
+      return std::atan2(p.y, p.x);
+    };
+    const double turn = std::remainder(getAngle(i + 1) - getAngle(i), 2 * std::numbers::pi);
+    EXPECT_NEAR(turn, std::numbers::pi / 3, 0.3);
+  }
+  ASSERT_EQ(analysis.GetBladeEdges().size(), 3u);
+  const double ends[] = {0.02, 0.6, 0.95};
+  for (int i = 0; i < 3; ++i) {
+    const auto& edge = analysis.GetBladeEdges()[i];
+    EXPECT_LT((edge.line.GetStartPoint() - wheel.hub(ends[i])).Length(), 0.3);
+    EXPECT_LT((edge.line.GetEndPoint() - wheel.tips(ends[i])).Length(), 0.3);
+    const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
+    EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
+  }
+}
+
+// Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
+// radius.
+TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  for (const auto& [count, hasOwnFeet] : {std::pair(4, false), std::pair(30, true)}) {
+    input.blades.clear();
+    for (int i = 0; i < count; ++i) {
+      const auto add = [&](uint32_t from, uint32_t to) {
+        input.blades.push_back(
+            meshtools::test::MakeGrid(to - from + 1, 40, false, [&](uint32_t row, uint32_t column) {
+              const double s = 0.02 + 0.93 * column / 39;
+              const double foot = (i % 2 ? -1 : 1) * (std::numbers::pi / count - 1e-4);
+              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              return wheel.GetPoint(p, 2 * std::numbers::pi * i / count + (from + row == 0 ? foot : 0));
+            }));
+      };
+      if (hasOwnFeet) add(0, 1);
+      add(hasOwnFeet, 19);
+    }
+    const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), count);
+  }
+}
+
+// Above the hub every second foot reaches through the next one and through its upper border.
+TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  constexpr int kCount = 10;
+  for (int i = 0; i < kCount; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kCount, footHeight = i % 2 ? 0.1 : 0.4;
+    const double reach = (i % 2 ? 0.3 : 1.4) * 2 * std::numbers::pi / kCount;
+    const auto add = [&](double from, double to) {
+      input.blades.push_back(meshtools::test::MakeGrid(20, 80, true, [&](uint32_t row, uint32_t column) {
+        const double share = std::min(column, 79 - column) / 39.0, s = 0.02 + 0.93 * share;
+        const double height = from + (to - from) * row / 19;
+        const double foot =
+            reach * std::sin(std::numbers::pi * share) * std::max(0.0, 1 - height / footHeight);
+        const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+        return wheel.GetPoint(p, angle + (column < 40 ? 1 : -1) * (0.5 / p.x + foot));
+      }));
+    };
+    add(0, footHeight);
+    add(footHeight, 1);
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  ASSERT_EQ(analysis.GetSeparatedBlades().size(), kCount);
+  for (const auto& blade : analysis.GetSeparatedBlades()) EXPECT_EQ(blade.size(), 2u);
+}
+
+// Between fillets that reach the tip a bit of the flank may be left.
+TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
+    return wheel.GetPoint(wheel.hub(0.5 + 0.01 * column) + PlanePoint(8.0 + row, 0), 0.6);
+  }));
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), input.blades.size() - 1);
+}
+
+// Where fillets are given apart, blades are open at their feet, too.
+TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.toolRadius = 11;  // wider than the way from one tip to the next
+  for (const bool hasFillets : {false, true}) {
+    input.blades.clear();
+    for (int i = 0; i < 30; ++i) {
+      const auto add = [&](uint32_t from, uint32_t to, meshtools::krMeshes& meshes) {
+        meshes.push_back(
+            meshtools::test::MakeGrid(to - from + 1, 80, true, [&](uint32_t row, uint32_t column) {
+              const double s = 0.02 + 0.93 * std::min(column, 79 - column) / 39;
+              const double side = column < 40 ? 0.5 : -0.5;
+              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              return wheel.GetPoint(p, 2 * std::numbers::pi * i / 30 + side / p.x);
+            }));
+      };
+      if (hasFillets) add(0, 2, input.fillets);
+      add(hasFillets ? 2 : 0, 19, input.blades);
+    }
+    const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
+  }
+}
+
+// Only the sides are given, of blades lower than the tool's radius.
+TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
+  Wheel wheel = {.twist = 0};
+  wheel.tips = [hub = wheel.hub](double s) {
+    const double a = s * std::numbers::pi / 2;
+    return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * 5;
+  };
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.toolRadius = 6;
+  input.blades.clear();
+  for (int i = 0; i < 10; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 9.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * (i / 2) / 5 + (i % 2 ? 1 : -1) / p.x);
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+}
+
+TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  for (int i = 0; i < 5; ++i) {
+    input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.02 + 0.93 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (-0.55 + 1.55 * row / 19);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5);
+    }));
+    // A surface of its own closes most of its root.
+    input.blades.push_back(meshtools::test::MakeGrid(2, 40, false, [&](uint32_t row, uint32_t column) {
+      const double s = 0.4 + 0.55 * column / 39;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * -0.55;
+      return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
+    }));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+  EXPECT_TRUE(analysis.GetBladeExtensionsToHub().empty());
+}
+
+// The flanks round off towards the hub.
+meshtools::krMeshPointer MakeBladeWithFillets(const Wheel& wheel, double angle, double radius) {
+  const uint32_t rows = 40, steps = 80;
+  return meshtools::test::MakeGrid(rows + 2, 2 * steps, true, [&](uint32_t i, uint32_t j) {
+    const double round = std::numbers::pi * j / steps, along = (1 - std::cos(round)) / 2;
+    const double s = wheel.bladeStart + (wheel.bladeEnd - wheel.bladeStart) * along;
+    const PlanePoint way = wheel.tips(s) - wheel.hub(s);
+    // Half of the rows are in the fillet.
+    const double toTop = radius / way.Length();
+    const double height =
+        i < 20 ? toTop * i / 20 : std::min(1.0, toTop + (1 - toTop) * (i - 20) / (rows - 20));
+    const double inFillet = std::max(0.0, radius - height * way.Length());
+    const double wider = radius - std::sqrt(radius * radius - inFillet * inFillet);
+    const double half = std::sqrt(std::max(0.0, 1 - std::pow(2 * along - 1, 8))) * wheel.thickness / 2;
+    const PlanePoint p = wheel.hub(s) + way * height;
+    const double side = (j < steps ? 1 : -1) * (half + wider);
+    return wheel.GetPoint(p, angle + wheel.twist * along + (i > rows ? 0 : side / p.x));
+  });
+}
+
+TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
+  constexpr double kFillet = 3;
+  const Wheel wheel;
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  meshtools::krMeshes sharp;
+  std::map<int, const cadcam::krTMesh<double>*> sharpByKey;
+  for (int i = 0; i < 5; ++i) {
+    input.blades.push_back(MakeBladeWithFillets(wheel, 2 * std::numbers::pi * i / 5, kFillet));
+    sharp.push_back(MakeBladeWithFillets(wheel, 2 * std::numbers::pi * i / 5, 1e-3));
+    sharpByKey[i] = sharp.back().Get();
+  }
+  const distTool::krDistToolMeshPoint toSharp(sharpByKey);
+  for (const bool contactBasedSlicing : {false, true}) {
+    input.contactBasedSlicing = contactBasedSlicing;
+    const krImpellerAnalysis analysis(kParams, input, {.detectFillets = true});
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+    EXPECT_EQ(analysis.GetFillets().size(), 5u);
+    EXPECT_EQ(analysis.GetBladesWithoutFillets().size(), 5u);
+    ASSERT_EQ(analysis.GetBladeExtensionsToHub().size(), 5u);
+    for (const auto& extension : analysis.GetBladeExtensionsToHub()) {
+      double low = 1e9, high = -1e9, aside = 0;
+      for (const Point& p : extension->GetPoints()) {
+        const double height = analysis.GetHubContour()->GetSignedDistance(*analysis.GetCylCoordSpace(), p);
+        low = std::min(low, height);
+        high = std::max(high, height);
+        // Round the edges of a blade the border of its fillet is ragged.
+        const double radius = std::hypot(p.x, p.y);
+        if (height < -0.01 || radius < 25 || radius > 90) continue;
+        aside = std::max(aside, toSharp.GetDistance(p));
+      }
+      EXPECT_LT(high, kFillet);
+      EXPECT_NEAR(low, contactBasedSlicing ? 0 : -kFillet, 0.5);
+      EXPECT_LT(aside, kFillet / 3);
+    }
+  }
+}
+
+TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
+  const Wheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
+  krImpellerParams params(measures::krUnitsFactory::Metric);
+  params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
+  params.GetMachLayerDefParams().SetRotaryAxisBasePoint({5, -3, 0});
+  params.GetMachLayerDefParams().SetRotaryAxisDirection({0, 0, 1});
+  const krImpellerAnalysis analysis(params, GetInput(wheel), {});
+  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+}
+
+TEST(krImpellerAnalysis, TellsWhatIsMissing) {
+  const auto getCode = [](const krImpellerAnalysisInput& input) {
+    try {
+      krImpellerAnalysis(kParams, input, {});
+    } catch (const misc::krException& e) {
+      return std::pair(e.GetErrorCode(), e.GetMessage());
+    }
+    return std::pair(~0u, misc::krstring());
+  };
+  const auto saddle = meshtools::test::MakeGrid(
+      10, 10, false, [](uint32_t i, uint32_t j) { return Point(20 + i * 5.0, j * 5.0, i * j * 1.0); });
+  krImpellerAnalysisInput input = GetInput({});
+  input.hub = {};
+  EXPECT_EQ(getCode(input).second, L"Could not detect rotary axis from hub surface");
+  input.hub = {saddle};
+  EXPECT_EQ(getCode(input).first, 3135);
+  input = GetInput({});
+  input.blades = input.hub;
+  EXPECT_EQ(getCode(input).second, L"The blades of an impeller job must stand out of its hub");
+  input = GetInput({});
+  input.shroud = {saddle};
+  EXPECT_EQ(getCode(input).first, 3134);
+  input = GetInput({});
+  input.blades[2]->ChangePoints([](auto& points) { points[7].y = std::nan(""); });
+  EXPECT_EQ(getCode(input).first, 3514);
+}
+
+TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
+  const ScratchFolder folder;
+  krImpellerAnalysisInput input = GetInput({});
+  input.stockMeshTolerance = 0.01;
+  for (const char* name : {"settings", "stock.stl"}) {
+    input.stockFileName = folder.Path(name);
+    krImpellerAnalysis(kParams, input, {});
+  }
+  EXPECT_FALSE(std::filesystem::exists(folder.At("settings")));
+  cadcam::krTMesh<double> stock(measures::krUnitsFactory::Metric);
+  cadcam::krSTLReader::ReadFile(input.stockFileName, stock);
+  const auto outline = krImpellerAnalysis(kParams, input, {}).GetBladeSilhouette().outline.GetPoints();
+  double volume = 0;  // of the cones between circles
+  for (size_t i = 1; i < outline.size(); ++i) {
+    const PlanePoint &a = outline[i - 1], &b = outline[i];
+    volume += std::numbers::pi / 3 * (a.x * a.x + a.x * b.x + b.x * b.x) * (a.y - b.y);
+  }
+  EXPECT_NEAR(cadcam::test::Measure(stock).volume, volume, 0.002 * volume);
+}
+
+}  // namespace

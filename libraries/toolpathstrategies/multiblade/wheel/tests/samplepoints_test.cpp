@@ -1,0 +1,50 @@
+// Points all over meshes.
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/mesh/tests/testmeshes.h"
+
+namespace {
+
+using meshtools::krMeshPointer;
+using Point = cadcam::krTPoint3d<double>;
+
+TEST(SamplePoints, LeavesNoGaps) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> coordinate(0, 20);
+  const auto getPoint = [&] { return Point(coordinate(random), coordinate(random), coordinate(random)); };
+  const collMap::krVirtualRotator rotator({1, 2, 3});
+  for (int i = 0; i < 100; ++i) {
+    const Point a = getPoint(), b = getPoint(), c = getPoint();
+    const krMeshPointer mesh(
+        new cadcam::krTMesh<double>({a, b, c}, {{0, 1, 2}}, measures::krUnitsFactory::Metric));
+    const std::vector<Point> points = RotConfSpace::SamplePoints(1, rotator, {mesh});
+    // In a triangle no point is farther from a corner than its longest edge by the root of 3.
+    for (int k = 0; k < 30; ++k) {
+      double u = coordinate(random) / 20, v = coordinate(random) / 20;
+      if (u + v > 1) u = 1 - u, v = 1 - v;
+      const Point p = rotator.Rotate(a + (b - a) * u + (c - a) * v);
+      double nearest = 1e308;
+      for (const Point& q : points) nearest = std::min(nearest, Distance(p, q));
+      EXPECT_LE(nearest, 0.7 / std::sqrt(3.0) + 1e-9);
+    }
+  }
+}
+
+TEST(SamplePoints, HasEachPointOfAMeshOnce) {
+  const krMeshPointer torus(new cadcam::krTMesh<double>(cadcam::test::MakeTorus(60, 30)));
+  const krMeshPointer soup(new cadcam::krTMesh<double>(cadcam::test::MakeSoup(*torus)));
+  const collMap::krVirtualRotator rotator({0, 0, 5});
+  EXPECT_EQ(rotator.Rotate({1, 2, 3}), Point(1, 2, 3));
+  std::vector<Point> points = RotConfSpace::SamplePoints(0.4, rotator, {soup});
+  EXPECT_EQ(points, RotConfSpace::SamplePoints(0.4, rotator, {torus}));
+  EXPECT_TRUE(std::ranges::is_sorted(points));
+  EXPECT_EQ(std::ranges::adjacent_find(points), points.end());
+  EXPECT_EQ(RotConfSpace::SamplePoints(100, rotator, {torus, torus}).size(), 2 * 60 * 30);
+  EXPECT_THROW(RotConfSpace::SamplePoints(0, rotator, {torus}), misc::krException);
+}
+
+}  // namespace

@@ -1,0 +1,16 @@
+// The slicer's answer in the unrolled plane: around which areas the tool collides.
+#pragma once
+
+#include <list>
+
+#include "engine/slicer/krrotaryconfigurationspace.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
+
+namespace kr::Rotary {
+
+// Outlines in angle space, clockwise around the areas. Where one crosses the seam it is a chain that ends
+// there and goes on at the other side. Areas all round have a line around the axis at either end. What is
+// shorter than the tolerance at the radius is left out.
+Loops RaysToLoops(const std::list<RotConfSpace::krRay>& rays, double radius, double tolerance);
+
+}  // namespace kr::Rotary

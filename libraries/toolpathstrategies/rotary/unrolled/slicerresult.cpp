@@ -1,0 +1,129 @@
+#include "toolpathstrategies/rotary/unrolled/slicerresult.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/stitchloops.h"
+
+namespace kr::Rotary {
+namespace {
+
+// Where chains start and end on one side of the period, from the bottom up.
+std::vector<double> FindEndsAt(double x, const Loops& chains) {
+  std::vector<double> heights;
+  for (const SegmentVec& chain : chains) {
+    for (const Point& p : {chain.front().start, chain.back().end}) {
+      if (std::abs(p.x - x) <= 1e-12) heights.push_back(p.y);
+    }
+  }
+  if (heights.size() % 2 == 1) {
+    throw misc::krException(
+        0,
+        L"rotary::Unwrap2: There should be an even number of crossings on the 0 or 2PI boundary "
+        L"to create meaningful pockets.");
+  }
+  std::ranges::sort(heights);
+  return heights;
+}
+
+double GetArea(const SegmentVec& chain) {
+  const Point& origin = chain.front().start;
+  double sum = 0;
+  for (const Segment& s : chain) sum += (s.start - origin).Cross(s.end - origin);
+  return std::abs(sum) / 2;
+}
+
+// Appends the chain without segments shorter than the threshold; others reach to the next corner then.
+void AppendWithoutDust(const SegmentVec& chain, double threshold, SegmentVec& target) {
+  Point current = chain.front().start;
+  const auto goTo = [&](const Point& p) {
+    target.push_back({current, p});
+    current = p;
+  };
+  for (const Segment& s : chain) {
+    if (Distance(current, s.end) >= threshold) goTo(s.end);
+  }
+  if (current != chain.back().end) goTo(chain.back().end);
+}
+
+SegmentVec CleanLoop(const SegmentVec& loop, double smallestArea) {
+  double longest = 0;
+  for (const Segment& s : loop) longest = std::max(longest, Geometry::SegmentLength(s));
+  SegmentVec clean;
+  for (const SegmentVec& chain : Geometry::SplitIntoChains(loop)) {
+    if (GetArea(chain) >= smallestArea) AppendWithoutDust(chain, longest / 1e12, clean);
+  }
+  return clean;
+}
+
+Loops AddBand(Loops loops, const SlicerResult::Band& band) {
+  loops.insert(loops.begin(), Geometry::CreateFullPeriodLine(band.high, true));
+  loops.push_back(Geometry::CreateFullPeriodLine(band.low, false));
+  return loops;
+}
+
+}  // namespace
+
+Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, int32_t lastCopy) {
+  const double period = high - low;
+  Loops chains;
+  for (const SegmentVec& loop : loops) {
+    for (SegmentVec& chain : Geometry::SplitIntoChains(loop)) chains.push_back(std::move(chain));
+  }
+  const std::vector<double> left = FindEndsAt(low, chains), right = FindEndsAt(high, chains);
+
+  Loops result;
+  for (int32_t copy = firstCopy; copy <= lastCopy; ++copy) {
+    for (const SegmentVec& chain : chains) {
+      SegmentVec& moved = result.emplace_back(chain);
+      for (Segment& s : moved) {
+        s.start.x += copy * period;
+        s.end.x += copy * period;
+      }
+    }
+  }
+  const double start = low + firstCopy * period, end = high + lastCopy * period;
+  for (size_t i = 0; i < left.size(); i += 2) {
+    if (left[i] != left[i + 1]) result.push_back({{{start, left[i + 1]}, {start, left[i]}}});
+  }
+  for (size_t i = 0; i < right.size(); i += 2) {
+    if (right[i] != right[i + 1]) result.push_back({{{end, right[i]}, {end, right[i + 1]}}});
+  }
+  StitchLoops(result, {}, 1e-5, false);
+  return result;
+}
+
+SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band)
+    : loops_(band ? AddBand(std::move(loops), *band) : std::move(loops)), radius_(radius) {
+  SegmentVec all;
+  for (const SegmentVec& loop : loops_) {
+    if (loop.size() < 2) {
+      throw misc::krException(0, L"kr::Rotary::SlicerResult::SlicerResult: SlicerResult is invalid");
+    }
+    all.insert(all.end(), loop.begin(), loop.end());
+  }
+  tree_ = Geometry::BuildSegmentTree(std::move(all), true, 16);
+
+  const auto [low, high] = Geometry::GetPeriodRange(loops_, kTurn);
+  const int32_t copies = std::max(std::abs(low), std::abs(high));
+  for (const SegmentVec& loop : Unwrap2(loops_, 0, kTurn, -copies, copies)) {
+    SegmentVec clean = CleanLoop(loop, cutTolerance * cutTolerance / radius);
+    if (!clean.empty()) unwrappedLoops_.push_back(std::move(clean));
+  }
+}
+
+bool SlicerResult::IsInside(const Point& point) const {
+  const Point inAngleSpace(mathdef::PositiveModulo(point.x / radius_, kTurn), point.y);
+  return Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
+}
+
+bool SlicerResult::IsNearLoop(const Point& point, double margin) const {
+  const double x = mathdef::PositiveModulo(point.x / radius_, kTurn), width = margin / radius_;
+  if (x < width || x > kTurn - width) return true;
+  const Box box({x - width, point.y - margin}, {x + width, point.y + margin});
+  return Geometry::ForEachInBox(tree_, box,
+                                [&](const Segment& s) { return kr2dBoundingBoxesOverlap(s.GetBox(), box); });
+}
+
+}  // namespace kr::Rotary

@@ -1,0 +1,41 @@
+// What slicing a part or its stock at one radius gives.
+#pragma once
+
+#include <optional>
+
+#include "toolpathstrategies/rotary/unrolled/segmenttree.h"
+
+namespace kr::Rotary {
+
+// Turns loops within one period into closed loops over several: copies of them stand side by side, from the
+// first to the last copy, and material that goes all the way round is closed at both outer ends. Material
+// that enters the period without leaving it raises.
+Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, int32_t lastCopy);
+
+class SlicerResult {
+ public:
+  struct Band {
+    double low, high;
+  };
+
+  // The loops are in angle space. A band adds a line around the part at each of its ends. Areas below the
+  // square of the cut tolerance are left out of the unwrapped loops. Loops of a single segment raise.
+  SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band = {});
+
+  const Loops& GetLoops() const { return loops_; }
+  // Closed, over as many turns to either side as the loops reach.
+  const Loops& GetUnwrappedLoops() const { return unwrappedLoops_; }
+  double GetRadius() const { return radius_; }
+
+  // Whether a point in length space lies inside the loops or on one of them; never without loops.
+  bool IsInside(const Point& point) const;
+  // Whether a loop or the seam may be as near to the point as the margin.
+  bool IsNearLoop(const Point& point, double margin) const;
+
+ private:
+  Loops loops_, unwrappedLoops_;
+  Geometry::Tree tree_;
+  double radius_;
+};
+
+}  // namespace kr::Rotary

@@ -1,0 +1,237 @@
+// Clipping, stitching and unwrapping of loops.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/slicerresult.h"
+#include "toolpathstrategies/rotary/unrolled/stitchloops.h"
+
+namespace {
+
+using namespace kr::Rotary;
+using namespace kr::Rotary::Geometry;
+
+// A loop around the centre whose radius changes at random.
+SegmentVec MakeBlob(std::mt19937& random, const Point& center, double radius, int corners = 40) {
+  std::vector<Point> points;
+  for (int i = 0; i < corners; ++i) {
+    const double angle = kTurn * i / corners,
+                 r = radius * (0.7 + 0.3 * static_cast<double>(random() % 1000) / 1000);
+    points.push_back(center + Point(std::cos(angle), std::sin(angle)) * r);
+  }
+  points.push_back(points[0]);
+  return PolylineToSegments(points);
+}
+
+double GetArea(const SegmentVec& loop) {
+  double area = 0;
+  for (const Segment& s : loop) area += s.start.Cross(s.end) / 2;
+  return area;
+}
+
+// By the angles under which the loop is seen.
+bool IsInside(const Point& p, const SegmentVec& loop) {
+  double turn = 0;
+  for (const Segment& s : loop) turn += mathdef::GetSignedAngle2d(s.start - p, s.end - p);
+  return std::abs(turn) > 3;
+}
+
+TEST(SegmentTree, KnowsInsideFromOutside) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 20; ++round) {
+    const SegmentVec loop = MakeBlob(random, {3, 1}, 2);
+    const Tree tree = BuildSegmentTree(loop, round % 2 == 0, 4);
+    for (int i = 0; i < 200; ++i) {
+      const Point p(1 + static_cast<double>(random() % 4001) / 1000,
+                    static_cast<double>(random() % 4001) / 1000 - 1);
+      EXPECT_EQ(IsPointInLoop(p, tree, kTurn), IsInside(p, loop));
+    }
+    for (const Segment& s : loop) EXPECT_TRUE(IsPointInLoop(s.start, tree, kTurn));
+  }
+  // Level with corners, on an upright side, and under a seam.
+  const Tree square = BuildSegmentTree(CreateRectangleLoop({0, 0}, {2, 2}), true, 8);
+  EXPECT_TRUE(IsPointInLoop({0, 1}, square, kTurn));
+  EXPECT_FALSE(IsPointInLoop({0, -1}, square, kTurn));
+  const Tree seam = BuildSegmentTree({{{0, 1}, {kTurn, 1}}}, true, 8);
+  EXPECT_FALSE(IsPointInLoop({1, 0}, seam, kTurn));
+  EXPECT_TRUE(IsPointInLoop({1, 0}, seam, kNoWidth));
+  EXPECT_THROW(GetFirstItem(BuildSegmentTree({}, true, 8)), misc::krException);
+}
+
+TEST(SegmentTree, NestsLoops) {
+  const auto square = [](double size) {
+    return CreateRectangleLoop({3 - size, 3 - size}, {3 + size, 3 + size});
+  };
+  constexpr uint32_t kNone = LoopNesting::kNoParent;
+  const struct {
+    Loops loops;
+    std::vector<uint32_t> parents, depths;
+    size_t pockets;
+  } cases[] = {
+      {{square(0.1), CreateRectangleLoop({0, 0}, {1, 1})}, {kNone, kNone}, {0, 0}, 2},
+      {{square(1), square(3), square(2)}, {2, kNone, 1}, {2, 0, 1}, 2},
+      {{square(1), square(1), square(0.5), square(2)}, {3, 0, 1, kNone}, {1, 2, 3, 0}, 2},  // two coincide
+  };
+  for (const auto& c : cases) {
+    const LoopNesting nesting = BuildLoopNesting(c.loops, kTurn);
+    EXPECT_EQ(nesting.parents, c.parents);
+    EXPECT_EQ(nesting.depths, c.depths);
+    EXPECT_EQ(GroupLoopsIntoPockets(c.loops).size(), c.pockets);
+  }
+  EXPECT_EQ(GroupLoopsIntoPockets(cases[1].loops)[1].size(), 2);
+}
+
+TEST(ClipSegments, KeepsWhatLiesInsideOrOutside) {
+  std::mt19937 random(2);
+  for (int round = 0; round < 50; ++round) {
+    // Down to sizes where products of lengths vanish beside 1.
+    const double size = std::pow(10, -(round % 6));
+    const SegmentVec loop = MakeBlob(random, {size, 0}, size), boundary = MakeBlob(random, {0, 0}, size);
+    const Tree tree = BuildSegmentTree(boundary, true, 8);
+    const SegmentVec inside = ClipSegments(loop, tree, false), outside = ClipSegments(loop, tree, true);
+    EXPECT_NEAR(GetLength(inside) + GetLength(outside), GetLength(loop), 1e-12 * size);
+    for (const Segment& s : inside)
+      EXPECT_TRUE(SegmentLength(s) < 1e-9 * size || IsInside(s.GetPoint(0.3), boundary));
+    for (const Segment& s : outside) {
+      EXPECT_TRUE(SegmentLength(s) < 1e-9 * size || !IsInside(s.GetPoint(0.3), boundary));
+    }
+    EXPECT_EQ(SplitIntoChains(inside).empty(), inside.empty());
+  }
+}
+
+TEST(ClipSegments, TrimsToBandsAndDropsEmptyOffsets) {
+  const SegmentVec upright{{{1, 0}, {1, 3}}};
+  Offsets offsets{{upright}, {{{{1, 5}, {2, 5}}}}};
+  TrimToAxialBand(offsets, 1, 2, false);
+  EXPECT_EQ(offsets, (Offsets{{{{{1, 1}, {1, 2}}}}}));
+  offsets = {{upright}};
+  TrimToAxialBand(offsets, 1, 2, true);
+  EXPECT_EQ(offsets, (Offsets{{{{{1, 0}, {1, 1}}}, {{{1, 2}, {1, 3}}}}}));
+}
+
+TEST(ClipSegments, ShortExcursionsStay) {
+  // A square whose right side leaves the contour by 0.1, over a length of 0.3 at radius 2: out, along and
+  // back.
+  const SegmentVec contour = CreateRectangleLoop({0, 0}, {2, 2});
+  const auto trim = [&](std::vector<Point> points, double gapLength) {
+    Offsets offsets{{PolylineToSegments(points)}};
+    TrimOffsetsByContour(offsets, contour, {.gapLength = gapLength, .radius = 2});
+    return offsets.empty() ? size_t(0) : offsets[0].size();
+  };
+  const std::vector<Point> excursions{{1, 1},     {1, 2.1},   {1.05, 2.1}, {1.05, 1}, {0.5, 1},
+                                      {0.5, 2.1}, {0.6, 2.1}, {0.6, 0.5},  {1, 0.5},  {1, 1}};
+  EXPECT_EQ(trim(excursions, 0.5), 1);
+  EXPECT_EQ(trim(excursions, 0.35), 2);
+  EXPECT_EQ(trim(excursions, 0.2), 2);
+  // The loop starts on the contour, inside on one side and outside on the other.
+  EXPECT_EQ(trim({{1, 2}, {1, 1}, {1.5, 1}, {1.5, 3}, {1, 3}, {1, 2}}, 0.1), 1);
+}
+
+TEST(StitchLoops, PutsClippedLoopsTogetherAgain) {
+  std::mt19937 random(3);
+  constexpr double kRadius = 20;
+  for (int round = 0; round < 30; ++round) {
+    // Loops anywhere around the axis, and copies of them one turn to both sides.
+    Loops loops;
+    for (int i = 0; i < 5; ++i) {
+      loops.push_back(MakeBlob(random, {static_cast<double>(random() % 6283) / 1000, 3.0 * i}, 1.2));
+    }
+    Offsets offsets(1);
+    for (const int turn : {-1, 0, 1}) {
+      for (SegmentVec copy : loops) {
+        for (Segment& s : copy) {
+          s.start.x += turn * kTurn;
+          s.end.x += turn * kTurn;
+        }
+        offsets[0].push_back(copy);
+      }
+    }
+    ClipOffsets(offsets, CreateRectangleLoop({0, -9}, {kTurn, 99}), false, kTurn);
+    StitchOffsets(offsets, kRadius, 0.02, true);
+    StitchOffsets(offsets, kRadius, 0.02, false);
+    CloseLoops(offsets, kRadius, 0.01);
+    ValidateToolpath(offsets, kRadius, 0.01);
+    ASSERT_EQ(offsets[0].size(), 5);
+    double area = 0, expected = 0;
+    for (const SegmentVec& loop : offsets[0]) {
+      EXPECT_EQ(WrappedDistance(loop.front().start, loop.back().end, 0, kTurn) < 1e-12, true);
+      area += GetArea(PolylineToSegments(UnwrapLoopToPolyline(loop, kTurn)));
+    }
+    for (const SegmentVec& loop : loops) expected += GetArea(loop);
+    EXPECT_NEAR(area, expected, 1e-9);
+  }
+}
+
+TEST(StitchLoops, JoinsOnlyAcrossTheSeamIfAsked) {
+  const Loops pieces{{{{5, 1}, {kTurn, 1}}}, {{{0, 1}, {1, 1}}}, {{{1, 1}, {2, 1}}}, {{{3, 3}, {4, 3}}}};
+  Loops loops = pieces;
+  StitchLoops(loops, 10, 0.01, true);
+  EXPECT_EQ(loops.size(), 3);
+  EXPECT_EQ(loops[0].size(), 2);
+  loops = pieces;
+  StitchLoops(loops, 10, 0.01, false);
+  EXPECT_EQ(loops.size(), 2);
+  // Two halves that end in each other's start are a loop, behind all chains.
+  loops = {{{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}}, {{{3, 3}, {4, 3}}}, {{{1, 1}, {0, 0}}}};
+  StitchLoops(loops, {}, 1e-5, false);
+  ASSERT_EQ(loops.size(), 2);
+  EXPECT_EQ(loops[1].size(), 3);
+}
+
+TEST(StitchLoops, ClosesAndDrops) {
+  Offsets offsets{{{{{0, 0}, {1, 0}}, {{1, 0}, {0.001, 0}}},
+                   {{{0.05, 2}, {3, 2}}, {{3, 2}, {5, 2}}, {{5, 2}, {6.3332, 2}}}},
+                  {{{{1, 1}, {1 + 1e-7, 1}}}}};
+  CloseLoops(offsets, 1, 0.01);
+  ASSERT_EQ(offsets.size(), 1);
+  EXPECT_EQ(offsets[0][0].size(), 6);
+  EXPECT_EQ(offsets[0][0].back().end, Point(0, 0));
+  EXPECT_EQ(offsets[0][1].back().end, Point(0.05 + kTurn, 2));
+  RemoveShortPaths(offsets, 2.1, 1);
+  EXPECT_EQ(offsets[0].size(), 1);
+  RemoveShortPaths(offsets, 100, 1);
+  EXPECT_TRUE(offsets.empty());
+}
+
+TEST(SlicerResult, LaysMaterialOutOverSeveralTurns) {
+  // Free all round from y = 0 to 10, but for a boss on the seam and one beside it.
+  const SegmentVec seamRight = PolylineToSegments({{0, 6}, {0.5, 6}, {0.5, 4}, {0, 4}}),
+                   seamLeft =
+                       PolylineToSegments({{kTurn, 4}, {kTurn - 0.5, 4}, {kTurn - 0.5, 6}, {kTurn, 6}});
+  const SlicerResult slice({seamRight, CreateRectangleLoop({2, 4}, {3, 6}), seamLeft}, 20, 0.01,
+                           SlicerResult::Band{0, 10});
+  const struct {
+    Point point;
+    bool isInside;
+  } cases[] = {{{1, 5}, true},    {{0.3, 5}, false},         {{-0.3, 5}, false},
+               {{2.5, 5}, false}, {{2.5 + kTurn, 5}, false}, {{2.5, 7}, true},
+               {{1, 11}, false},  {{1, -1}, false}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(slice.IsInside({c.point.x * 20, c.point.y}), c.isInside) << c.point.x << " " << c.point.y;
+  }
+  // Three turns: the band, three bosses, two on seams, and half a boss at either end.
+  double area = 0;
+  for (const SegmentVec& loop : slice.GetUnwrappedLoops()) {
+    EXPECT_EQ(loop.front().start, loop.back().end);
+    area += std::abs(GetArea(loop)) * (loop.size() < 7 ? -1 : 1);
+  }
+  EXPECT_EQ(slice.GetUnwrappedLoops().size(), 6);
+  EXPECT_NEAR(area, 3 * (10 * kTurn - 2 - 2), 1e-9);
+
+  EXPECT_FALSE(SlicerResult({}, 20, 0.01).IsInside({1, 1}));
+  EXPECT_THROW(SlicerResult({{{{0, 0}, {1, 1}}}}, 20, 0.01), misc::krException);
+  EXPECT_THROW(SlicerResult({PolylineToSegments({{0, 1}, {1, 1}, {2, 1}})}, 20, 0.01), misc::krException);
+}
+
+TEST(SlicerResult, ThinPinsStay) {
+  const auto count = [](double width, double cutTolerance) {
+    return SlicerResult({CreateRectangleLoop({1, 0}, {1 + width, 0.4})}, 100, cutTolerance)
+        .GetUnwrappedLoops()
+        .size();
+  };
+  EXPECT_EQ(count(0.004, 0.01), 1);  // 0.4 mm wide
+  EXPECT_EQ(count(1e-6, 0.01), 0);
+}
+
+}  // namespace

@@ -1,5 +1,0 @@
-#include "platform/tpengine/job/tpcreatorfactoryinterface.h"
-
-TPCreatorBase::~TPCreatorBase() = default;
-
-TPCreatorFactoryInterface::~TPCreatorFactoryInterface() = default;
