@@ -208,8 +208,10 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     auto blade = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
       blade = std::make_shared<krBlade>();
-      for (const krImpPrimPtr& way : ways)
+      for (const krImpPrimPtr& way : ways) {
+        if (surroundings_.progress) surroundings_.progress->CheckAbort();
         blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
+      }
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
       cleared.push_back(
