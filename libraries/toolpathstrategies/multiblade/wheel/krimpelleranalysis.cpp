@@ -163,15 +163,17 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
                                     : SplitBlades(bare, fillets_.fillets, input.toolRadius);
     checkAbort();
   }
-  if (options.joinFillets) {
-    bladesWithFillets_ = SplitBlades(bladesAndFillets, {}, input.toolRadius);
+  if (options.joinFillets || options.adaptive) {
+    const bool areSame = input.fillets.empty() && fillets_.fillets.empty();
+    if (!areSame) bladesWithFillets_ = SplitBlades(bladesAndFillets, {}, input.toolRadius);
     if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
     checkAbort();
   }
   if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
   checkAbort();
   if (options.adaptive) {
-    bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
+    // Above large fillets flanks may end in a corner.
+    bladeEdges_ = FindMeridianEdges(bladesWithFillets_, *space_, *hubContour_, silhouette_.rootLength);
   }
 
   stockSilhouette_ =

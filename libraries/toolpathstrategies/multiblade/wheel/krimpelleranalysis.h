@@ -16,7 +16,7 @@ namespace RotConfSpace {
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
   bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
-  bool joinFillets = false;  // sort them once more, given fillets included
+  bool joinFillets = false;  // sort them once more, given fillets included; adaptive jobs always do
   bool adaptive = false;     // find the edges of the blades
   // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
   // hub.
