@@ -78,6 +78,22 @@ struct PlaceMaps {
   mathdef::krLinearSpline<double, double> toPlace, toHeight;
 };
 
+// The position between the two that lies farthest from the straight way, if the way misses it by more than
+// the tolerance; else the last one.
+krCut::iterator FindBend(krCut::iterator first, krCut::iterator last, double tolerance) {
+  const Point &start = (*first)->GetSphereCenter(), &end = (*last)->GetSphereCenter();
+  double farthest = tolerance * tolerance;
+  krCut::iterator bend = last;
+  for (auto position = std::next(first); position != last; ++position) {
+    const double distance =
+        cadcam::krMinSquaredDistance::PointToSegment3d((*position)->GetSphereCenter(), start, end);
+    if (distance <= farthest) continue;
+    farthest = distance;
+    bend = position;
+  }
+  return bend;
+}
+
 }  // namespace
 
 krMoveFinishingPositionsIntoReservoir::krMoveFinishingPositionsIntoReservoir(
@@ -166,8 +182,13 @@ void krMoveFinishingPositionsIntoReservoir::KeepPositionsAtHeights(krCut& cut,
     }
   }
   for (auto kept = cut.begin(); std::next(kept) != cut.end();) {
-    const auto next =
+    auto next =
         std::find_if(std::next(kept), cut.end(), [](const auto& position) { return position->isMarked; });
+    while (options_.tolerance) {
+      const auto bend = FindBend(kept, next, *options_.tolerance);
+      if (bend == next) break;
+      next = bend;
+    }
     cut.MovePositionsToReservoir(kept, next);
     kept = next;
   }
