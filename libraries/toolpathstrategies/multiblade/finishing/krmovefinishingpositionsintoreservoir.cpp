@@ -20,6 +20,8 @@ using Point = krToolPosition::Point;
 
 constexpr double kRound = 4;  // blade positions begin again there
 constexpr double kSameHeight = 1e-12;
+// Where the cut bends less than beside a place, ways there miss the tolerance by a little.
+constexpr double kSlack = 1.5;
 
 // How far apart positions may lie on a circle through three points.
 double GetSpacing(const Point& a, const Point& b, const Point& c, double maxSpacing, double tolerance) {
@@ -78,20 +80,22 @@ struct PlaceMaps {
   mathdef::krLinearSpline<double, double> toPlace, toHeight;
 };
 
-// The position between the two that lies farthest from the straight way, if the way misses it by more than
-// the tolerance; else the last one.
-krCut::iterator FindBend(krCut::iterator first, krCut::iterator last, double tolerance) {
+// Between two places the straight way may cut off a corner of the layer, such as the hub's rim. Gives the
+// position that lies highest above it, if by more than the tolerance, else the last one. Loops that keep
+// nothing but their start are too small to be cut.
+krCut::iterator FindCorner(krCut::iterator first, krCut::iterator last, double tolerance) {
   const Point &start = (*first)->GetSphereCenter(), &end = (*last)->GetSphereCenter();
-  double farthest = tolerance * tolerance;
-  krCut::iterator bend = last;
-  for (auto position = std::next(first); position != last; ++position) {
-    const double distance =
-        cadcam::krMinSquaredDistance::PointToSegment3d((*position)->GetSphereCenter(), start, end);
-    if (distance <= farthest) continue;
-    farthest = distance;
-    bend = position;
+  krCut::iterator corner = last;
+  for (auto position = std::next(first); position != last && start != end; ++position) {
+    double t;
+    Point nearest;
+    cadcam::krMinSquaredDistance::PointToSegment3d((*position)->GetSphereCenter(), start, end, t, nearest);
+    const double height = ((*position)->GetSphereCenter() - nearest).Dot((*position)->GetHubDir());
+    if (height <= tolerance) continue;
+    tolerance = height;
+    corner = position;
   }
-  return bend;
+  return corner;
 }
 
 }  // namespace
@@ -185,9 +189,9 @@ void krMoveFinishingPositionsIntoReservoir::KeepPositionsAtHeights(krCut& cut,
     auto next =
         std::find_if(std::next(kept), cut.end(), [](const auto& position) { return position->isMarked; });
     while (options_.tolerance) {
-      const auto bend = FindBend(kept, next, *options_.tolerance);
-      if (bend == next) break;
-      next = bend;
+      const auto corner = FindCorner(kept, next, kSlack * *options_.tolerance);
+      if (corner == next) break;
+      next = corner;
     }
     cut.MovePositionsToReservoir(kept, next);
     kept = next;
