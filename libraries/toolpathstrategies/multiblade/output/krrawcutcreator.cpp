@@ -96,7 +96,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
-  bool hasGaps = false;
+  bool hasGaps = false;  // in the last layer: it takes what others left above it
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -105,12 +105,11 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
-    hasGaps = hasGaps || (clearsChannels && HasGaps(*layer));
     pass layerPass;
     const bool isIncomplete =
         !layer->GetRoughAreas().empty() &&
         roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps = hasGaps || isIncomplete;
+    hasGaps = clearsChannels && (isIncomplete || HasGaps(*layer));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
@@ -123,7 +122,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
-    if (hasGaps || roughingCutCreator_.HasEmptiedAreas()) WarnOfUncutChannels();
+    if (hasGaps) WarnOfUncutChannels();
   }
   progress.SetFraction(1);
 }
