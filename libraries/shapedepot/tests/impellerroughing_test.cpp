@@ -187,8 +187,12 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
       krShapeDepot::krCollisionsReport report;
       EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
       os::SetMessageBoxHandler({});
-      ASSERT_EQ(warnings.size(), isBlocked) << static_cast<int>(type);
-      if (isBlocked) EXPECT_EQ(warnings[0].substr(0, 43), L"Some places of the channels stay uncut: the");
+      EXPECT_EQ(warnings,
+                std::vector<std::wstring>(
+                    isBlocked,
+                    L"Some places of the channels stay uncut: the tool has no room there, or finds no "
+                    L"free direction within the job's limits."))
+          << static_cast<int>(type);
     }
   }
 }
