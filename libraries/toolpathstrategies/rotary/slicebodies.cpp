@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
@@ -210,13 +211,20 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   if (layers.empty()) return slices;
   const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
   double done = 0;
-  const auto startStep = [&](const wchar_t* name) {
-    const double start = done;
-    done += 1.0 / static_cast<double>((layers.size() + 1) * (config.useStock ? 2 : 1));
-    return progress.IsSet() ? progress->CreateChild(name, 0, start, done) : Progress();
+  const auto startStep = [&](const wchar_t* name, double end) {
+    const double start = std::exchange(done, end);
+    return progress.IsSet() ? progress->CreateChild(name, 0, start, end) : Progress();
+  };
+  // Slices begin with what is known from farther out, and take less time the deeper they lie.
+  constexpr double kPrepared = 0.2;
+  double count = 0;
+  const auto startSlice = [&](const wchar_t* name) {
+    const double left = 1 - ++count / static_cast<double>(layers.size() * (config.useStock ? 2 : 1));
+    return startStep(name, 1 - (1 - kPrepared) * left * left);
   };
   const auto prepare = [&, from = innermost.distance, to = outermost.distance](bool isPart) {
-    return BodySlicer(config, isPart, from, to, startStep(L"Prepare Body"));
+    return BodySlicer(config, isPart, from, to,
+                      startStep(L"Prepare Body", isPart ? 0.9 * kPrepared : kPrepared));
   };
   const BodySlicer part = prepare(true);
   std::optional<BodySlicer> stock;
@@ -224,11 +232,11 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   for (const ConeNormalDistance& layer : layers) {
     const StockAndPartSlices* outer = FindNextOuter(slices, layer.distance);
     SlicerResult partSlice =
-        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startStep(L"Part Slicing"));
+        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startSlice(L"Part Slicing"));
     std::optional<SlicerResult> stockSlice;
     if (stock) {
       stockSlice = stock->Slice(layer.distance, outer && outer->stock ? &*outer->stock : nullptr,
-                                startStep(L"Stock Slicking"));
+                                startSlice(L"Stock Slicking"));
     }
     slices.push_back({std::move(partSlice), std::move(stockSlice), layer});
   }
