@@ -33,6 +33,23 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   return parts;
 }
 
+// Where the part has faces straight across the axis, rising. Those within the tolerance are one.
+std::vector<double> FindPlaneWalls(const cadcam::krTMesh<double>& mesh,
+                                   const ConeLayerDefinition::Space& space, double tolerance) {
+  std::vector<double> walls;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    double heights[3];
+    for (uint32_t k = 0; k < 3; ++k) heights[k] = space.ToCylindrical(mesh.GetTrianglePoint(i, k)).height;
+    const auto [low, high] = std::ranges::minmax(heights);
+    if (high - low <= tolerance) walls.push_back((low + high) / 2);
+  }
+  std::ranges::sort(walls);
+  const auto repeated =
+      std::ranges::unique(walls, [=](double wall, double next) { return next - wall <= tolerance; });
+  walls.erase(repeated.begin(), repeated.end());
+  return walls;
+}
+
 // Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
 // elsewhere, and near the outlines.
 class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
@@ -76,6 +93,7 @@ class BodySlicer {
     const auto selected = rotary::SelectTrianglesOutsideCone(mesh, space_, GetCone(innermost - offset_));
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
+    if (isPart) planeWalls_ = FindPlaneWalls(selected, space_, tolerance_);
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
@@ -168,7 +186,21 @@ class BodySlicer {
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
     params.endDeviation = config_.cutTolerance / 2;
+    if (config_.coneAngle == 0) params.wantedHeights = GetNarrowGrooves(params.maxRayDist);
     return params;
+  }
+
+  // The middles of grooves around the axis that are hardly wider than the tool.
+  std::vector<double> GetNarrowGrooves(double maxPlay) const {
+    const double width = 2 * (config_.toolRadius + offset_);
+    std::vector<double> middles;
+    for (const double wall : planeWalls_) {
+      for (auto other = std::ranges::upper_bound(planeWalls_, wall + width);
+           other != planeWalls_.end() && *other <= wall + width + maxPlay; ++other) {
+        middles.push_back((wall + *other) / 2);
+      }
+    }
+    return middles;
   }
 
   // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.
@@ -188,6 +220,7 @@ class BodySlicer {
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
   double largestRadius_;
+  std::vector<double> planeWalls_;  // where they stand on the axis, rising
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
