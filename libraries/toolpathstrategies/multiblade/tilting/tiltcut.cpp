@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/showpositions.h"
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 
 namespace RotConfSpace {
 namespace {
@@ -145,9 +146,8 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_, isClosed)) {
-        return false;
-      }
+      if (method_ == kTiltWindowBand && HasSharpTurn(params_.impellerSize, piece, isClosed))
+        TurnEvenly(tilter_, piece, infos_, isClosed);
     }
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
