@@ -85,7 +85,7 @@ const Lattice& GetFineLattice() {
 
 // A place on the cut, in the rotator's frame.
 struct Station {
-  Point cut, hub, target;
+  Point cut, hub, target, current;
   double lead = 0;
   bool hasLead = false, hasTarget = false, isLimited = true;
   std::optional<collMap::krSweepPolySet> map{};  // of the samples there
@@ -101,8 +101,14 @@ using Candidates = std::vector<std::vector<Candidate>>;
 
 class EvenPath {
  public:
-  EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed)
-      : tilter_(tilter), params_(tilter.GetParams()), cut_(cut), infos_(infos), isClosed_(isClosed) {}
+  EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+           bool isEvenAlready)
+      : tilter_(tilter),
+        params_(tilter.GetParams()),
+        cut_(cut),
+        infos_(infos),
+        isClosed_(isClosed),
+        isEvenAlready_(isEvenAlready) {}
 
   bool Run() {
     const double length = cut_.GetLength();
@@ -164,6 +170,7 @@ class EvenPath {
     Station station;
     station.cut = mix(infoA.cutDir, infoB.cutDir);
     station.hub = mix(a->GetHubDir(), b->GetHubDir());
+    station.current = mix(a->GetToolDir(), b->GetToolDir());
     station.hasTarget = infoA.hasTarget && infoB.hasTarget;
     if (station.hasTarget) {
       station.target = mix(DirectionFromAngles(tilter_.GetFrame(), infoA.target),
@@ -225,22 +232,23 @@ class EvenPath {
         if (isFree) AddCandidate(station, d, cell, candidates[i]);
       });
     };
-    for (size_t i = 0; i <= count_; ++i) collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
-    std::vector<uint16_t> way = FindWay(coarse, candidates);
-    if (way.empty()) return false;
-    for (const double reach : {3 * kCoarse, 8 * kCoarse}) {
-      for (size_t i = 0; i <= count_; ++i) collect(fine, i, coarse.GetDirection(way[i]), reach);
-      const std::vector<uint16_t> fineWay = FindWay(fine, candidates);
-      if (fineWay.empty()) continue;
+    const auto refine = [&](const auto& getMiddle, double reach) {
+      for (size_t i = 0; i <= count_; ++i) collect(fine, i, getMiddle(i), reach);
+      const std::vector<uint16_t> way = FindWay(fine, candidates);
       path_.clear();
-      for (size_t i = 0; i <= count_; ++i) {
+      for (size_t i = 0; i < way.size(); ++i) {
         const Station& station = stations_[i];
         path_.push_back(station.fixed ? *station.fixed
-                                      : *FindFree(station, fine.GetDirection(fineWay[i]), kFine / 2));
+                                      : *FindFree(station, fine.GetDirection(way[i]), kFine / 2));
       }
-      return true;
-    }
-    return false;
+      return !way.empty();
+    };
+    if (isEvenAlready_ && refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
+    for (size_t i = 0; i <= count_; ++i) collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
+    const std::vector<uint16_t> way = FindWay(coarse, candidates);
+    if (way.empty()) return false;
+    const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };
+    return refine(getMiddle, 3 * kCoarse) || refine(getMiddle, 8 * kCoarse);
   }
 
   std::vector<uint16_t> FindWay(const Lattice& lattice, const Candidates& candidates) const {
@@ -338,7 +346,7 @@ class EvenPath {
   const krNewTilterParams& params_;
   krCut& cut_;
   krPositionTiltInfos& infos_;
-  bool isClosed_;
+  bool isClosed_, isEvenAlready_;
   size_t count_ = 0;
   double step_ = 0;
   std::vector<Station> stations_;
@@ -347,8 +355,9 @@ class EvenPath {
 
 }  // namespace
 
-bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
-  return EvenPath(tilter, cut, infos, isClosed).Run();
+bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                bool isEvenAlready) {
+  return EvenPath(tilter, cut, infos, isClosed, isEvenAlready).Run();
 }
 
 }  // namespace RotConfSpace

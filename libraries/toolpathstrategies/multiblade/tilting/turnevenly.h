@@ -7,7 +7,9 @@
 namespace RotConfSpace {
 
 // Of all paths through the maps of the samples that turn evenly, the one that leaves the lead and the targets
-// least. False, and nothing changed, when there is none.
-bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed);
+// least. False, and nothing changed, when there is none. A cut that had one before, and whose maps have changed
+// a little, keeps near it.
+bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                bool isEvenAlready);
 
 }  // namespace RotConfSpace
