@@ -1,8 +1,10 @@
 #include "nurbs/opencascade/convertshape.h"
 
+#include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -115,10 +117,10 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
   return std::move(loop.value);
 }
 
-ModelFace ConvertFace(const TopoDS_Face& given) {
+ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   // Then the surface is on the left of its outline.
   const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
-  const ConvertedSurface surface = ConvertSurface(face);
+  const ConvertedSurface surface = ConvertSurface(face, range);
   ModelFace result;
   result.surface = surface.surface;
   result.isReversed = given.Orientation() == TopAbs_REVERSED;
@@ -145,6 +147,16 @@ ModelFace ConvertFace(const TopoDS_Face& given) {
   return result;
 }
 
+bool HasArea(const TopoDS_Face& face) {
+  try {
+    GProp_GProps properties;
+    BRepGProp::SurfaceProperties(face, properties);
+    return std::abs(properties.Mass()) > kModelTolerance * kModelTolerance;
+  } catch (const Standard_Failure&) {
+    return true;
+  }
+}
+
 }  // namespace
 
 void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
@@ -152,22 +164,26 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
   for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
     faces.push_back(TopoDS::Face(found.Current()));
   }
-  std::vector<ModelFace> converted(faces.size());
+  struct Conversion {
+    ModelFace face;
+    bool hasFailed = false;
+  };
+  std::vector<Conversion> converted(faces.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(faces.size()), [&](int32_t i) {
+    const TopoDS_Face& face = faces[static_cast<size_t>(i)];
+    Conversion& result = converted[static_cast<size_t>(i)];
     try {
-      converted[static_cast<size_t>(i)] = ConvertFace(faces[static_cast<size_t>(i)]);
+      const FaceRange range(face);
+      if (range.IsPartOfModel()) result.face = ConvertFace(face, range);
     } catch (const Standard_Failure&) {
-      converted[static_cast<size_t>(i)] = {};
+      result.hasFailed = HasArea(face);
     } catch (const misc::krException&) {
-      converted[static_cast<size_t>(i)] = {};
+      result.hasFailed = HasArea(face);
     }
   });
-  for (ModelFace& face : converted) {
-    if (face.surface.net.empty()) {
-      ++model.failedFaces;
-    } else {
-      model.faces.push_back(std::move(face));
-    }
+  for (Conversion& result : converted) {
+    if (!result.face.surface.net.empty()) model.faces.push_back(std::move(result.face));
+    model.failedFaces += result.hasFailed;
   }
   for (TopExp_Explorer wires(shape, TopAbs_WIRE, TopAbs_FACE); wires.More(); wires.Next()) {
     CurveChain chain;
