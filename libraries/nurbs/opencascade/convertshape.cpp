@@ -12,6 +12,7 @@
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <optional>
@@ -85,6 +86,15 @@ void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
   chain.push_back(std::move(curve));
 }
 
+// One after the other. Where the modeller finds no way round, in the order of the file.
+std::vector<TopoDS_Edge> GetEdges(const TopoDS_Wire& wire, const TopoDS_Face& face) {
+  std::vector<TopoDS_Edge> ordered, all;
+  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
+    ordered.push_back(edges.Current());
+  for (TopoDS_Iterator edges(wire); edges.More(); edges.Next()) all.push_back(TopoDS::Edge(edges.Value()));
+  return ordered.size() < all.size() ? all : ordered;
+}
+
 // Whether each curve starts where the one before it ends, and the first one where the last one does.
 bool IsLoop(const std::vector<Curve>& pieces, const Surface& surface) {
   for (size_t i = 0; i < pieces.size(); ++i) {
@@ -102,8 +112,7 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
                                  const ConvertedSurface& surface) {
   const bool isExact = surface.u.IsIdentity() && surface.v.IsIdentity();
   std::vector<Curve> pieces;
-  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next()) {
-    const TopoDS_Edge& edge = edges.Current();
+  for (const TopoDS_Edge& edge : GetEdges(wire, face)) {
     Interval range;
     const Handle(Geom2d_Curve) source = BRep_Tool::CurveOnSurface(edge, face, range.low, range.high);
     if (source.IsNull() || !(range.GetLength() > 0)) return {};
@@ -139,8 +148,7 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   result.loops.clear();
   for (const TopoDS_Wire& wire : wires) {
     CurveChain chain;
-    for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
-      AddEdge(edges.Current(), chain);
+    for (const TopoDS_Edge& edge : GetEdges(wire, face)) AddEdge(edge, chain);
     std::vector<Curve>& border = result.borders.emplace_back();
     for (ModelCurve& curve : chain) border.push_back(std::move(curve.curve));
   }

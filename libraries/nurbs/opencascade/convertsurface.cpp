@@ -140,7 +140,8 @@ ConvertedCurve ConvertProfile(const Handle(Geom_Curve) & source, const Interval&
 // Leads a closed surface on past its seam, as far as the face goes.
 Surface ExtendU(Surface surface, const Interval& range) {
   const Interval domain = surface.GetDomainU();
-  const double margin = 1e-6 * domain.GetLength();
+  // Loops round the whole surface are often a little longer than that.
+  const double margin = (range.GetLength() > domain.GetLength() ? 1e-3 : 1e-6) * domain.GetLength();
   if (range.low >= domain.low - margin && range.high <= domain.high + margin) return surface;
   if (!IsClosedU(surface)) return surface;
   Result<Surface> extended = ExtendAlongU(surface, range);
