@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "cadcam/mesh/trianglechecks.h"
+#include "cadcam/spatial/trianglechecks.h"
 
 namespace cadcam {
 

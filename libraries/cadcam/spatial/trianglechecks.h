@@ -9,13 +9,25 @@
 
 namespace cadcam {
 
-// Raises 3514 for a point that isn't finite or lies beyond the range of boxes: it would break the order in
-// which points are welded.
+// Raises 3514 for a point with a coordinate that isn't finite or lies beyond the limit.
 template <class T>
-void RequireInRange(const krTPoint3d<T>& p) {
-  const auto isInRange = [](T value) { return std::abs(value) <= kEmptyBoxLimit<T>; };
+void RequireWithin(const krTPoint3d<T>& p, T limit) {
+  const auto isInRange = [&](T value) { return std::abs(value) <= limit; };
   if (isInRange(p.x) && isInRange(p.y) && isInRange(p.z)) return;
   throw misc::krException(3514, L"Operation failed because meshes have infinity points");
+}
+
+// Beyond the range of boxes a point would break the order in which points are welded.
+template <class T>
+void RequireInRange(const krTPoint3d<T>& p) {
+  RequireWithin(p, kEmptyBoxLimit<T>);
+}
+
+// Farther out not even the squares of distances are finite, and nothing tells which of two is longer.
+template <class T>
+void RequireMeasurable(const krTPoint3d<T>& p) {
+  static const T kFarthest = std::sqrt(std::numeric_limits<T>::max()) / 4;
+  RequireWithin(p, kFarthest);
 }
 
 // Whether the square of the normal has no digits left.
