@@ -43,22 +43,43 @@ class SurfaceKeeper {
     std::vector<Triangle> triangles;
     for (const Face face : mesh.faces()) triangles.push_back(GetTriangle(mesh, face));
     oldSurface_ = SurfaceBand(std::move(triangles), tolerance);
+    for (const Vertex vertex : mesh.vertices()) isFlat_.push_back(IsFlat(vertex));
   }
 
   bool Allows(const Collapse& collapse) const;
   void Note(const Collapse& collapse);  // after it was done
 
  private:
+  bool IsFlat(Vertex vertex) const;
+
   const krOpenMesh& mesh_;
   double tolerance_;
   SurfaceBand oldSurface_;
+  std::vector<bool> isFlat_;                 // the old surface round a vertex, which has no corner there then
   std::vector<std::vector<Point>> removed_;  // points, by the face that is nearest to them now
 };
+
+bool SurfaceKeeper::IsFlat(Vertex vertex) const {
+  Point normal;
+  for (const Face face : mesh_.vf_range(vertex)) {
+    const Triangle triangle = GetTriangle(mesh_, face);
+    const Point other = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+    if (other.SquaredLength() > normal.SquaredLength()) normal = other;
+  }
+  if (normal == Point()) return false;
+  normal.Normalize();
+  const Point place = ToPoint(mesh_.point(vertex));
+  const double rounding = 1e-6 * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)});
+  return std::ranges::all_of(mesh_.vv_range(vertex), [&](Vertex other) {
+    return std::abs(normal.Dot(ToPoint(mesh_.point(other)) - place)) <= rounding;
+  });
+}
 
 bool SurfaceKeeper::Allows(const Collapse& collapse) const {
   const Point target = ToPoint(collapse.p1), gone = ToPoint(collapse.p0);
   std::vector<Triangle> triangles;
-  std::vector<Point> points{gone};
+  std::vector<Point> points;
+  if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(gone);
   for (const Face face : mesh_.vf_range(collapse.v0)) {
     const std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
     points.insert(points.end(), removed.begin(), removed.end());
@@ -85,7 +106,8 @@ bool SurfaceKeeper::Allows(const Collapse& collapse) const {
 
 // What the old faces kept goes to the new ones.
 void SurfaceKeeper::Note(const Collapse& collapse) {
-  std::vector<Point> points{ToPoint(collapse.p0)};
+  std::vector<Point> points;
+  if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(ToPoint(collapse.p0));
   const auto take = [&](Face face) {
     std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
     points.insert(points.end(), removed.begin(), removed.end());
@@ -203,10 +225,12 @@ class Thinner {
     return true;
   }
 
-  // Points on borders stay.
+  // Points on borders stay, and those in the middle of large fans until most of their neighbours have gone:
+  // to look at each way takes long there.
   void Queue(Vertex vertex, size_t rank = 0) {
+    constexpr uint32_t kMostNeighbours = 50;
     const uint32_t stamp = ++stamps_[static_cast<size_t>(vertex.idx())];
-    if (mesh_.is_boundary(vertex)) return;
+    if (mesh_.is_boundary(vertex) || mesh_.valence(vertex) > kMostNeighbours) return;
     const auto [cost, way] = FindWay(vertex, rank);
     if (way.is_valid()) queue_.push({cost, vertex, rank, stamp});
   }
