@@ -23,7 +23,8 @@ bool Take(kit::Result<kit::Curve> curve, misc::krAutoPointer<krCurve>& result) {
 
 }  // namespace
 
-bool ClosestPointToCurve(const krCurve& curve, const Point& point, Point& closest, double& parameter) {
+bool ClosestPointToCurve(const krCurve& curve, const Point& point, double /*tolerance*/, Point& closest,
+                         double& parameter) {
   if (!std::isfinite(point.x + point.y + point.z)) return false;
   const kit::CurveFoot foot = kit::FindClosestPoint(GetCurve(curve), point);
   closest = foot.point;

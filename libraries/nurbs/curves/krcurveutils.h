@@ -9,8 +9,9 @@ namespace krCurveUtils {
 
 using Point = cadcam::krTPoint3d<double>;
 
-// Gives the nearest point of the curve and its parameter. False for a point that isn't finite.
-KR_EXPORT bool ClosestPointToCurve(const krCurve& curve, const Point& point, Point& closest,
+// Gives the nearest point of the curve and its parameter, as exactly as rounding allows whatever the
+// tolerance. False for a point that isn't finite.
+KR_EXPORT bool ClosestPointToCurve(const krCurve& curve, const Point& point, double tolerance, Point& closest,
                                    double& parameter);
 
 // Appends the pieces between the places where the curve passes the plane, in their order; the whole curve

@@ -98,7 +98,37 @@ SurfaceProjector::SurfaceProjector(const Surface& surface)
       v_(GetSampleParameters(surface.knotsV)),
       creasesU_(FindCreases(surface.knotsU, surface.degreeU, u_)),
       creasesV_(FindCreases(surface.knotsV, surface.degreeV, v_)),
-      samples_(EvaluateGrid(surface, u_, v_)) {}
+      samples_(EvaluateGrid(surface, u_, v_)),
+      isPole_(samples_.size()) {
+  FindPoles();
+}
+
+void SurfaceProjector::FindPoles() {
+  for (const bool isRow : {true, false}) {
+    const std::vector<double>&across = isRow ? u_ : v_, &along = isRow ? v_ : u_;
+    const auto getIndex = [&](size_t line, size_t i) {
+      return isRow ? line * v_.size() + i : i * v_.size() + line;
+    };
+    for (size_t line = 0; line < across.size(); ++line) {
+      size_t i = 1;
+      while (i < along.size() &&
+             (samples_[getIndex(line, i)] - samples_[getIndex(line, 0)]).Length() <= kModelTolerance) {
+        ++i;
+      }
+      if (i < along.size()) continue;
+      Pole pole{isRow, line, {}};
+      for (const size_t next : {line - 1, line + 1}) {
+        if (next >= across.size()) continue;  // also below 0
+        constexpr double kNear = 1e-6;
+        const std::vector<double> ring{std::lerp(across[line], across[next], kNear)};
+        pole.rings.push_back(
+            {ring[0], isRow ? EvaluateGrid(surface_, ring, along) : EvaluateGrid(surface_, along, ring)});
+      }
+      poles_.push_back(std::move(pole));
+      for (i = 0; i < along.size(); ++i) isPole_[getIndex(line, i)] = true;
+    }
+  }
+}
 
 Foot SurfaceProjector::Approach(const Point& point, double u, double v) const {
   u = surface_.GetDomainU().Clamp(u);
@@ -124,6 +154,44 @@ Foot SurfaceProjector::Descend(const Point& point, Foot foot) const {
         (creasesU_.FindStretches(foot.u).size() == 1 && creasesV_.FindStretches(foot.v).size() == 1))
       return foot;
   }
+}
+
+// Follows each way down from the pole; without any the pole itself is a foot.
+void SurfaceProjector::AddFeetAtPole(const Point& point, const Pole& pole, std::vector<Foot>& feet) const {
+  const std::vector<double>& along = pole.isRow ? v_ : u_;
+  const double tip = (pole.isRow ? u_ : v_)[pole.line];
+  const auto makeFoot = [&](double across, double t) {
+    const double u = pole.isRow ? across : t, v = pole.isRow ? t : across;
+    return Foot{u, v, Evaluate(surface_, u, v)};
+  };
+  const auto getDistance = [&](const Point& place) { return (place - point).SquaredLength(); };
+  Foot nearest = makeFoot(tip, along.front());
+  const double height = getDistance(nearest.point);
+  double lowest = INFINITY;
+  bool goesDown = false;
+  for (const Pole::Ring& ring : pole.rings) {
+    std::vector<double> distances;
+    for (const Point& place : ring.points) distances.push_back(getDistance(place));
+    const size_t last = along.size() - 1;
+    for (size_t i = 0; i <= last; ++i) {
+      // Of equal ones the first counts.
+      if ((i > 0 && distances[i - 1] <= distances[i]) || (i < last && distances[i + 1] < distances[i]))
+        continue;
+      const Interval stretch{along[i - (i > 0)], along[i + (i < last)]},
+          fixed{ring.parameter, ring.parameter};
+      const Foot way = DescendInside(surface_, point, makeFoot(ring.parameter, along[i]),
+                                     pole.isRow ? fixed : stretch, pole.isRow ? stretch : fixed);
+      const double distance = getDistance(way.point);
+      if (distance < height) {
+        feet.push_back(Descend(point, way));
+        goesDown = true;
+      } else if (distance < lowest) {
+        lowest = distance;
+        nearest = makeFoot(tip, pole.isRow ? way.v : way.u);
+      }
+    }
+  }
+  if (!goesDown) feet.push_back(nearest);
 }
 
 std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDistance) const {
@@ -159,20 +227,28 @@ std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDista
     return false;
   };
   std::vector<Foot> feet;
+  const auto add = [&](const Foot& foot) {
+    if (!((foot.point - point).Length() <= maxDistance)) return;
+    const bool isKnown = std::any_of(feet.begin(), feet.end(), [&](const Foot& other) {
+      return std::abs(foot.u - other.u) <= 1e-7 * surface_.GetDomainU().GetLength() &&
+             std::abs(foot.v - other.v) <= 1e-7 * surface_.GetDomainV().GetLength();
+    });
+    if (!isKnown) feet.push_back(foot);
+  };
+  for (const Pole& pole : poles_) {
+    std::vector<Foot> found;
+    AddFeetAtPole(point, pole, found);
+    std::for_each(found.begin(), found.end(), add);
+  }
   for (size_t i = 0; i < rows; ++i) {
     for (size_t j = 0; j < columns; ++j) {
+      if (isPole_[i * columns + j]) continue;
       const double* here = &distances[i * columns + j];
       const bool isEdge = creasesU_.isEdge[i] || creasesV_.isEdge[j];
       // Most samples need no closer look.
       if (!isEdge && ((j > 0 && here[-1] < *here) || (j + 1 < columns && here[1] < *here))) continue;
       if (!isLowest(i, j, 0, 0) && !(isEdge && goesDownBehindEdge(i, j))) continue;
-      const Foot foot = Descend(point, {u_[i], v_[j], samples_[i * columns + j]});
-      if (!((foot.point - point).Length() <= maxDistance)) continue;
-      const bool isKnown = std::any_of(feet.begin(), feet.end(), [&](const Foot& other) {
-        return std::abs(foot.u - other.u) <= 1e-7 * surface_.GetDomainU().GetLength() &&
-               std::abs(foot.v - other.v) <= 1e-7 * surface_.GetDomainV().GetLength();
-      });
-      if (!isKnown) feet.push_back(foot);
+      add(Descend(point, {u_[i], v_[j], samples_[i * columns + j]}));
     }
   }
   std::stable_sort(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {

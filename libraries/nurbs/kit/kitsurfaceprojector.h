@@ -32,13 +32,28 @@ class KR_EXPORT SurfaceProjector {
   };
   static Creases FindCreases(const std::vector<double>& knots, int degree,
                              const std::vector<double>& samples);
+  // A line of samples that are one point. There the surface goes on in many directions at once: a narrow ring
+  // around the point tells which of them come nearer.
+  struct Pole {
+    bool isRow;
+    size_t line;
+    struct Ring {
+      double parameter;  // along the other direction it has the parameters of the samples
+      std::vector<Point> points;
+    };
+    std::vector<Ring> rings;  // on each side
+  };
+  void FindPoles();
 
   Foot Descend(const Point& point, Foot foot) const;
+  void AddFeetAtPole(const Point& point, const Pole& pole, std::vector<Foot>& feet) const;
 
   const Surface& surface_;
   std::vector<double> u_, v_;
   Creases creasesU_, creasesV_;
   std::vector<Point> samples_;  // at all pairs
+  std::vector<Pole> poles_;
+  std::vector<bool> isPole_;  // for each sample
 };
 
 }  // namespace kit

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 #include "cadcam/mesh/weldpoints.h"
 #include "cadcam/spatial/trianglechecks.h"
 #include "misc/krkrshapedepotexception.h"
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/opencascade/meshface.h"
+#include "nurbs/tessellation/closegaps.h"
 #include "nurbs/tessellation/joinedsurfaces.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
 #include "nurbs/tessellation/tessellatesurface.h"
@@ -53,42 +55,63 @@ std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::Surface
   return normals;
 }
 
-struct Combined {
-  krMesh mesh;
-  std::vector<uint32_t> places;  // of the given points, among those of the mesh
+// Points that are equal became one. Triangles have their places, and three different ones.
+struct WeldedTriangles {
+  std::vector<Point> points;     // in the order that meshes keep
+  std::vector<uint32_t> places;  // of the given points
+  lattix::Triangles triangles;
+  std::vector<size_t> ends;  // of the triangles of each part
 };
 
-// Points that are equal become one. The mesh has them in the order that meshes keep.
-Combined MakeMesh(const std::vector<Point>& given, const std::vector<std::array<uint32_t, 3>>& corners,
-                  Units units) {
+WeldedTriangles Weld(std::span<const lattix::SurfaceMesh> parts) {
+  std::vector<Point> given;
+  for (const lattix::SurfaceMesh& part : parts) {
+    given.insert(given.end(), part.points.begin(), part.points.end());
+  }
   constexpr double kPrecision = cadcam::kDefaultPrecision<double>;
   auto [points, places] = cadcam::WeldPoints(given, kPrecision, kPrecision);
+  WeldedTriangles result{std::move(points), std::move(places), {}, {}};
+  size_t first = 0;
+  for (const lattix::SurfaceMesh& part : parts) {
+    for (const auto& t : part.triangles) {
+      const uint32_t a = result.places[first + t[0]], b = result.places[first + t[1]],
+                     c = result.places[first + t[2]];
+      if (a != b && b != c && c != a) result.triangles.push_back({a, b, c});
+    }
+    first += part.points.size();
+    result.ends.push_back(result.triangles.size());
+  }
+  return result;
+}
+
+krMesh MakeMesh(WeldedTriangles welded, Units units) {
+  lattix::DissolveFlatTriangles(welded.points, welded.triangles);
   krMesh::Triangles triangles;
-  triangles.reserve(corners.size());
-  for (const auto& t : corners) {
-    const uint32_t a = places[t[0]], b = places[t[1]], c = places[t[2]];
-    const Point normal = cadcam::GetFaceNormal(points[a], points[b], points[c]);
-    if (a != b && b != c && c != a && !cadcam::HasVanished(normal)) triangles.emplace_back(a, b, c, normal);
+  triangles.reserve(welded.triangles.size());
+  for (const auto& [a, b, c] : welded.triangles) {
+    const Point normal = cadcam::GetFaceNormal(welded.points[a], welded.points[b], welded.points[c]);
+    if (!cadcam::HasVanished(normal)) triangles.emplace_back(a, b, c, normal);
   }
   if (triangles.empty()) throw PX_SPACE::krPyxMesherAdaptersException(9508);
-  return {krMesh(std::move(points), std::move(triangles), units), std::move(places)};
+  return krMesh(std::move(welded.points), std::move(triangles), units);
 }
 
 krMesh FinishMesh(const krSurfaceInt& surface, lattix::SurfaceMesh source, Units units, bool hasNormals) {
   if (surface.IsReversed()) {
     for (auto& corners : source.triangles) std::swap(corners[0], corners[2]);
   }
-  Combined result = MakeMesh(source.points, source.triangles, units);
+  WeldedTriangles welded = Weld({&source, 1});
+  const std::vector<uint32_t> places = std::move(welded.places);
+  krMesh mesh = MakeMesh(std::move(welded), units);
   if (hasNormals) {
-    result.mesh.ChangeNormals([&](std::vector<Point>& normals) {
-      normals = GetNormals(surface, source, result.places, result.mesh);
-    });
-    result.mesh.ChangeTriangles([](krMesh::Triangles& triangles) {
+    mesh.ChangeNormals(
+        [&](std::vector<Point>& normals) { normals = GetNormals(surface, source, places, mesh); });
+    mesh.ChangeTriangles([](krMesh::Triangles& triangles) {
       for (auto& triangle : triangles)
         std::copy(std::begin(triangle.vertices), std::end(triangle.vertices), triangle.cornerNormals);
     });
   }
-  return std::move(result.mesh);
+  return mesh;
 }
 
 // For surfaces that the tessellator gives up on.
@@ -110,14 +133,10 @@ krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettin
     const krSurfaceInt& surface = surfaces.GetAt(i);
     sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
   }
-  std::vector<Point> points;
-  std::vector<std::array<uint32_t, 3>> triangles;
-  for (const lattix::SurfaceMesh& part : lattix::TessellateJoined(sources, settings)) {
-    const auto first = static_cast<uint32_t>(points.size());
-    points.insert(points.end(), part.points.begin(), part.points.end());
-    for (const auto& t : part.triangles) triangles.push_back({first + t[0], first + t[1], first + t[2]});
-  }
-  return MakeMesh(points, triangles, units).mesh;
+  WeldedTriangles welded = Weld(lattix::TessellateJoined(sources, settings));
+  // Borders that run along each other meet within a few tolerances.
+  lattix::CloseGaps(welded.points, welded.ends, 2.5 * settings.tolerance, welded.triangles);
+  return MakeMesh(std::move(welded), units);
 }
 
 Units GetUnits(const krSurfaceInt& surface) {

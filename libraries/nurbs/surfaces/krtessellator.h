@@ -77,8 +77,10 @@ class KR_EXPORT krTessellator {
                                                                 Units units);
   misc::krAutoPointer<krMeshArray> GetTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance,
                                                                 Units units, Reports& reports);
-  // One mesh for all surfaces, which share the points of their common borders. Whether surfaces are reversed
-  // doesn't count. Without units those of the first attached mesh count, or else metric ones.
+  // One mesh for all surfaces, which share the points of their common borders: that of a solid is closed.
+  // Whether surfaces are reversed doesn't count, so that neighbours may face opposite sides: a volume or an
+  // STL file needs meshtools::OrientMesh first. Without units those of the first attached mesh count, or else
+  // metric ones.
   Mesh GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance);
   Mesh GetSeamlessTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance, Units units);
 

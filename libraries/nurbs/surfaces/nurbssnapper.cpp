@@ -1,11 +1,14 @@
 #include "nurbs/surfaces/nurbssnapper.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "cadcam/planar/kr3dpolylineutils.h"
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/surfaces/krsurfent.h"
+#include "nurbs/tessellation/surfacegrid.h"
 
 namespace {
 
@@ -17,9 +20,11 @@ class TrimmedSurface {
   TrimmedSurface(const krSurfaceInt& surface, double tolerance)
       : entity_(surface, tolerance), projector_(entity_.GetSurface().GetNativeSurface()) {
     for (size_t loop = 0; loop < entity_.GetTrimLoopCount(); ++loop) {
-      cadcam::kr3dPolyLine<double>& border = borders_.emplace_back();
-      for (const kit::ParameterPoint& p : entity_.GetTrimLoopPolygon(loop))
-        border.GetPoints().push_back(entity_.GetPoint(p.x, p.y));
+      const krTrimLoopInt::Polygon& polygon = entity_.GetTrimLoopPolygon(loop);
+      Border& border = borders_.emplace_back();
+      border.Add(polygon.front(), GetPlace(polygon.front()));
+      constexpr int kMostHalvings = 12;
+      for (size_t i = 1; i < polygon.size(); ++i) AddPiece(border, polygon[i], tolerance, kMostHalvings);
     }
   }
 
@@ -33,20 +38,45 @@ class TrimmedSurface {
       take(foot.point);
       break;
     }
-    for (size_t loop = 0; loop < borders_.size(); ++loop) {
-      const double parameter = cadcam::kr3dPolyLineUtils::GetClosestParameter(borders_[loop], point);
-      const krTrimLoopInt::Polygon& polygon = entity_.GetTrimLoopPolygon(loop);
-      const size_t first = std::min(static_cast<size_t>(parameter), polygon.size() - 2);
-      const kit::ParameterPoint p =
-          polygon[first] + (parameter - static_cast<double>(first)) * (polygon[first + 1] - polygon[first]);
-      take(entity_.GetPoint(p.x, p.y));
+    for (const Border& border : borders_) {
+      const double parameter = cadcam::kr3dPolyLineUtils::GetClosestParameter(border.places, point);
+      const size_t first = std::min(static_cast<size_t>(parameter), border.parameters.size() - 2);
+      take(GetPlace(border.GetBetween(first, parameter - static_cast<double>(first))));
     }
   }
 
  private:
+  struct Border {
+    std::vector<kit::ParameterPoint> parameters;
+    cadcam::kr3dPolyLine<double> places;
+    void Add(const kit::ParameterPoint& p, const Point& place) {
+      parameters.push_back(p);
+      places.AddPoint(place);
+    }
+    kit::ParameterPoint GetBetween(size_t first, double share) const {
+      return parameters[first] + share * (parameters[first + 1] - parameters[first]);
+    }
+  };
+
+  Point GetPlace(const kit::ParameterPoint& p) const { return entity_.GetPoint(p.x, p.y); }
+
+  // What is straight in the parameters may be an arc in space: halves it until its chords are near enough.
+  void AddPiece(Border& border, const kit::ParameterPoint& end, double tolerance, int halvings) const {
+    const kit::ParameterPoint start = border.parameters.back(), middle = 0.5 * (start + end);
+    const Point from = border.places.GetPoints().back(), to = GetPlace(end);
+    const auto isNear = [&](double share) {
+      return lattix::GetDistanceToSegment(GetPlace(start + share * (end - start)), from, to) <= tolerance;
+    };
+    constexpr double kShares[] = {0.12, 0.26, 0.38, 0.51, 0.64, 0.77, 0.89};
+    if (halvings == 0 || std::all_of(std::begin(kShares), std::end(kShares), isNear))
+      return border.Add(end, to);
+    AddPiece(border, middle, tolerance, halvings - 1);
+    AddPiece(border, end, tolerance, halvings - 1);
+  }
+
   krSurfEnt entity_;
   kit::SurfaceProjector projector_;
-  std::vector<cadcam::kr3dPolyLine<double>> borders_;
+  std::vector<Border> borders_;
 };
 
 class Snapper {

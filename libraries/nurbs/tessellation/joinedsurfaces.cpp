@@ -1,6 +1,7 @@
 #include "nurbs/tessellation/joinedsurfaces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -51,8 +52,10 @@ class BorderJoiner {
   // Points that face each other become one; a point that faces the middle of a piece gets a partner there.
   void Join() {
     std::vector<std::vector<Partner>> partners(points_.size());
+    isCrowded_.resize(points_.size());
     misc::krParallelFor({}, 0, static_cast<int32_t>(points_.size()), [&](int32_t i) {
-      partners[static_cast<size_t>(i)] = FindPartners(static_cast<uint32_t>(i));
+      const auto point = static_cast<uint32_t>(i);
+      if (!IsInsideTip(point)) partners[point] = FindPartners(point);
     });
     added_.resize(points_.size());
     for (uint32_t i = 0; i < points_.size(); ++i) {
@@ -68,29 +71,35 @@ class BorderJoiner {
       }
     }
     BridgeGaps(partners);
-    // The tip of a cone is one point, even if the surface misses it by a hair.
-    const double samePoint = std::min(kit::kModelTolerance, 0.01 * tolerance_);
     for (uint32_t i = 0; i < points_.size(); ++i) {
-      if (GetLength(i) <= samePoint) Unite(i, points_[i].next);
+      if (IsTip(i)) Unite(i, points_[i].next);
     }
   }
 
-  // The loops with all their points, and the place of each.
+  // Puts the loops together. Where two borders run along each other, points that neither needs are left out.
+  void MakeLoops(const GridSettings& settings) {
+    for (uint32_t surface = 0; surface < plans_.size(); ++surface) {
+      firstLoops_.push_back(loops_.size());
+      loops_.resize(loops_.size() + plans_[surface].loops.size());
+      for (uint32_t i = firstPoints_[surface]; i < firstPoints_[surface + 1]; ++i) AddCorners(i);
+    }
+    std::vector<Neighbours> neighbours = FindNeighbours();
+    for (const std::vector<Corner>& loop : loops_) Thin(loop, settings, neighbours);
+    for (std::vector<Corner>& loop : loops_) {
+      std::erase_if(loop, [&](const Corner& corner) { return neighbours[corner.group].isGone; });
+    }
+  }
+
+  // Gives the plan its loops, and returns the place of each point.
   std::vector<std::vector<Point>> UpdateLoops(uint32_t surface) {
     std::vector<std::vector<Point>> places;
-    for (auto& loop : plans_[surface].loops) loop.clear();
-    places.resize(plans_[surface].loops.size());
-    for (uint32_t i = firstPoints_[surface]; i < firstPoints_[surface + 1]; ++i) {
-      const BorderPoint& point = points_[i];
-      auto& loop = plans_[surface].loops[point.loop];
-      const auto add = [&](const ParameterPoint& p, uint32_t group) {
-        loop.push_back(p);
-        places[point.loop].push_back(points_[FindGroup(group)].place);
-      };
-      add(point.parameters, i);
-      std::sort(added_[i].begin(), added_[i].end());
-      const ParameterPoint way = points_[point.next].parameters - point.parameters;
-      for (const auto& [share, group] : added_[i]) add(point.parameters + share * way, group);
+    for (auto& loop : plans_[surface].loops) {
+      loop.clear();
+      std::vector<Point>& loopPlaces = places.emplace_back();
+      for (const Corner& corner : loops_[firstLoops_[surface] + places.size() - 1]) {
+        loop.push_back(corner.parameters);
+        loopPlaces.push_back(points_[corner.group].place);
+      }
     }
     return places;
   }
@@ -114,15 +123,105 @@ class BorderJoiner {
     std::fill(firstPoints_.begin() + surface + 1, firstPoints_.end(), first + count);
   }
 
+  // The tip of a cone is one point, even if the surface misses it by a hair. Its border has many there: only
+  // the first and the last look for others, or each would find all.
+  bool IsTip(uint32_t piece) const {
+    return GetLength(piece) <= std::min(kit::kModelTolerance, 0.01 * tolerance_);
+  }
+  bool IsInsideTip(uint32_t point) const { return IsTip(points_[point].previous) && IsTip(point); }
+
+  // A point of a finished loop; its group is the same on all borders that meet there.
+  struct Corner {
+    ParameterPoint parameters;
+    uint32_t group;
+    bool isNeeded;  // by its own surface
+  };
+  // Of a group: what lies beside it on the first border that has it.
+  struct Neighbours {
+    int count = 0;  // how often loops have the group
+    std::array<uint32_t, 2> groups{};
+    bool isNeeded = false, isGone = false;
+  };
+
+  void AddCorners(uint32_t point) {
+    const BorderPoint& own = points_[point];
+    std::vector<Corner>& loop = loops_[firstLoops_[own.surface] + own.loop];
+    loop.push_back({own.parameters, FindGroup(point), isCrowded_[point] || PassesLine(own)});
+    std::sort(added_[point].begin(), added_[point].end());
+    const ParameterPoint way = points_[own.next].parameters - own.parameters;
+    for (const auto& [share, group] : added_[point]) {
+      loop.push_back({own.parameters + share * way, FindGroup(group), false});
+    }
+  }
+  // There the border has a point in any case.
+  bool PassesLine(const BorderPoint& point) const {
+    const SurfaceGrid& grid = plans_[point.surface].grid;
+    const ParameterPoint &before = points_[point.previous].parameters,
+                         &behind = points_[point.next].parameters;
+    const auto passes = [](const std::vector<double>& lines, double from, double at, double to) {
+      return (from - at) * (to - at) < 0 && std::binary_search(lines.begin(), lines.end(), at);
+    };
+    return passes(grid.u, before.x, point.parameters.x, behind.x) ||
+           passes(grid.v, before.y, point.parameters.y, behind.y);
+  }
+
+  std::vector<Neighbours> FindNeighbours() const {
+    std::vector<Neighbours> result(points_.size());
+    for (const std::vector<Corner>& loop : loops_) {
+      for (size_t i = 0; i < loop.size(); ++i) {
+        Neighbours& own = result[loop[i].group];
+        std::array<uint32_t, 2> groups{loop[(i + loop.size() - 1) % loop.size()].group,
+                                       loop[(i + 1) % loop.size()].group};
+        std::sort(groups.begin(), groups.end());
+        own.isNeeded = own.isNeeded || loop[i].isNeeded || (own.count > 0 && own.groups != groups);
+        own.groups = groups;
+        ++own.count;
+      }
+    }
+    for (Neighbours& group : result) group.isNeeded = group.isNeeded || group.count != 2;
+    return result;
+  }
+
+  // Between two points that are needed, takes as few as keep the others within the tolerance.
+  void Thin(const std::vector<Corner>& loop, const GridSettings& settings,
+            std::vector<Neighbours>& neighbours) const {
+    const size_t count = loop.size();
+    const auto isNeeded = [&](size_t i) { return neighbours[loop[i % count].group].isNeeded; };
+    const auto getPlace = [&](size_t i) { return points_[loop[i % count].group].place; };
+    size_t first = 0;
+    while (first < count && !isNeeded(first)) ++first;
+    if (first == count) return;
+    const auto isFlat = [&](size_t from, size_t to) {
+      const Point start = getPlace(from), end = getPlace(to);
+      if (settings.maxEdgeLength > 0 && (end - start).Length() > settings.maxEdgeLength) return false;
+      for (size_t i = from + 1; i < to; ++i) {
+        if (GetDistanceToSegment(getPlace(i), start, end) > settings.tolerance) return false;
+      }
+      return true;
+    };
+    for (size_t from = first; from < first + count;) {
+      size_t to = from + 1;
+      while (!isNeeded(to) && isFlat(from, to + 1)) ++to;
+      for (size_t i = from + 1; i < to; ++i) {
+        Neighbours& group = neighbours[loop[i % count].group];
+        group.isGone = true;
+      }
+      // The other border sees the same points from here on.
+      if (!isNeeded(to)) neighbours[loop[to % count].group].isNeeded = true;
+      from = to;
+    }
+  }
+
   // Models have borders that part a little farther than the tolerance between places where they meet. Points
   // there that have no partner get one on the piece on which both neighbours have theirs.
   void BridgeGaps(const std::vector<std::vector<Partner>>& partners) {
     const double reach = 4 * tolerance_;
     for (uint32_t start = 0; start < points_.size(); ++start) {
       const uint32_t first = points_[start].next;
-      if (partners[start].empty() || !partners[first].empty()) continue;
+      const auto isLonely = [&](uint32_t point) { return partners[point].empty() && !IsInsideTip(point); };
+      if (partners[start].empty() || !isLonely(first)) continue;
       uint32_t end = first;
-      while (end != start && partners[end].empty()) end = points_[end].next;
+      while (end != start && isLonely(end)) end = points_[end].next;
       const std::optional<uint32_t> piece = FindCommonPiece(partners[start], partners[end]);
       if (!piece || end == start) continue;
       for (uint32_t i = first; i != end; i = points_[i].next) {
@@ -183,7 +282,7 @@ class BorderJoiner {
   }
 
   // One for each stretch of border that passes by.
-  std::vector<Partner> FindPartners(uint32_t point) const {
+  std::vector<Partner> FindPartners(uint32_t point) {
     std::vector<Partner> near = FindNearPieces(points_[point].place), result;
     // Start with a stretch of its own, so that one that runs across the start of a loop isn't cut in two.
     std::vector<bool> isTaken(near.size());
@@ -209,6 +308,9 @@ class BorderJoiner {
       return stretch;
     };
     if (const std::optional<size_t> own = find(point)) takeStretch(*own);
+    for (size_t i = 0; i < near.size() && !isCrowded_[point]; ++i) {
+      if (!isTaken[i]) isCrowded_[point] = IsBeside(point, near[i]);
+    }
     for (size_t i = 0; i < near.size(); ++i) {
       if (isTaken[i]) continue;
       std::vector<Partner> stretch = takeStretch(i);
@@ -229,6 +331,16 @@ class BorderJoiner {
     std::erase_if(result,
                   [&](const Partner& partner) { return partner.distance > nearest + 0.1 * tolerance_; });
     return result;
+  }
+  // Whether a partner lies on the same part of the same surface, not beyond a seam.
+  bool IsBeside(uint32_t point, const Partner& partner) const {
+    const BorderPoint &own = points_[point], &start = points_[partner.piece];
+    if (own.surface != start.surface) return false;
+    const ParameterPoint other =
+        start.parameters + partner.share * (points_[start.next].parameters - start.parameters);
+    const ParameterPoint middle = 0.5 * (own.parameters + other);
+    return (kit::Evaluate(surfaces_[own.surface].surface, middle.x, middle.y) - own.place).Length() <=
+           2 * tolerance_;
   }
   bool IsCorner(uint32_t point) const {
     return GetDirection(points_[point].previous, 1).Dot(GetDirection(point, 0)) < kAlong;
@@ -273,6 +385,9 @@ class BorderJoiner {
   Tree tree_;
   std::vector<uint32_t> groups_;
   std::vector<std::vector<std::pair<double, uint32_t>>> added_;  // to each piece: share and group
+  std::vector<uint8_t> isCrowded_;  // points that another border of the same surface comes near to
+  std::vector<std::vector<Corner>> loops_;
+  std::vector<size_t> firstLoops_;  // of each surface
 };
 
 // Making triangles may drop points that are equal, and moves others onto lines right beside them.
@@ -308,6 +423,7 @@ std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& sur
   });
   BorderJoiner joiner(surfaces, plans, 1.25 * settings.tolerance);
   joiner.Join();
+  joiner.MakeLoops(settings);
   std::vector<std::vector<std::vector<Point>>> places;
   for (int32_t i = 0; i < count; ++i) places.push_back(joiner.UpdateLoops(static_cast<uint32_t>(i)));
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
 
 namespace lattix {
@@ -58,10 +59,27 @@ void Measure(const kit::Curve& line, double tolerance, Direction& direction) {
   }
 }
 
+// The different ones. Few long spans are cut into shorter ones: a surface of high degree may bend in one
+// place only, and control points say the less about it the farther they are apart.
+std::vector<double> GetMeasuredKnots(std::vector<double> knots, int degree) {
+  knots.erase(std::unique(knots.begin(), knots.end()), knots.end());
+  constexpr size_t kWantedSpans = 32;
+  const size_t pieces = degree > 1 ? kWantedSpans / (knots.size() - 1) : 1;
+  if (pieces < 2) return knots;
+  std::vector<double> result;
+  for (size_t i = 0; i + 1 < knots.size(); ++i) {
+    for (size_t k = 0; k < pieces; ++k) {
+      result.push_back(
+          std::lerp(knots[i], knots[i + 1], static_cast<double>(k) / static_cast<double>(pieces)));
+    }
+  }
+  result.push_back(knots.back());
+  return result;
+}
+
 Direction MeasureAlongU(const kit::Surface& surface, double tolerance) {
   Direction direction;
-  direction.knots = surface.knotsU;
-  direction.knots.erase(std::unique(direction.knots.begin(), direction.knots.end()), direction.knots.end());
+  direction.knots = GetMeasuredKnots(surface.knotsU, surface.degreeU);
   direction.deviations.resize(direction.knots.size() - 1);
   direction.lengths.resize(direction.knots.size() - 1);
   for (size_t column = 0; column < surface.columns; ++column) {
@@ -115,6 +133,17 @@ std::vector<double> PlaceLines(const Direction& direction, double count, double 
     lines.push_back(direction.folds[fold]);
   }
   return lines;
+}
+
+// How far the middle of the surface is from its corners' diagonals, if it has no other bend. What lies in
+// their plane doesn't count: cells of a cone are narrower at one end, but flat.
+double GetTwist(const kit::Surface& surface) {
+  const Point a = kit::ToPoint(surface.net.front()), b = kit::ToPoint(surface.GetPoint(surface.rows - 1, 0)),
+              c = kit::ToPoint(surface.net.back()),
+              d = kit::ToPoint(surface.GetPoint(0, surface.columns - 1));
+  const Point normal = (c - a).Cross(d - b);
+  const double length = normal.Length();
+  return length > 0 ? 0.25 * std::abs((a - b + c - d).Dot(normal)) / length : 0;
 }
 
 // How many pieces each direction needs, for the smallest number of cells.
@@ -184,15 +213,17 @@ bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGr
                                     GetDistanceToSegment(alongU[i * columns + j + 1], d, c));
       const double bendV = std::max(GetDistanceToSegment(alongV[i * (columns - 1) + j], a, d),
                                     GetDistanceToSegment(alongV[(i + 1) * (columns - 1) + j], b, c));
-      const Point& centre = centres[i * (columns - 1) + j];
-      const auto [flatter, other] =
-          std::minmax({GetDistanceToSegment(centre, a, c), GetDistanceToSegment(centre, b, d)});
-      const double sag = settings.hasCutCells ? other : flatter;
+      const auto getSag = [&] {
+        const Point& centre = centres[i * (columns - 1) + j];
+        const auto [flatter, other] = std::minmax(
+            {GetDistanceToQuadrangle(centre, a, b, c, d), GetDistanceToQuadrangle(centre, b, c, d, a)});
+        return settings.hasCutCells ? other : flatter;
+      };
       const double lengthU = std::max((b - a).Length(), (c - d).Length());
       const double lengthV = std::max((d - a).Length(), (c - b).Length());
       bool splitU = bendU > settings.tolerance || lengthU > maxLength;
       bool splitV = bendV > settings.tolerance || lengthV > maxLength;
-      if (!splitU && !splitV && sag > settings.tolerance) {
+      if (const double sag = splitU || splitV ? 0 : getSag(); sag > settings.tolerance) {
         // Both bend a little, or the cell is twisted: then the longer side is split.
         const bool isTwist = std::max(bendU, bendV) < 0.25 * sag;
         (isTwist ? lengthU > lengthV : bendU > bendV) ? splitU = true : splitV = true;
@@ -214,16 +245,19 @@ double GetDistanceToSegment(const Point& p, const Point& a, const Point& b) {
   return (offset - (square > 0 ? std::clamp(offset.Dot(chord) / square, 0.0, 1.0) : 0) * chord).Length();
 }
 
+double GetDistanceToQuadrangle(const Point& p, const Point& a, const Point& b, const Point& c,
+                               const Point& d) {
+  return std::min((cadcam::ClosestPointOnTriangle3d({a, b, c}, p) - p).Length(),
+                  (cadcam::ClosestPointOnTriangle3d({a, c, d}, p) - p).Length());
+}
+
 SurfaceGrid ChooseGrid(const kit::Surface& surface, const GridSettings& wanted) {
   // Cells are looked at in a few places only; between them the surface may be a little farther away.
   GridSettings settings = wanted;
   settings.tolerance *= 0.9;
   const Direction u = MeasureAlongU(surface, settings.tolerance);
   const Direction v = MeasureAlongU(kit::Transpose(surface), settings.tolerance);
-  const Point twist = kit::ToPoint(surface.net.front()) -
-                      kit::ToPoint(surface.GetPoint(0, surface.columns - 1)) -
-                      kit::ToPoint(surface.GetPoint(surface.rows - 1, 0)) + kit::ToPoint(surface.net.back());
-  const auto [countU, countV] = CountPieces(u, v, 0.25 * twist.Length(), settings.tolerance);
+  const auto [countU, countV] = CountPieces(u, v, GetTwist(surface), settings.tolerance);
   SurfaceGrid grid{PlaceLines(u, countU, settings.maxEdgeLength),
                    PlaceLines(v, countV, settings.maxEdgeLength)};
   // What was measured are bounds for single spans; places where they don't hold end soon.

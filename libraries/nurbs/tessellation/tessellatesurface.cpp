@@ -154,13 +154,14 @@ class Triangulator {
 
   // Cuts along the diagonal that lies nearer to the surface.
   void AddQuadrangle(const uint32_t* corners) {
-    const auto getSag = [&](uint32_t a, uint32_t b) {
-      const ParameterPoint middle = 0.5 * (mesh_.parameters[a] + mesh_.parameters[b]);
-      return GetDistanceToSegment(kit::Evaluate(surface_, middle.x, middle.y), mesh_.points[a],
-                                  mesh_.points[b]);
+    // Of the diagonal from a to c.
+    const auto getSag = [&](uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+      const ParameterPoint middle = 0.5 * (mesh_.parameters[a] + mesh_.parameters[c]);
+      return GetDistanceToQuadrangle(kit::Evaluate(surface_, middle.x, middle.y), mesh_.points[a],
+                                     mesh_.points[b], mesh_.points[c], mesh_.points[d]);
     };
     const uint32_t a = corners[0], b = corners[1], c = corners[2], d = corners[3];
-    if (getSag(a, c) <= getSag(b, d)) {
+    if (getSag(a, b, c, d) <= getSag(b, c, d, a)) {
       mesh_.triangles.insert(mesh_.triangles.end(), {{a, b, c}, {a, c, d}});
     } else {
       mesh_.triangles.insert(mesh_.triangles.end(), {{b, c, d}, {b, d, a}});

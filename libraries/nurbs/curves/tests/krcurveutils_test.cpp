@@ -98,10 +98,10 @@ TEST(CurveUtils, PlaneCutsACircleInThree) {
 
   Point closest;
   double t;
-  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(circle, {0, 7, 1}, closest, t));
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(circle, {0, 7, 1}, 1e-6, closest, t));
   EXPECT_LT((closest - Point(0, 2, 0)).Length(), 1e-7);
   EXPECT_NEAR(t, 0.25, 1e-7);
-  EXPECT_FALSE(krCurveUtils::ClosestPointToCurve(circle, {0, NAN, 1}, closest, t));
+  EXPECT_FALSE(krCurveUtils::ClosestPointToCurve(circle, {0, NAN, 1}, 1e-6, closest, t));
 }
 
 TEST(CurveUtils, Interpolation) {
@@ -112,7 +112,7 @@ TEST(CurveUtils, Interpolation) {
   ASSERT_TRUE(krCurveUtils::Interpolate(points, 2, curve));
   Point closest;
   double t;
-  krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t);
+  krCurveUtils::ClosestPointToCurve(*curve, points[1], 1e-6, closest, t);
   EXPECT_LT((closest - points[1]).Length(), 1e-7);
   ASSERT_TRUE(krCurveUtils::Interpolate(points, {0, 3, 4}, 2, curve));
   EXPECT_LT((GetPoint(*curve, 3) - points[1]).Length(), 1e-12);
@@ -133,7 +133,7 @@ TEST(CurveUtils, CurvesLeaveTheirEndsAsAsked) {
   EXPECT_LT((tangent - Point(0, 0, 1)).Length(), 1e-12);
   EXPECT_TRUE(curve->EvaluateTangent(1, true, tangent));
   EXPECT_LT((tangent - Point(-1, 0, 0)).Length(), 1e-12);
-  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(*curve, points[1], closest, t));
+  EXPECT_TRUE(krCurveUtils::ClosestPointToCurve(*curve, points[1], 1e-6, closest, t));
   EXPECT_LT((closest - points[1]).Length(), 1e-9);
 }
 

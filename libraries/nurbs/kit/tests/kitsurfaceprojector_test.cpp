@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitcurvesearch.h"
 
 namespace {
@@ -82,6 +83,41 @@ TEST(KitSurfaceProjectors, FindsBothSidesOfAnEdge) {
     ASSERT_FALSE(feet.empty()) << x;
     EXPECT_LT((feet[0].point - place).Length(), 1e-9) << x;
     EXPECT_LT((FindClosestPoint(profile, place).point - Point(x, 0, place.z)).Length(), 1e-9) << x;
+  }
+}
+
+// Beside a tip all ways look the same from there, but only few of them come nearer.
+TEST(KitSurfaceProjectors, FindsTheSidesOfTips) {
+  const struct {
+    const char* name;
+    std::vector<Point> profile;  // turns round z
+  } cases[] = {{"flat", {{10, 0, 0}, {0, 0, 3}}},
+               {"sharp", {{0, 0, 20}, {4, 0, 0}}},
+               {"two tips", {{0, 0, -4}, {8, 0, 0}, {0, 0, 5}}},
+               {"hourglass", {{5, 0, -10}, {0, 0, 0}, {7, 0, 10}}}};
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> offset(-3, 3);
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    Curve profile{1, {}, {0}};
+    for (const Point& p : row.profile) {
+      profile.knots.push_back(static_cast<double>(profile.points.size()));
+      profile.points.push_back(ToControlPoint(p));
+    }
+    profile.knots.push_back(profile.knots.back());
+    const Surface surface = MakeRevolvedSurface({}, {0, 0, 1}, profile, 0, 360).value;
+    const SurfaceProjector projector(surface);
+    for (const Point& tip : row.profile) {
+      if (tip.x > 0) continue;
+      for (int run = 0; run < 1000; ++run) {
+        const Point point = tip + Point(offset(random), offset(random), offset(random));
+        const Point unrolled(std::hypot(point.x, point.y), 0, point.z);
+        const double nearest = (FindClosestPoint(profile, unrolled).point - unrolled).Length();
+        const std::vector<Foot> feet = projector.FindFeet(point, 1e9);
+        ASSERT_FALSE(feet.empty());
+        EXPECT_NEAR((feet[0].point - point).Length(), nearest, 1e-5);
+      }
+    }
   }
 }
 

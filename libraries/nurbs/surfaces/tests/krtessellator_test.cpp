@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <numbers>
 
+#include "meshtools/orientmesh.h"
+#include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
 
 namespace {
@@ -144,6 +147,98 @@ TEST(Tessellator, SeamlessMesh) {
   }
   EXPECT_EQ(tessellator.GetSeamlessTessellationFromSurfArray({}, 0.01)->GetNumberOfTriangles(), 0);
   EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::FirstMethodFailed);
+}
+
+// The square from 0 to 100 along x and y, cut out along a loop of points in mm.
+krSurfaceInt MakeFlatFace(const Point& origin, const Point& x, const Point& y,
+                          std::vector<kit::ParameterPoint> loop) {
+  cadcam::kr2dControlMatrix net(2, 2);
+  for (size_t i = 0; i < 4; ++i) {
+    const Point corner = origin + (i / 2 * 100.0) * x + (i % 2 * 100.0) * y;
+    net[i / 2][i % 2] = {corner.x, corner.y, corner.z, 1};
+  }
+  cadcam::krUVKnotVectors knots(4, 4);
+  for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, i / 2 * 100.0), knots.SetVKnot(i, i / 2 * 100.0);
+  loop.push_back(loop.front());
+  std::vector<cadcam::krUVControlPoint> points;
+  std::vector<double> loopKnots{0};
+  for (const kit::ParameterPoint& p : loop) {
+    loopKnots.push_back(static_cast<double>(points.size()));
+    points.push_back({p.x, p.y, 1});
+  }
+  loopKnots.push_back(loopKnots.back());
+  return krSurfaceInt(net, 1, 1, knots, {krTrimLoopInt(krCurveInt(points, 1, loopKnots))}, true, true);
+}
+void AddArc(const kit::ParameterPoint& centre, double radius, double start, double end,
+            std::vector<kit::ParameterPoint>& loop) {
+  constexpr int kSteps = 700;  // follows the arc within 1e-4
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = std::lerp(start, end, 1.0 * i / kSteps);
+    loop.push_back(centre + radius * kit::ParameterPoint(std::cos(angle), std::sin(angle)));
+  }
+}
+krSurfaceInt MakeRound(const Point& centre, double lowRadius, double highRadius, double height,
+                       double angle) {
+  return krSurfaceInt(
+      kit::MakeRevolvedSurface(
+          centre, {0, 0, 1},
+          kit::MakeLine(centre + Point(lowRadius, 0, 0), centre + Point(highRadius, 0, height)), 0, angle)
+          .value);
+}
+
+// Parts on which borders meet at small angles, and surfaces end in a tip.
+TEST(Tessellator, MeshesOfSolidsAreClosed) {
+  const Point x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  std::vector<kit::ParameterPoint> halfDisc;
+  AddArc({50, 50}, 10, 0, kPi, halfDisc);
+  const std::vector<krSurfaceInt> halfCone = {MakeRound({50, 50, 0}, 10, 0, 20, 180),
+                                              MakeFlatFace({0, 0, 0}, x, y, halfDisc),
+                                              MakeFlatFace({0, 50, 0}, x, z, {{40, 0}, {60, 0}, {50, 20}})};
+  // A block of 40 x 20 x 10 with a boss as wide as itself.
+  std::vector<kit::ParameterPoint> disc, left{{20, 20}, {0, 20}, {0, 0}, {20, 0}},
+      right{{20, 0}, {40, 0}, {40, 20}, {20, 20}};
+  AddArc({20, 10}, 10, 0, 2 * kPi * 699 / 700, disc);
+  AddArc({20, 10}, 10, 1.5 * kPi, 0.5 * kPi, left);
+  AddArc({20, 10}, 10, 0.5 * kPi, -0.5 * kPi, right);
+  const std::vector<kit::ParameterPoint> side{{0, 0}, {40, 0}, {40, 10}, {0, 10}},
+      end{{0, 0}, {20, 0}, {20, 10}, {0, 10}};
+  const std::vector<krSurfaceInt> boss = {MakeRound({20, 10, 10}, 10, 10, 5, 360),
+                                          MakeFlatFace({0, 0, 15}, x, y, disc),
+                                          MakeFlatFace({0, 0, 10}, x, y, left),
+                                          MakeFlatFace({0, 0, 10}, x, y, right),
+                                          MakeFlatFace({}, x, y, {{0, 0}, {40, 0}, {40, 20}, {0, 20}}),
+                                          MakeFlatFace({}, x, z, side),
+                                          MakeFlatFace({0, 20, 0}, x, z, side),
+                                          MakeFlatFace({}, y, z, end),
+                                          MakeFlatFace({40, 0, 0}, y, z, end)};
+  const struct {
+    const char* name;
+    const std::vector<krSurfaceInt>& faces;
+    double area, volume;
+  } cases[] = {{"half cone", halfCone, 50 * kPi + 5 * kPi * std::hypot(10, 20) + 200, 1000 * kPi / 3},
+               {"flush boss", boss, 2800 + 100 * kPi, 8000 + 500 * kPi}};
+  for (const auto& row : cases) {
+    krSurfArray surfaces;
+    for (const krSurfaceInt& face : row.faces) surfaces.AddSurface(krSurface(face));
+    for (const double tolerance : {1.0, 0.3, 0.1, 0.03, 0.01, 0.003, 0.001}) {
+      SCOPED_TRACE(testing::Message() << row.name << " " << tolerance);
+      const auto mesh = krTessellator().GetSeamlessTessellationFromSurfArray(surfaces, tolerance);
+      std::map<std::pair<uint32_t, uint32_t>, int> edges;
+      for (const auto& triangle : mesh->GetTriangles()) {
+        for (int k = 0; k < 3; ++k)
+          ++edges[std::minmax({triangle.vertices[k], triangle.vertices[(k + 1) % 3]})];
+      }
+      for (const auto& [edge, count] : edges) ASSERT_EQ(count, 2);
+      double volume = 0;
+      const cadcam::krTMesh<double> oriented = meshtools::OrientMesh(*mesh, {}).mesh;
+      const auto& points = oriented.GetPoints();
+      for (const auto& triangle : oriented.GetTriangles()) {
+        const uint32_t* corners = triangle.vertices;
+        volume += points[corners[0]].Dot(points[corners[1]].Cross(points[corners[2]])) / 6;
+      }
+      EXPECT_NEAR(volume, row.volume, tolerance * row.area + 1e-3);
+    }
+  }
 }
 
 TEST(Surface, PointsInsideItsLoops) {

@@ -34,8 +34,8 @@ krSurfArray MakePart() {
   return part;
 }
 
-Points Snap(const Points& polyline, bool project) {
-  const auto curves = NURBSSnapper::SnapPolylineToSurface(MakePart(), polyline, 0.01, project);
+Points Snap(const Points& polyline, bool project, const krSurfArray& part = MakePart()) {
+  const auto curves = NURBSSnapper::SnapPolylineToSurface(part, polyline, 0.01, project);
   EXPECT_EQ(curves->Size(), 1);
   Points corners;
   for (const cadcam::krControlPoint& p : curves->GetCurve(0).GetCurveNet())
@@ -60,6 +60,30 @@ TEST(NurbsSnapper, PointsMoveToTheNearestPlace) {
   for (size_t i = 0; i < std::size(cases); ++i)
     EXPECT_LT((snapped[i] - cases[i].expected).Length(), 1e-6) << i;
   EXPECT_EQ(snapped.front(), snapped.back());
+}
+
+// A loop with four corners whose sides are arcs in space.
+TEST(NurbsSnapper, RoundBordersCountAsRound) {
+  const kit::Surface wall =
+      kit::MakeRevolvedSurface({}, {0, 0, 1}, kit::MakeLine({10, 0, 0}, {10, 0, 20}), 0, 360).value;
+  const krTrimLoopInt loop(krCurveInt(
+      std::vector<cadcam::krUVControlPoint>{
+          {0.1, 0.2, 1}, {0.6, 0.2, 1}, {0.6, 0.8, 1}, {0.1, 0.8, 1}, {0.1, 0.2, 1}},
+      1, {0, 0, 1, 2, 3, 4, 4}));
+  krSurfArray patch;
+  patch.AddSurface(krSurface(krSurfaceInt(krSurfaceInt(wall), {loop})));
+  std::vector<double> u, v;
+  for (int i = 0; i <= 400; ++i) u.push_back(0.1 + 0.5 * i / 400), v.push_back(0.2 + 0.6 * i / 400);
+  const Points samples = kit::EvaluateGrid(wall, u, v);
+  Points given;
+  for (int i = 0; i < 200; ++i)
+    given.push_back({25 * std::sin(1.0 * i), 25 * std::sin(1.7 * i + 1), 10 + 20 * std::sin(2.3 * i)});
+  const Points snapped = Snap(given, false, patch);
+  for (size_t i = 0; i < given.size(); ++i) {
+    double nearest = INFINITY;
+    for (const Point& sample : samples) nearest = std::min(nearest, (sample - given[i]).Length());
+    EXPECT_LT((snapped[i] - given[i]).Length(), nearest + 0.01) << i;
+  }
 }
 
 TEST(NurbsSnapper, ProjectedLinesFollowTheSurface) {

@@ -7,6 +7,7 @@
 #include <numbers>
 #include <random>
 
+#include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
 
@@ -56,6 +57,14 @@ Surface MakeWaves() {
     }
   }
   return surface;
+}
+// Narrower at one end, but flat.
+Surface MakeTrapezoid() {
+  return {1,           1, 2, 2, {{0, 0, 0, 1}, {0, 100, 0, 1}, {50, 0, 0, 1}, {20, 100, 0, 1}}, {0, 0, 1, 1},
+          {0, 0, 1, 1}};
+}
+Surface MakeCone() {
+  return kit::MakeRevolvedSurface({}, {0, 0, 1}, kit::MakeLine({20, 0, 0}, {0, 0, 30}), 0, 360).value;
 }
 // An edge along v = 0.5, and a long flat part.
 Surface MakeRoof() {
@@ -140,6 +149,7 @@ TEST(TessellateSurface, StaysWithinTheToleranceWithFewTriangles) {
       {"plane", MakePlane(), 0.01, 2},         {"twisted patch", MakeTwistedPatch(), 0.028, 2200},
       {"torus", MakeTorus(50, 10), 0.1, 7500}, {"fine torus", MakeTorus(50, 10), 0.001, 750000},
       {"waves", MakeWaves(), 0.05, 17000},     {"roof", MakeRoof(), 0.01, 4},
+      {"trapezoid", MakeTrapezoid(), 0.01, 2}, {"cone", MakeCone(), 0.01, 240},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);

@@ -9,7 +9,7 @@
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/adaptive/anglesets.h"
-#include "toolpathstrategies/multiblade/adaptive/spreadturns.h"
+#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 
@@ -135,7 +135,7 @@ class krAdaptiveTilter::Channel {
       if (!original->IsIncomplete()) *cut.slice = *original;
     });
     TiltLinks();
-    SpreadSharpTurns(*options_.tilter, blade_);
+    SpreadTurnsBetweenCuts(*options_.tilter, blade_);
   }
 
  private:

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "mathdef/krangles.h"
-#include "mathdef/krconnectingparabola.h"
+#include "mathdef/smoothmap.h"
 
 namespace RotConfSpace {
 namespace {

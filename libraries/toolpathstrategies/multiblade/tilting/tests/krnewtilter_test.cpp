@@ -15,8 +15,8 @@
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
-#include "toolpathstrategies/multiblade/tilting/tilttargets.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {

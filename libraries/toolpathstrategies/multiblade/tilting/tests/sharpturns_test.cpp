@@ -60,7 +60,8 @@ TEST(SharpTurns, AreFoundOneByOne) {
   }
   cut.SetHeights();
   std::vector<double> ends;
-  for (auto turn = FindSharpTurn(100, cut); turn && ends.size() < 10; turn = FindSharpTurn(100, cut, turn->to))
+  for (auto turn = FindSharpTurn(100, cut); turn && ends.size() < 10;
+       turn = FindSharpTurn(100, cut, turn->to))
     ends.push_back(turn->to);
   EXPECT_EQ(ends, (std::vector<double>{0, 5, 9, 20}));
 }

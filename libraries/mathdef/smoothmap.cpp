@@ -1,4 +1,4 @@
-#include "mathdef/krconnectingparabola.h"
+#include "mathdef/smoothmap.h"
 
 #include <algorithm>
 #include <cmath>

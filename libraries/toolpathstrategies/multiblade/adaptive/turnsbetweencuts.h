@@ -8,6 +8,6 @@ namespace RotConfSpace {
 
 // Cuts and links are tilted one by one, with given directions at their ends. Where that leaves a sharp turn,
 // a longer stretch of the path is tilted anew, whatever cuts it leads through.
-void SpreadSharpTurns(const krNewTilterInterface& tilter, krBlade& channel);
+void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& channel);
 
 }  // namespace RotConfSpace

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/tilting/tilttargets.h"
+#include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/adaptive/spreadturns.h"
+#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 
 #include <algorithm>
 #include <vector>
@@ -81,7 +81,7 @@ class Chain {
 
 }  // namespace
 
-void SpreadSharpTurns(const krNewTilterInterface& tilter, krBlade& channel) {
+void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& channel) {
   std::vector<Chain> chains(1);
   for (const auto& slice : channel) {
     for (const auto& cut : *slice) {

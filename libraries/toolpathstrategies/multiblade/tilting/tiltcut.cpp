@@ -1,0 +1,392 @@
+// One cut is tilted in passes, until nothing touches the part any more.
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <iterator>
+#include <list>
+#include <set>
+
+#include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+#include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/reducemaps.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/showpositions.h"
+#include "toolpathstrategies/multiblade/tilting/tiltpath.h"
+
+namespace RotConfSpace {
+namespace {
+
+using collMap::krSweepPolySet;
+using mathdef::kDegToRad;
+using mathdef::kPi;
+using Point = krToolPosition::Point;
+using Pieces = std::list<std::shared_ptr<krCut>>;
+
+// As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
+constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
+constexpr double kExtraClearance = 0.2 * kDegToRad;
+// Within the window, as a part of the wheel's size, directions are levelled out in any case. It grows by this
+// factor as long as the tool would have to turn too fast.
+constexpr double kWindow = 0.02, kWindowGrowth = 3;
+// After so many passes over one piece, samples that still collide are given up.
+constexpr int kMostPasses = 200;
+
+std::atomic<int> cutCount = 0;  // numbers the drawings
+
+// The work on one cut and its pieces.
+class CutTilting {
+ public:
+  CutTilting(const krNewTilter& tilter, krSlice& slice, const krNewTilter::krRun& run)
+      : tilter_(tilter),
+        params_(tilter.GetParams()),
+        slice_(slice),
+        run_(run),
+        checkFirst_(run.checkFirst || params_.swarfTilt),
+        infos_(slice.IsClockwise()),
+        checker_(tilter) {
+    if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
+    closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
+  }
+
+  bool Run(krSlice::iterator& cursor) {
+    const std::shared_ptr<krCut> cut = *cursor;
+    cut->SetHeights();
+    MarkKeptDirections(*cut);
+    if (checkFirst_ && checker_.CheckCutAndSwell(*cut)) return true;
+    if (!run_.keepMarks) SetStartingData(*cut);
+    cutNumber_ = ++cutCount;
+    Show("CutsBeforeTilting", *cut);
+
+    pieces_ = {cut};
+    int passes = 0;
+    for (auto piece = pieces_.begin(); piece != pieces_.end();) {
+      tilter_.CheckAbort();
+      if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
+      if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
+      ++piece;
+      passes = 0;
+      window_ = GetNarrowestWindow();
+    }
+    ReplaceCutInSlice(cursor);
+    return false;
+  }
+
+ private:
+  // A slice whose cuts are checked first may only be turned all round if its ends fit already.
+  bool HasOneSmoothLoop() const {
+    if (slice_.size() != 1 || slice_.front()->empty()) return false;
+    const krCut& cut = *slice_.front();
+    return std::abs(cut.front()->GetToolDir().Dot(cut.back()->GetToolDir()) - 1) <= 1e-12;
+  }
+
+  void MarkKeptDirections(krCut& cut) const {
+    if (!run_.keepMarks) {
+      for (const auto& position : cut) position->keepsDirection = false;
+    }
+    if (params_.keepCutEnds && !cut.empty()) {
+      cut.front()->keepsDirection = cut.back()->keepsDirection = true;
+    }
+  }
+
+  void SetStartingData(const krCut& cut) {
+    for (const auto& position : cut) {
+      krPositionTiltInfo& info = infos_[position];
+      if (position->IsExtended()) {
+        info.extended = true;
+      } else if (checkFirst_) {
+        info.hasCurrentDirection = true;
+        info.current = AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir());
+      } else {
+        info.leadTiltGiven = true;
+        info.prescribedLead = info.workingLead =
+            std::clamp(position->GetLeadTilt(), params_.minLeadAngle, params_.maxLeadAngle);
+      }
+    }
+  }
+
+  // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
+  bool TiltPiece(Pieces::iterator at, bool isLastResort) {
+    krCut& piece = **at;
+    const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
+    piece.SetHeights();
+    ChooseSamples(piece);
+    ComputeSampleMaps(piece);
+    ++passNumber_;
+    ShowMaps("RawCollisionMaps", piece, &krPositionTiltInfo::rawMap);
+    if (!MarkEmptyMaps(piece)) {
+      ChangeMethodOrSplit(at);
+      return false;
+    }
+    ReduceMaps(tilter_, piece, infos_);
+    bool hasDirections = true;
+    if (method_ == kTiltSingleDirection) {
+      hasDirections = TiltSingleDirection(tilter_, piece, infos_);
+    } else if (method_ == kTiltCommonPolar) {
+      hasDirections = TiltCommonPolar(piece, infos_);
+    } else {
+      TiltWindowBand(tilter_, piece, infos_, isClosed, window_);
+    }
+    if (!hasDirections) {
+      if (!ChooseNextMethod()) piece.clear();
+      return false;
+    }
+    if (method_ != kTiltSingleDirection) {
+      const std::optional<double> slopeBound = FindSlopeBound(tilter_, piece, infos_, isClosed);
+      if (!slopeBound) {
+        ChangeMethodOrSplit(at);
+        return false;
+      }
+      if (params_.IsDrawn() && params_.smoothing != krTiltSmoothing::None) {
+        SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, krTiltSmoothing::None);
+        Show(GetPassFolder() + "InitialPathBeforeSmoothing", piece);
+      }
+      SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
+      Show(GetPassFolder() + "SmoothedPath", piece);
+      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_, isClosed)) {
+        return false;
+      }
+    }
+    ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
+    if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
+        !checker_.CheckUnsampledPositions(piece, infos_) ||
+        !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
+      return false;
+    }
+    const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
+    // Near turns that are still sharp the path may take all that is free: wider windows don't help.
+    return !ChangeMethodOrSplit(at, isDone) && isDone;
+  }
+
+  std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
+
+  void Show(const std::string& name, const krCut& cut) const {
+    if (!params_.IsDrawn()) return;
+    ShowCutPositions({*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
+                      "Cut_" + std::to_string(cutNumber_) + "/" + name},
+                     cut);
+  }
+
+  void ShowMaps(const std::string& name, const krCut& piece, krSweepPolySet krPositionTiltInfo::*map) {
+    if (!params_.IsDrawn()) return;
+    const krDebugGroup group{*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
+                             "Cut_" + std::to_string(cutNumber_) + "/" + GetPassFolder() + name};
+    int number = 0;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      if (!info.hasMap) continue;
+      const std::string mapName = "Map_" + std::to_string(++number);
+      ShowMap(group / "2D" / mapName, info.*map);
+      ShowMapOnSphere(group / "3D" / mapName, info.*map, tilter_.GetFrame(), position->GetSphereCenter());
+    }
+  }
+
+  // False without another one.
+  bool ChooseNextMethod() {
+    for (const uint32_t method : {kTiltSingleDirection, kTiltCommonPolar, kTiltWindowBand}) {
+      if (method >= method_ || !(params_.tiltMethods & method)) continue;
+      method_ = method;
+      return true;
+    }
+    return false;
+  }
+
+  // Where this method would have to split the piece, another one may do without; or the same one when the
+  // tool may turn early, which is returned.
+  bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
+    const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
+      return std::any_of((*at)->begin(), (*at)->end(),
+                         [&](const auto& position) { return infos_[position].*mark; });
+    };
+    const bool isUnusable = isAnyMarked(&krPositionTiltInfo::noFreeDirection);
+    if (!isUnusable && !isAnyMarked(&krPositionTiltInfo::splitBefore)) return false;
+    const bool isOtherMethod = ChooseNextMethod();
+    if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
+      window_ = GetNarrowestWindow();
+      SplitAtUnusablePositions(at);
+      return false;
+    }
+    if (!isOtherMethod) window_ *= kWindowGrowth;
+    for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
+    return !isOtherMethod;
+  }
+  double GetNarrowestWindow() const {
+    return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
+  }
+
+  // The ends, about every step, and where extensions begin.
+  void ChooseSamples(krCut& piece) {
+    infos_[piece.front()].hasMap = infos_[piece.back()].hasMap = true;
+    const double step = kSampleStep * params_.impellerSize;
+    double next = step;
+    bool isExtended = true;
+    for (auto position = piece.begin(); position != piece.end(); ++position) {
+      krPositionTiltInfo& info = infos_[*position];
+      info.hasMap |= info.keepDirection;
+      const double height = (*position)->GetHeight();
+      if ((*position)->IsExtended() != isExtended) {
+        isExtended = !isExtended;
+        const auto border = isExtended && position != piece.begin() ? std::prev(position) : position;
+        infos_[*border].hasMap = true;
+        next = (*border)->GetHeight() + step;
+      } else if (height >= next) {
+        info.hasMap = true;
+        next += step;
+      } else if (info.hasMap) {
+        next = height + step;
+      }
+    }
+  }
+
+  void ComputeSampleMaps(krCut& piece) {
+    struct Task {
+      const krToolPosition* position;
+      krPositionTiltInfo* info;
+    };
+    std::set<double> heights{-1e308, 1e308};
+    std::vector<Task> tasks;
+    for (const auto& position : piece) {
+      krPositionTiltInfo& info = infos_[position];
+      if (!info.hasMap) continue;
+      heights.insert(position->GetHeight());
+      if (info.mapComputed) continue;
+      info.mapComputed = true;
+      if (info.keepDirection) {
+        info.rawMap = MakePointRegion(AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()));
+      } else {
+        tasks.push_back({position.get(), &info});
+      }
+    }
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
+      const auto& [position, info] = tasks[static_cast<size_t>(i)];
+      const auto at = heights.find(position->GetHeight());
+      const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
+      info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
+      info->rawMap = tilter_.ComputeRawMap(*position, info->clearance);
+    });
+  }
+
+  bool MarkEmptyMaps(const krCut& piece) {
+    bool areAllUsable = true;
+    for (const auto& position : piece) {
+      krPositionTiltInfo& info = infos_[position];
+      if (!info.mapComputed || !info.rawMap.IsEmpty()) continue;
+      info.noFreeDirection = true;
+      areAllUsable = false;
+    }
+    return areAllUsable;
+  }
+
+  // Takes out positions without free direction. What follows becomes the next piece; a closed cut just opens.
+  void SplitAtUnusablePositions(Pieces::iterator at) {
+    TrimEnds(**at);
+    krCut* piece = at->get();
+    if (piece->empty()) return;
+    infos_[piece->front()].splitBefore = false;
+    for (auto position = piece->begin(); position != piece->end();) {
+      const krPositionTiltInfo& info = infos_[*position];
+      if (!info.noFreeDirection && !info.splitBefore) {
+        ++position;
+        continue;
+      }
+      slice_.SetIncomplete(true);
+      auto next = position;
+      while (next != piece->end() && infos_[*next].noFreeDirection) {
+        infos_.Remove(*next);
+        if (++next != piece->end()) LookForFreeDirection(*next);
+      }
+      if (next != piece->end()) infos_[*next].splitBefore = false;
+      if (piece->IsClosed()) {
+        OpenLoop(*piece, position, next);
+        position = piece->begin();
+        continue;
+      }
+      const std::shared_ptr<krCut> rest = piece->RemoveRange(position, next, true);
+      if (!rest) return;
+      at = pieces_.insert(std::next(at), rest);
+      piece = rest.get();
+      position = std::next(piece->begin());
+    }
+  }
+
+  void TrimEnds(krCut& piece) {
+    const auto isUnusable = [&](const std::shared_ptr<krToolPosition>& position) {
+      if (!infos_[position].noFreeDirection) return false;
+      infos_.Remove(position);
+      slice_.SetIncomplete(true);
+      piece.SetClosed(false);
+      return true;
+    };
+    while (!piece.empty() && isUnusable(piece.front())) {
+      piece.isStartComplete = false;
+      piece.pop_front();
+      if (!piece.empty()) LookForFreeDirection(piece.front());
+    }
+    while (!piece.empty() && isUnusable(piece.back())) {
+      piece.isEndComplete = false;
+      piece.pop_back();
+      if (!piece.empty()) LookForFreeDirection(piece.back());
+    }
+  }
+
+  // For neighbours of positions that are taken out. Whole stretches go at once: else the rest of the cut
+  // would be tilted anew for each of their positions.
+  void LookForFreeDirection(const std::shared_ptr<krToolPosition>& position) {
+    krPositionTiltInfo& info = infos_[position];
+    if (info.noFreeDirection || info.keepDirection) return;
+    if (!info.mapComputed) {
+      info.hasMap = info.mapComputed = true;
+      info.clearance = run_.clearance;
+      info.rawMap = tilter_.ComputeRawMap(*position, info.clearance);
+    }
+    checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
+                               info);
+    info.noFreeDirection = info.rawMap.IsEmpty();
+  }
+
+  static void OpenLoop(krCut& piece, krCut::iterator first, krCut::iterator last) {
+    if (first != last) {
+      piece.RemoveRange(first, last, true);
+      return;
+    }
+    // Nothing is taken out but the second copy of the first position.
+    piece.RotateTo(first);
+    piece.pop_back();
+    piece.SetClosed(false);
+    piece.isStartComplete = piece.isEndComplete = false;
+  }
+
+  // The cursor stays at the last piece, so that a walk over the slice goes on behind it.
+  void ReplaceCutInSlice(krSlice::iterator& cursor) {
+    std::erase_if(pieces_, [](const std::shared_ptr<krCut>& piece) { return piece->size() < 2; });
+    if (pieces_.empty()) {
+      (*cursor)->clear();
+      return;
+    }
+    slice_.insert(cursor, pieces_.begin(), std::prev(pieces_.end()));
+    *cursor = pieces_.back();
+  }
+
+  const krNewTilter& tilter_;
+  const krNewTilterParams& params_;
+  krSlice& slice_;
+  const krNewTilter::krRun& run_;
+  bool checkFirst_, closedCutsAllowed_;
+  uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
+  double window_ = GetNarrowestWindow();
+  krPositionTiltInfos infos_;
+  krCutChecker checker_;
+  Pieces pieces_;
+  int cutNumber_ = 0, passNumber_ = 0;  // for drawings
+};
+
+}  // namespace
+
+bool krNewTilter::TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const {
+  CheckAbort();  // most cuts are only checked
+  return CutTilting(*this, slice, run).Run(cut);
+}
+
+}  // namespace RotConfSpace
