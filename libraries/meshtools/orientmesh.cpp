@@ -10,7 +10,7 @@
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/mergemeshpoints.h"
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/spatial/requiremeasurable.h"
 #include "misc/krexception.h"
 
 namespace meshtools {

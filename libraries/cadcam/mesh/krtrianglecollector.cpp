@@ -1,6 +1,6 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam {

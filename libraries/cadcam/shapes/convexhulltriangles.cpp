@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/mesh/trianglechecks.h"
 
 namespace cadcam {
 

@@ -4,7 +4,7 @@
 #include <numeric>
 #include <utility>
 
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/spatial/requiremeasurable.h"
 
 namespace cadcam {
 

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "cadcam/mesh/pointbits.h"
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/stl/krstlreader.h"
 #include "platform/os/largepages.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "cadcam/spatial/trianglechecks.h"
+#include "cadcam/spatial/requiremeasurable.h"
 
 namespace meshtools {
 namespace {

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <span>
 
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/mesh/weldpoints.h"
-#include "cadcam/spatial/trianglechecks.h"
 #include "misc/krkrshapedepotexception.h"
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/opencascade/meshface.h"

@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
-#include "cadcam/spatial/trianglechecks.h"
 #include "cadcam/stl/krstlwriter.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
