@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "cadcam/shapes/clipears.h"
@@ -88,9 +90,37 @@ class PatchConnector {
     return {std::move(numbers), [&](uint32_t i) { return Box(mesh_.points[i], mesh_.points[i]); }};
   }
 
+  static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
+
+  // Between which points there is surface: the corners of a triangle or of two neighbours.
+  std::unordered_set<uint64_t> FindNeighbours() const {
+    std::unordered_set<uint64_t> neighbours;
+    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
+    for (uint32_t side = 0; side < twins.size(); ++side) {
+      neighbours.insert(GetKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
+      if (side < twins[side] && twins[side] != meshtools::kNoSide) {
+        neighbours.insert(GetKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
+                                 mesh_.GetStart(meshtools::GetSideBefore(twins[side]))));
+      }
+    }
+    return neighbours;
+  }
+
   // The nearest first.
   void JoinPoints() {
     const std::vector<Edge> edges = GetBorderEdges();
+    const std::unordered_set<uint64_t> neighbours = FindNeighbours();
+    std::vector<double> shortest(mesh_.points.size(), gap_ * 10);  // of the border's edges at each point
+    for (const Edge& edge : edges) {
+      const double length = cadcam::Distance(mesh_.points[edge.start], mesh_.points[edge.end]);
+      for (const uint32_t end : {edge.start, edge.end}) shortest[end] = std::min(shortest[end], length);
+    }
+    // A patch meets itself where some of its seams are closed. Points of both sides lie on each other there.
+    const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
+      return !SharePatch(patches[a], patches[b]) || (cadcam::Distance(mesh_.points[a], mesh_.points[b]) <=
+                                                         0.1 * std::min(shortest[a], shortest[b]) &&
+                                                     !neighbours.contains(GetKey(a, b)));
+    };
     const auto tree = BuildTree(edges);
     struct Pair {
       double distance;
@@ -103,7 +133,7 @@ class PatchConnector {
       tree.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= gap_ * gap_; },
                  [&](uint32_t other) {
                    const double distance = cadcam::Distance(place, mesh_.points[other]);
-                   if (distance <= gap_ && patches_[edge.start] != patches_[other])
+                   if (distance <= gap_ && edge.start != other && canJoin(edge.start, other))
                      pairs.push_back({distance, std::min(edge.start, other), std::max(edge.start, other)});
                    return false;
                  });
@@ -115,9 +145,17 @@ class PatchConnector {
       while (targets[i] != i) i = targets[i];
       return i;
     };
+    std::unordered_map<uint32_t, std::vector<uint32_t>> members;  // that became one with a point
     for (const Pair& pair : pairs) {
       const uint32_t a = find(pair.a), b = find(pair.b);
-      if (a == b || SharePatch(patches_[a], patches_[b])) continue;
+      if (a == b) continue;
+      std::vector<uint32_t>&first = members.try_emplace(a, 1, a).first->second,
+      &second = members.try_emplace(b, 1, b).first->second;
+      const auto canJoinAll = [&](uint32_t one) {
+        return std::ranges::all_of(second, [&](uint32_t other) { return canJoin(one, other); });
+      };
+      if (!std::ranges::all_of(first, canJoinAll)) continue;
+      first.insert(first.end(), second.begin(), second.end());
       targets[b] = a;
       patches_[a].insert(patches_[a].end(), patches_[b].begin(), patches_[b].end());
     }
@@ -134,23 +172,26 @@ class PatchConnector {
     for (const Edge& edge : edges) {
       const auto [low, high] = std::minmax(edge.start, edge.end);
       const Point &start = mesh_.points[low], way = mesh_.points[high] - start;
-      // A patch can also meet itself, as the one round a tube does.
-      const auto isWithin = [&](uint32_t point) {
-        return SharePatch(patches_[point], {edge.patch}) &&
-               (mesh_.points[point] - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length();
+      // Not a bend of a border, and of its own patch only what lies on the other side.
+      const auto isBeside = [&](uint32_t point, double distance) {
+        const Point &place = mesh_.points[point], &end = mesh_.points[high];
+        return distance <= 0.3 * std::min(cadcam::Distance(place, start), cadcam::Distance(place, end)) &&
+               !(SharePatch(patches_[point], {edge.patch}) &&
+                 (place - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length());
       };
       Box near(start, start);
       near.Extend(mesh_.points[high]);
       near.Inflate(gap_, gap_, gap_);
       std::vector<std::pair<double, uint32_t>> chain;
-      tree.Visit([&](const Box& box) { return meshtools::DoBoxesOverlap(box, near); },
-                 [&](uint32_t point) {
-                   const double place = (mesh_.points[point] - start).Dot(way) / way.SquaredLength();
-                   if (place > 0 && place < 1 && point != edge.top && !isWithin(point) &&
-                       cadcam::Distance(mesh_.points[point], start + way * place) <= gap_)
-                     chain.emplace_back(place, point);
-                   return false;
-                 });
+      tree.Visit(
+          [&](const Box& box) { return meshtools::DoBoxesOverlap(box, near); },
+          [&](uint32_t point) {
+            const double place = (mesh_.points[point] - start).Dot(way) / way.SquaredLength();
+            const double distance = cadcam::Distance(mesh_.points[point], start + way * place);
+            if (place > 0 && place < 1 && distance <= gap_ && point != edge.top && isBeside(point, distance))
+              chain.emplace_back(place, point);
+            return false;
+          });
       if (chain.empty()) continue;
       std::ranges::sort(chain);
       std::vector<uint32_t>& split = splits(low, high);
