@@ -242,6 +242,29 @@ TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   }
 }
 
+// Where some seams of a body are closed, its faces are one patch, which meets itself along the others.
+TEST(MeshFunctions, ConnectsPatchesWithThemselvesAndKeepsThinOnes) {
+  std::vector<Point> points;
+  Triangles faces;
+  for (uint32_t i = 0; i <= 4; ++i) {
+    const Point& corner = kSquare[i % 4];
+    const Point rounding(0, i == 4 ? 1e-9 : 0, 0);
+    points.push_back(corner + rounding);
+    points.push_back(corner + rounding + Point(0, 0, 10));
+    if (i == 4) continue;
+    faces.push_back({2 * i, 2 * i + 2, 2 * i + 3});
+    faces.push_back({2 * i, 2 * i + 3, 2 * i + 1});
+  }
+  Mesh tube = MakeMesh(points, faces);
+  krMeshFunctions::ConnectMeshPatches(0.1, tube);
+  EXPECT_EQ(Measure(tube).borders, 2);
+
+  for (uint32_t i = 0; i <= 4; ++i) points[2 * i] = Point(i, 0, 0), points[2 * i + 1] = Point(i, 0.05, 0);
+  Mesh strip = MakeMesh(points, faces);
+  krMeshFunctions::ConnectMeshPatches(0.1, strip);
+  EXPECT_NEAR(Measure(strip).area, 4 * 0.05, 1e-9);
+}
+
 // Both are one sheet with a slit: a point on the seam belongs to one patch only.
 TEST(MeshFunctions, FillsSlitsWithoutArea) {
   std::mt19937 random(1);
