@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ostream>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,8 @@ inline const Point& GetViewDirection() {
 
 class Picture {
  public:
-  explicit Picture(std::ostream& svg) : svg_(svg) {}
+  const cadcam::kr2dBoundingBox<double>& GetBox() const { return box_; }
+  std::string GetText() const { return svg_.str(); }
 
   void DrawLine(const std::vector<PlanePoint>& points, const std::string& style) {
     svg_ << "<path " << style << " d=\"M";
@@ -41,6 +43,7 @@ class Picture {
     for (const PlanePoint& p : points) {
       const PlanePoint rounded(std::round(p.x * 20) / 20, std::round(p.y * 20) / 20);
       if (rounded != last) svg_ << rounded.x << ' ' << rounded.y << ' ';
+      box_.Extend(rounded);
       last = rounded;
     }
     svg_ << "\"/>\n";
@@ -133,7 +136,8 @@ class Picture {
     return kept;
   }
 
-  std::ostream& svg_;
+  std::ostringstream svg_;
+  cadcam::kr2dBoundingBox<double> box_;  // of all that was drawn
 };
 
 // The largest radius that is left in each slice of the length.
@@ -162,31 +166,19 @@ inline void Draw(std::ostream& svg, const cutcheck::Mesh& part, const cutcheck::
   const auto getRadius = [](const cutcheck::Position& position) {
     return std::hypot(position.tip.y, position.tip.z);
   };
-  const auto box = part.GetBoundingBox();
-  double radius = std::max(box.max.y, box.max.z), lowest = radius, height = 0;
-  for (const cutcheck::Position& position : positions) {
-    radius = std::max(radius, getRadius(position));
-    lowest = std::min(lowest, getRadius(position));
-  }
-  for (const cutcheck::Disc& disc : tool) height = std::max(height, disc.high);
-  // The shaft's axis lies at y = 0, and in the diagram at the bottom.
-  const double margin = 0.05 * box.GetSizeX(), top = 1.2 * radius + margin;
-  const double bottom = top + std::max(radius, lowest + height) + margin;
-  svg << "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"1000\" viewBox=\"" << box.min.x - 3 * margin
-      << ' ' << -top << ' ' << box.GetSizeX() + 6 * margin << ' ' << top + bottom + margin << "\">\n";
-  Picture picture(svg);
-  picture.DrawPath(positions, false);
-  picture.DrawMesh(part);
-  picture.DrawPath(positions, true);
+  Picture view, diagram;
+  view.DrawPath(positions, false);
+  view.DrawMesh(part);
+  view.DrawPath(positions, true);
 
-  svg << "<g transform=\"translate(0," << bottom << ")\">\n";
-  picture.DrawLine(GetStockLeft(report, box.min.x, box.max.x), "fill=\"orange\"");
+  const auto box = part.GetBoundingBox();
+  diagram.DrawLine(GetStockLeft(report, box.min.x, box.max.x), "fill=\"orange\"");
   std::vector<PlanePoint> profile{{box.min.x, 0}};
   const auto envelope = meshtools::ComputeRadialEnvelope(part, {1, 0, 0}, {}, 0.01);
   for (const PlanePoint& p : envelope[0].GetPoints()) profile.emplace_back(p.x, -p.y);
   profile.emplace_back(box.max.x, 0);
-  picture.DrawLine(profile, "fill=\"lightsteelblue\"");
-  picture.ForEachRun(
+  diagram.DrawLine(profile, "fill=\"lightsteelblue\"");
+  diagram.ForEachRun(
       positions, [](size_t) { return true; },
       [&](size_t i) { return PlanePoint(positions[i].tip.x, -getRadius(positions[i])); });
   const auto deepest =
@@ -199,14 +191,21 @@ inline void Draw(std::ostream& svg, const cutcheck::Mesh& part, const cutcheck::
       const char* const colour = disc.part == cutcheck::ToolPart::Cutter  ? "gold"
                                  : disc.part == cutcheck::ToolPart::Shank ? "silver"
                                                                           : "grey";
-      picture.DrawLine({{x - disc.lowRadius, low},
+      diagram.DrawLine({{x - disc.lowRadius, low},
                         {x + disc.lowRadius, low},
                         {x + disc.highRadius, high},
                         {x - disc.highRadius, high}},
                        std::string("fill-opacity=\"0.7\" fill=\"") + colour + "\"");
     }
   }
-  svg << "</g>\n</svg>\n";
+
+  const auto &above = view.GetBox(), &below = diagram.GetBox();
+  const double margin = 0.05 * box.GetSizeX(), left = std::min(above.min.x, below.min.x) - margin;
+  svg << "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"1000\" viewBox=\"" << left << ' '
+      << above.min.y - margin << ' ' << std::max(above.max.x, below.max.x) + margin - left << ' '
+      << above.GetSizeY() + below.GetSizeY() + 3 * margin << "\">\n"
+      << view.GetText() << "<g transform=\"translate(0," << above.max.y + margin - below.min.y << ")\">\n"
+      << diagram.GetText() << "</g>\n</svg>\n";
 }
 
 }  // namespace drawtoolpath

@@ -26,19 +26,20 @@ void SetParameters(kr5axParams& params) {
 }
 
 void PrintProblems(const krShapeDepot& job) {
-  for (const misc::krException& problem : job.BatchValidation())
-    std::cout << "Problem " << problem.GetErrorCode() << ": " << misc::ToNarrowString(problem.GetMessage())
-              << "\n";
+  const auto problems = job.BatchValidation();
+  for (const misc::krException& problem : problems)
+    std::cout << "  " << problem.GetErrorCode() << ": " << misc::ToNarrowString(problem.GetMessage()) << "\n";
+  if (problems.empty()) std::cout << "  nothing\n";
 }
 
 void Print(const char* role, const krMeshArray& meshes) {
   size_t triangles = 0;
   for (const auto& mesh : meshes) triangles += mesh->GetNumberOfTriangles();
-  std::cout << role << ": " << meshes.Size() << " meshes with " << triangles << " triangles\n";
+  std::cout << "  " << role << ": " << meshes.Size() << " meshes with " << triangles << " triangles\n";
 }
 template <class Geometry>
 void Print(const char* role, const Geometry&) {
-  std::cout << role << "\n";
+  std::cout << "  " << role << "\n";
 }
 
 // The tables of roles serve such loops over all geometry.
@@ -63,18 +64,21 @@ int main(int argumentCount, char** arguments) try {
   shaft.SetWallSurfaces(part);
   krShapeDepot job(kUnits);
   job.SetRotaryMachiningGeos(shaft);
-  job.SetCheckSurfArray1(part);
+  job.SetStockDefinition(part);
   SetParameters(job.GetMachParam());
-  PrintProblems(job);  // there is neither a tool nor an update handler
+  std::cout << "What a job still lacks that has a part and parameters:\n";
+  PrintProblems(job);
 
   job.SetToolInfo(cadcam::krEndMill().Clone());
   interact::krUpdateHandlerGeneric handler;
   job.SetUpdateHandler(handler);
+  std::cout << "What it lacks with a tool and an update handler:\n";
   PrintProblems(job);
 
   job.Serialize(arguments[2]);
   krShapeDepot saved(kUnits);
   saved.Deserialize(arguments[2]);
+  std::cout << "Geometry of the saved job:\n";
   PrintGeometry(saved);
   PrintGeometry(saved.GetRotaryMachiningGeos());
   return job.BatchValidation().empty() ? 0 : 1;

@@ -48,8 +48,8 @@ class KR_EXPORT krParamsBase : public measures::krMeasurable {
   }
 };
 
-// A nested object that copies like a member. Its class need not be known where it is declared, which keeps
-// the headers of the parameter classes apart.
+// A nested object that copies like a member, and stays where it is when another one is assigned. Its class
+// need not be known where it is declared, which keeps the headers of the parameter classes apart.
 template <class T>
 class krNestedParams {
  public:
@@ -57,7 +57,10 @@ class krNestedParams {
   krNestedParams(const krNestedParams& other) : object_(new T(*other.object_)) {}
   krNestedParams(krNestedParams&&) noexcept = default;
   krNestedParams& operator=(krNestedParams other) noexcept {
-    object_.swap(other.object_);
+    if (object_ && other.object_)
+      *object_ = std::move(*other.object_);
+    else  // one was moved from
+      object_.swap(other.object_);
     return *this;
   }
 

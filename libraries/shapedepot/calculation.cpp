@@ -30,6 +30,15 @@ void ThrowMemoryHint(const krShapeDepotInt& job) {
   throw krKRShapeDepotException(2067, &cause);
 }
 
+// Tools are shared with hosts: one in other units is converted on a copy.
+misc::krAutoPointer<cadcam::krTool> InUnits(misc::krAutoPointer<cadcam::krTool> tool,
+                                            krShapeDepot::Units units) {
+  if (!tool || tool->GetUnits() == units) return tool;
+  tool = tool->Clone();
+  tool->ChangeUnits(units);
+  return tool;
+}
+
 void CheckMachiningDirection(const kr5axParams& params) {
   if (krResearchProject::GetBoolParam(params, L"ValidateMachiningDirection", false) &&
       (kr5axParamsHelper::IsTmb3AxisPatterns(params) || kr5axParamsHelper::IsWfb3AxisPatterns(params)) &&
@@ -85,13 +94,14 @@ void krShapeDepotInt::RunStrategy(kr5axDetailedCollInfo& collisions) {
   const kr5axParams adjustedParams = AdjustParamsForCoordinateSystem();
   if (IsToolMissing()) throw krKRShapeDepotException(2015);
   if (!updateHandler) throw krKRShapeDepotException(2016);
-  krtpengineIf::Validate(adjustedParams);
+  krtpengineIf::Validate(adjustedParams, engineGeoSet, strategies);
 
   cachingInfoOut.clear();
   if (!misc::krCachingSettings::IsDebugCache()) cachingInfoIn.clear();
   krCachingIOData caching{cachingInfoIn};
+  const misc::krAutoPointer<cadcam::krTool> engineTool = InUnits(tool, adjustedParams.GetUnits());
   *toolPath = krtpengineIf::Calculate(
-      {tool, adjustedParams, *updateHandler,
+      {engineTool, adjustedParams, *updateHandler,
        userOnTheFly5axDataHandler ? *userOnTheFly5axDataHandler : defaultOnTheFly5axDataHandler, onTheFlyData,
        engineGeoSet, *dataProxy, collisions, caching, machineDefinition, simulationEngine},
       strategies, fpeFlag);
@@ -101,19 +111,12 @@ void krShapeDepotInt::RunStrategy(kr5axDetailedCollInfo& collisions) {
 
 void krShapeDepotInt::Validate() const {
   if (!updateHandler) throw krKRShapeDepotException(2016);
-  Get5axGeoSet();  // raises for geometry that can't be read
-  krtpengineIf::Validate(params);
+  krtpengineIf::Validate(params, Get5axGeoSet(), strategies);
 }
 
 std::vector<misc::krException> krShapeDepotInt::BatchValidation() const {
-  std::vector<misc::krException> problems;
-  if (IsToolMissing()) problems.push_back(krKRShapeDepotException(2015));
-  if (!updateHandler) problems.push_back(krKRShapeDepotException(2016));
-  Get5axGeoSet();
-  try {
-    krtpengineIf::Validate(params);
-  } catch (const krTpengineEx& problem) {
-    problems.push_back(problem);
-  }
+  std::vector<misc::krException> problems = krtpengineIf::BatchValidation(params, Get5axGeoSet(), strategies);
+  if (!updateHandler) problems.insert(problems.begin(), krKRShapeDepotException(2016));
+  if (IsToolMissing()) problems.insert(problems.begin(), krKRShapeDepotException(2015));
   return problems;
 }

@@ -1,5 +1,8 @@
 // The geometry of a job in the form in which the engine and the strategies read it.
+#include <algorithm>
+
 #include "cadcam/mesh/krmeshutils.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/stl/krstlwriter.h"
 #include "misc/files/krfileutils.h"
 #include "misc/streams/krstdstream.h"
@@ -20,8 +23,11 @@ using Surfaces = krRole<krSurfArray>;
 using PocketStep = krPocketMachiningCycleBasedTpCalcParams::SubOperation;
 
 // The strategies may change what they get: each mesh is a new object, which shares its arrays until then.
+// They rely on points that are finite (else 3514).
 misc::krAutoPointer<Mesh> Copy(const krRole<Mesh>& mesh) {
-  return mesh ? misc::MakeAutoPointer<Mesh>(*mesh) : nullptr;
+  if (!mesh) return {};
+  std::ranges::for_each(mesh->GetPoints(), cadcam::RequireInRange<double>);
+  return misc::MakeAutoPointer<Mesh>(*mesh);
 }
 
 kr5axList<misc::krAutoPointer<kr5axAdditiveMeshInfillPattern>> CopyPatterns(

@@ -68,3 +68,12 @@ void krDXFTranslator::DXFRead(const krstring& path, krCurvArray& curves) {
 void krDXFTranslator::DXFRead(const std::wistream& stream, krCurvArray& curves) {
   ReadDxfChains(stream, curves);
 }
+
+void krDXFTranslator::DXFRead(const krstring& path, krSurfArray&, krCurvArray& curves, Points&, double*) {
+  DXFRead(path, curves);
+}
+
+void krDXFTranslator::DXFRead(const std::wistream& stream, krSurfArray&, krCurvArray& curves, Points&,
+                              double*) {
+  DXFRead(stream, curves);
+}

@@ -40,8 +40,15 @@ struct KR_EXPORT krSTEPTranslator {
 };
 
 struct KR_EXPORT krDXFTranslator {
+  using Points = std::vector<cadcam::krTPoint3d<double>>;
+
   // Joins all curves whose ends meet to chains, also those that were there before. DXF files have no units. A
   // file that can't be read raises VException.
   static void DXFRead(const misc::krstring& path, krCurvArray& curves);
   static void DXFRead(const std::wistream& stream, krCurvArray& curves);
+  // Like the other readers; surfaces, points and the number stay as they are.
+  static void DXFRead(const misc::krstring& path, krSurfArray& surfaces, krCurvArray& curves, Points& points,
+                      double* resolution);
+  static void DXFRead(const std::wistream& stream, krSurfArray& surfaces, krCurvArray& curves, Points& points,
+                      double* resolution);
 };

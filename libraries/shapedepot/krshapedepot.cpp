@@ -37,7 +37,15 @@ const krShapeDepot& krShapeDepot::operator=(const krShapeDepot& other) {
 }
 
 void krShapeDepot::Copy(const krShapeDepot& other) {
-  if (&other != this) impl_ = std::make_unique<krShapeDepotInt>(*other.impl_);
+  if (&other == this) return;
+  auto copy = std::make_unique<krShapeDepotInt>(*other.impl_);
+  if (!impl_) {
+    impl_ = std::move(copy);
+    return;
+  }
+  *impl_->toolPath = std::move(*copy->toolPath);
+  impl_->dataProxy = copy->dataProxy;
+  impl_->TakeOver(*copy);
 }
 
 krShapeDepot::~krShapeDepot() = default;

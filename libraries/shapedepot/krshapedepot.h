@@ -97,7 +97,7 @@ class KR_EXPORT krShapeDepot {
   bool HasOriginalTPOrthoList() const;                // false for an empty one
   void RemoveOriginalTPOrthoList();
 
-  // The tool is shared with the host.
+  // The tool is shared with the host. It may be in other units than the job.
   void SetToolInfo(const misc::krAutoPointer<cadcam::krTool>& tool);
   const misc::krAutoPointer<cadcam::krTool>& GetToolInfo() const;
   void ClearToolInfo();

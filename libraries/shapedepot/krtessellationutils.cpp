@@ -16,7 +16,8 @@ void krTessellationUtils::GetOptimumTessellationSettings(const misc::krAutoPoint
   if (method == Method::TcmPortMachiningBased) {
     if (!cadcam::krToolFinder::IsRevolvedTool(*tool)) return;
     // Where the tool touches, its scallops would be as high as the tolerance.
-    const double diameter = cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool).GetToolDiameter();
+    const double diameter = cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool).GetToolDiameter() *
+                            measures::krUnitsFactory::GetScaleFactor(tool->GetUnits(), params.GetUnits());
     const double square = diameter * tolerance - tolerance * tolerance;
     if (!(square >= 0)) throw misc::krException(0, L"Invalid tool diameter to calculate tolerance!");
     tolerance = std::sqrt(square) * 1.6;

@@ -53,9 +53,9 @@ Dimensions ReadDimensions(Parts& in, Units units) {
   const krArborDefinition arbor =
       version > 22 ? in.ReadArbor() : readCylinder(CreateCylindricalArbor, shoulderLength);
   const krHolderDefinition holder = version > 21 ? in.ReadHolder() : readCylinder(CreateCylindricalHolder, 0);
-  const krShoulderDefinitionExtender shoulder =
-      version >= 130 ? in.ReadShoulder()
-                     : krShoulderDefinitionExtender(diameter, fluteLength, holder.GetUnits());
+  krShoulderDefinitionExtender shoulder =
+      version >= 130 ? in.ReadShoulder() : krShoulderDefinitionExtender(diameter, fluteLength, units);
+  if (version < 131) shoulder.ChangeUnits(units, true);  // stored without units
   return {units, diameter, fluteLength, shoulderLength, holder, arbor, shoulder};
 }
 

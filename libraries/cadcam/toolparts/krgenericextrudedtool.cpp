@@ -19,7 +19,9 @@ krGenericExtrudedTool::krGenericExtrudedTool()
 
 krGenericExtrudedTool::krGenericExtrudedTool(const krCuttingPartDefinition& cuttingPart,
                                              const krHolderDefinition& holder, Units units)
-    : krToolOf(holder, CreateCylindricalArbor(0, 0, kMetric), units), cuttingPart_(cuttingPart) {}
+    : krToolOf(holder, CreateCylindricalArbor(0, 0, kMetric), units), cuttingPart_(cuttingPart) {
+  cuttingPart_.ChangeUnits(units);
+}
 
 krTool::Box krGenericExtrudedTool::GetBoundingBox(int parts) const {
   Box box;

@@ -13,8 +13,8 @@ class KR_EXPORT krToolWithHolder : public krTool {
   void Scale(Units units, const double& factor) override;
 
  protected:
-  krToolWithHolder(const krHolderDefinition& holder, const krArborDefinition& arbor, Units units)
-      : krTool(units), arbor_(arbor), holder_(holder) {}
+  // Holder and arbor are converted into the tool's units.
+  krToolWithHolder(const krHolderDefinition& holder, const krArborDefinition& arbor, Units units);
 
  private:
   krArborDefinition arbor_;

@@ -208,6 +208,7 @@ krBarrelTangentMillConicalShaft::krBarrelTangentMillConicalShaft(const Shape& sh
 krTypedRevolvedTool::Dimensions krBarrelTangentMillConicalShaft::CompleteDiameter(Dimensions dimensions,
                                                                                   const Shape& shape) {
   Require(dimensions.shoulder.has_value(), 2185);
+  dimensions.shoulder->ChangeUnits(dimensions.units);
   dimensions.diameter = dimensions.shoulder->GetShoulderDiameter() -
                         2 * FastTan(shape.taperAngle * kDegToRad) * shape.coneLength;
   return WithFlutesTo(dimensions, krBarrelTangentMill::ComputeAxialDistance(

@@ -13,17 +13,27 @@ Parts WithArborAndHolder(Parts parts, const krArborDefinition& arbor, const krHo
   return parts;
 }
 
+// Callers share their parts: those in other units are converted on copies.
+Parts InUnits(Parts parts, krTool::Units units) {
+  for (auto& part : parts) {
+    if (part->GetUnits() == units) continue;
+    part = part->ClonePart();
+    part->ChangeUnits(units);
+  }
+  return parts;
+}
+
 }  // namespace
 
 krGenericRevolvedTool::krGenericRevolvedTool()
     : krToolOf(CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1.0, 0.5, kMetric), kMetric) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const Parts& parts, Units units)
-    : krToolOf(krHolderDefinition(units), krArborDefinition(units), units), parts_(parts) {}
+    : krToolOf(krHolderDefinition(units), krArborDefinition(units), units), parts_(InUnits(parts, units)) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
                                              const Parts& parts, Units units)
-    : krToolOf(holder, arbor, units), parts_(WithArborAndHolder(parts, arbor, holder)) {}
+    : krToolOf(holder, arbor, units), parts_(InUnits(WithArborAndHolder(parts, arbor, holder), units)) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
                                              const krNonCuttingPartDefinition& nonCuttingPart,

@@ -48,6 +48,16 @@ void ScaleParts(krGenericTool::PlacedParts<Part>& parts, Units units, double fac
   parts.swap(scaled);
 }
 
+template <class Part>
+krGenericTool::PlacedParts<Part> InUnits(krGenericTool::PlacedParts<Part> parts, Units units) {
+  for (auto& [part, matrix] : parts) {
+    if (part->GetUnits() == units) continue;
+    part = misc::MakeAutoPointer<Part>(*part);
+    part->ChangeUnits(units);
+  }
+  return parts;
+}
+
 }  // namespace
 
 krGenericTool::krGenericTool(const PlacedParts<krHolderDefinition>& holders,
@@ -55,10 +65,10 @@ krGenericTool::krGenericTool(const PlacedParts<krHolderDefinition>& holders,
                              const PlacedParts<krNonCuttingPartDefinition>& nonCuttingParts,
                              const PlacedParts<krCuttingPartDefinition>& cuttingParts, Units units)
     : krToolOf(units),
-      holders_(holders),
-      arbors_(arbors),
-      nonCuttingParts_(nonCuttingParts),
-      cuttingParts_(cuttingParts) {
+      holders_(InUnits(holders, units)),
+      arbors_(InUnits(arbors, units)),
+      nonCuttingParts_(InUnits(nonCuttingParts, units)),
+      cuttingParts_(InUnits(cuttingParts, units)) {
   ValidateMatrices(arbors_);
   ValidateMatrices(holders_);
   ValidateMatrices(cuttingParts_);

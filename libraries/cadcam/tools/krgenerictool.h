@@ -17,7 +17,8 @@ class KR_EXPORT krGenericTool : public krToolOf<krGenericTool, krTool> {
   using PlacedParts = std::vector<std::pair<misc::krAutoPointer<Part>, misc::krAutoPointer<Matrix>>>;
 
   krGenericTool() : krToolOf(measures::krUnitsFactory::Metric) {}
-  // A placement that is no rigid motion raises "Non isometric matrix passed to krGenericTool".
+  // Placements are in the tool's units, and parts in others are converted into them. A placement that is no
+  // rigid motion raises "Non isometric matrix passed to krGenericTool".
   krGenericTool(const PlacedParts<krHolderDefinition>& holders, const PlacedParts<krArborDefinition>& arbors,
                 const PlacedParts<krNonCuttingPartDefinition>& nonCuttingParts,
                 const PlacedParts<krCuttingPartDefinition>& cuttingParts, Units units);

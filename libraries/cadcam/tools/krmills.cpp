@@ -22,7 +22,8 @@ void RequireCornerRadius(double cornerRadius) {
   RequireAtLeast(cornerRadius, -kLengthSlack, 2163);
 }
 
-double GetFirstDiameter(const krArborDefinition& arbor) {
+double GetFirstDiameter(krArborDefinition arbor, krTool::Units units) {
+  arbor.ChangeUnits(units);
   const auto points =
       ExtractSolid<krRevolvedSolidDefinition>(arbor.GetSolidDefinition()).GetPolyLine().GetPoints();
   for (const auto& point : points)
@@ -79,7 +80,7 @@ krSpherMill::krSpherMill(const Dimensions& dimensions)
 
 krLolMill::krLolMill() : krLolMill(MakeDefaults(10, 10, 40, {{3, 0}, {4, 10}}, 4), 6) {}
 krLolMill::krLolMill(const Dimensions& dimensions)
-    : krLolMill(dimensions, GetFirstDiameter(dimensions.arbor)) {}
+    : krLolMill(dimensions, GetFirstDiameter(dimensions.arbor, dimensions.units)) {}
 krLolMill::krLolMill(const Dimensions& dimensions, double outsideDiameter)
     : krToolOf(dimensions.WithShoulder(outsideDiameter, dimensions.fluteLength), dimensions.diameter / 2,
                krCornerRadiusType::Full),

@@ -60,6 +60,7 @@ krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions)
       shoulderLength_(dimensions.shoulderLength),
       shoulder_(dimensions.shoulder.value_or(krShoulderDefinitionExtender(1, 1, dimensions.units))) {
   ValidateDimensions();
+  shoulder_.ChangeUnits(dimensions.units);
   if (!dimensions.shoulder) shoulder_.SetShoulderDiameter(diameter_);
   // A change of units may have parted equal lengths.
   const double base = shoulder_.GetShoulderBaseLength();

@@ -29,7 +29,7 @@ class KR_EXPORT krShoulderDefinitionExtender : public measures::krMeasurable {
 
 class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
  public:
-  // What every such tool is made from, all in the same units: parts in others are not converted.
+  // What every such tool is made from. Holder, arbor and shoulder may be in other units.
   struct Dimensions {
     Units units;
     double diameter;

@@ -1,6 +1,7 @@
 #include "collision/checking/krcheckcolltool.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -142,10 +143,17 @@ class Moving {
 // times for large ones, until it returns true. Returns whether it did.
 template <class Visit>
 bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& visit) {
+  // Several parts of a long triangle may lie near the piece: the whole one is asked for once.
+  std::array<uint32_t, 16> missed;
+  missed.fill(~0u);
+  size_t next = 0;
   return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                               [&](uint32_t number, const collTri& part) {
-                                return piece.MayTouch(part) &&
-                                       piece.IsTouching(mesh.GetTriangles()[number]) && visit(number);
+                                if (std::ranges::find(missed, number) != missed.end()) return false;
+                                if (!piece.MayTouch(part)) return false;
+                                if (piece.IsTouching(mesh.GetTriangles()[number])) return visit(number);
+                                missed[next++ % missed.size()] = number;
+                                return false;
                               });
 }
 

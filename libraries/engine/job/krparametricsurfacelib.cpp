@@ -54,16 +54,20 @@ class Asphere {
       throw misc::krException(0, L"There is no asphere with this diameter");
   }
 
+  // Steps get shorter towards the rim: there a half ball is upright.
   Profile GetProfile(double tolerance) const {
     for (int steps = 16;; steps *= 2) {
+      const auto getPoint = [&](double step) -> cadcam::krTPoint3d<double> {
+        const double r = rim_ * std::sin(mathdef::kPi / 2 * step / steps);
+        return {r, 0, GetHeight(r)};
+      };
       Profile profile;
+      profile.AddPoint(getPoint(0));
       double deviation = 0;
-      for (int i = 0; i <= steps; ++i) {
-        const double r = rim_ * i / steps;
-        profile.AddPoint({r, 0, GetHeight(r)});
-        if (i == 0) continue;
-        const auto &a = profile.GetPoints()[i - 1], &b = profile.GetPoints()[i];
-        deviation = std::max(deviation, std::abs(GetHeight(0.5 * (a.x + b.x)) - 0.5 * (a.z + b.z)));
+      for (int i = 1; i <= steps; ++i) {
+        const auto a = profile.GetPoints().back(), b = getPoint(i), middle = getPoint(i - 0.5);
+        deviation = std::max(deviation, (b - a).Cross(middle - a).Length() / Distance(a, b));
+        profile.AddPoint(b);
       }
       if (deviation <= tolerance) return profile;
       if (steps > 1'000'000) ThrowTooFine();
@@ -72,10 +76,10 @@ class Asphere {
 
  private:
   double GetHeight(double r) const {
-    const double square = r * r;
-    double height = curvature_ * square /
-                    (1 + std::sqrt(1 - (1 + conicConstant_) * curvature_ * curvature_ * square)),
-           power = square;
+    const double square = r * r, upright = 1 - (1 + conicConstant_) * curvature_ * curvature_ * square;
+    // At the rim of a half ball rounding may leave less than 0.
+    const double root = std::abs(upright) < 1e-12 ? 0 : std::sqrt(upright);
+    double height = curvature_ * square / (1 + root), power = square;
     for (const double coefficient : coefficients_) height += coefficient * (power *= square);
     return height;
   }

@@ -31,6 +31,12 @@ const TPCreatorFactoryInterface& FindFactory(const krtpengineIf::Factories& fact
                      L"There is no strategy for the calculation method \"" + GetMethodText(params) + L"\"");
 }
 
+void RequireTolerance(const kr5axParams& params) {
+  const double tolerance = params.GetCutTolerance();
+  if (!(tolerance > 0 && std::isfinite(tolerance)))
+    throw kr5axParamsEx(0, L"The cut tolerance must be a positive number");
+}
+
 }  // namespace
 
 cadcam::krToolPath krtpengineIf::Calculate(krTPCreatorArguments arguments, const Factories& factories,
@@ -51,8 +57,24 @@ cadcam::krToolPath krtpengineIf::Calculate(krTPCreatorArguments arguments, const
   return toolPath;
 }
 
-void krtpengineIf::Validate(const kr5axParams& params) {
-  const double tolerance = params.GetCutTolerance();
-  if (!(tolerance > 0 && std::isfinite(tolerance)))
-    throw kr5axParamsEx(0, L"The cut tolerance must be a positive number");
+void krtpengineIf::Validate(const kr5axParams& params, const kr5axGeoSet& geometry,
+                            const Factories& factories) {
+  RequireTolerance(params);
+  FindFactory(factories, params).RequireGeometry(params, geometry);
+}
+
+std::vector<misc::krException> krtpengineIf::BatchValidation(const kr5axParams& params,
+                                                             const kr5axGeoSet& geometry,
+                                                             const Factories& factories) {
+  std::vector<misc::krException> problems;
+  const auto collect = [&](const auto& check) {
+    try {
+      check();
+    } catch (const misc::krException& problem) {
+      problems.push_back(problem);
+    }
+  };
+  collect([&] { RequireTolerance(params); });
+  collect([&] { FindFactory(factories, params).RequireGeometry(params, geometry); });
+  return problems;
 }

@@ -15,6 +15,11 @@ struct KR_EXPORT krtpengineIf {
   // keepFloatingPointTraps is true.
   static cadcam::krToolPath Calculate(krTPCreatorArguments arguments, const Factories& factories,
                                       bool keepFloatingPointTraps);
-  // Raises kr5axParamsEx for parameters with which nothing can be calculated.
-  static void Validate(const kr5axParams& params);
+  // Raises what a calculation would meet at its start: parameters with which nothing can be calculated
+  // (kr5axParamsEx), no strategy, or no part for it.
+  static void Validate(const kr5axParams& params, const kr5axGeoSet& geometry, const Factories& factories);
+  // All of that, without raising.
+  static std::vector<misc::krException> BatchValidation(const kr5axParams& params,
+                                                        const kr5axGeoSet& geometry,
+                                                        const Factories& factories);
 };

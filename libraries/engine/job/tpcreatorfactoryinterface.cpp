@@ -3,3 +3,4 @@
 TPCreatorBase::~TPCreatorBase() = default;
 
 TPCreatorFactoryInterface::~TPCreatorFactoryInterface() = default;
+void TPCreatorFactoryInterface::RequireGeometry(const kr5axParams&, const kr5axGeoSet&) const {}

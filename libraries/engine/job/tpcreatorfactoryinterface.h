@@ -7,6 +7,7 @@
 #include "platform/os/krexport.h"
 
 class kr5axParams;
+struct kr5axGeoSet;
 struct krTPCreatorArguments;
 
 class KR_EXPORT TPCreatorBase {
@@ -21,4 +22,6 @@ class KR_EXPORT TPCreatorFactoryInterface {
   virtual ~TPCreatorFactoryInterface();
   virtual bool IsApplicable(const kr5axParams& params) const = 0;
   virtual std::unique_ptr<TPCreatorBase> Create(const krTPCreatorArguments& arguments) const = 0;
+  // Raises what a calculation would raise for geometry that is missing. Takes no time.
+  virtual void RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const;
 };

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/slicer/krslicerparams.h"
+#include "engine/slicer/linkrays.h"
 
 namespace RotConfSpace {
 
@@ -23,6 +25,12 @@ class krRayProbe {
   // The changes from u = from to u = to, rising. The hints are places worth a look.
   virtual std::vector<krRayEnd> FindEnds(double v, double from, double to,
                                          const std::vector<double>& hints) = 0;
+  // The changes all round a ray between two others that differ so, if they can be told from theirs. What
+  // neither of the two has is not seen.
+  virtual std::optional<std::vector<krRayEnd>> FollowEnds(
+      double /*v*/, const std::vector<krRayDifference>& /*differences*/) {
+    return {};
+  }
 };
 
 // Asks a manifold, which only answers for single places: what lies between two of them is not seen.
@@ -33,8 +41,12 @@ class KR_EXPORT krManifoldRayProbe : public krRayProbe {
 
   bool Collides(double u, double v) override { return params_.collCheck->Check(u, v); }
   std::vector<krRayEnd> FindEnds(double v, double from, double to, const std::vector<double>& hints) override;
+  std::optional<std::vector<krRayEnd>> FollowEnds(double v,
+                                                  const std::vector<krRayDifference>& differences) override;
 
  private:
+  class Follower;  // krfollowends.cpp
+
   krRayEnd Bisect(double v, double free, double colliding);
 
   const krSlicerParams& params_;

@@ -68,9 +68,17 @@ class RayCreator {
     double GetHeight() const { return upper->GetV() - lower->GetV(); }
   };
 
-  // Rays that are this close need none between them.
+  // Rays that are close enough need none between them.
   void AddGap(std::vector<Gap>& gaps, const Gap& gap) const {
-    if (gap.GetHeight() > std::max(params_.minRayDist, params_.linearDeviation)) gaps.push_back(gap);
+    const double deviation =
+        TurnsBetween(*gap.lower, *gap.upper) ? params_.endDeviation : params_.linearDeviation;
+    if (gap.GetHeight() > std::max(params_.minRayDist, deviation)) gaps.push_back(gap);
+  }
+
+  // Whether an outline turns back between two linked rays.
+  static bool TurnsBetween(const krRay& lower, const krRay& upper) {
+    return std::ranges::any_of(lower.GetPositions(), [](const krPosition& p) { return !p.above; }) ||
+           std::ranges::any_of(upper.GetPositions(), [](const krPosition& p) { return !p.below; });
   }
 
   std::pair<double, double> GetVRange() const {
@@ -105,10 +113,30 @@ class RayCreator {
       if (collidesAtStart) ends.insert(ends.begin(), {from, true});
       if (!ends.empty() && ends.back().opens) ends.push_back({to, false});
     }
-    ends = DropNarrowGaps(ends, v);
+    return MakeRay(v, ends, collidesAtStart);
+  }
+
+  // The ray in the middle of a gap. In the gaps between the first rays it looks all round, so that small
+  // areas are found as well. From there on the neighbours tell where the ends are.
+  std::list<krRay> ScanMiddle(const Gap& gap) const {
+    const krRay &lower = *gap.lower, &upper = *gap.upper;
+    const double v = 0.5 * (lower.GetV() + upper.GetV());
+    if (gap.GetHeight() < 0.75 * params_.maxRayDist) {
+      if (progress_) progress_->CheckAbort();
+      const std::vector<krRayDifference> differences = FindDifferences(lower, upper);
+      if (const auto ends = probe_.FollowEnds(v, differences)) {
+        const bool collides = ends->empty() ? !differences[0].left->opens : !ends->front().opens;
+        return MakeRay(v, *ends, collides);
+      }
+    }
+    return ScanRay(v, GetHints({&lower, &upper}));
+  }
+
+  std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesAtStart) const {
+    const std::vector<krRayEnd> kept = DropNarrowGaps(ends, v);
     std::list<krRay> result;
-    krRay& ray = result.emplace_back(v, ends.empty() && !collidesAtStart);
-    for (const krRayEnd& end : ends) ray.AddPosition(end.u, end.opens).witness = end.witness;
+    krRay& ray = result.emplace_back(v, kept.empty() && !collidesAtStart);
+    for (const krRayEnd& end : kept) ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
   }
 
@@ -219,10 +247,8 @@ class RayCreator {
       const std::vector<Gap> round = std::move(gaps);
       gaps.clear();
       std::vector<std::list<krRay>> middles(round.size());
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(round.size()), [&](int32_t i) {
-        const krRay &lower = *round[i].lower, &upper = *round[i].upper;
-        middles[i] = ScanRay(0.5 * (lower.GetV() + upper.GetV()), GetHints({&lower, &upper}));
-      });
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(round.size()),
+                          [&](int32_t i) { middles[i] = ScanMiddle(round[i]); });
       for (size_t i = 0; i < round.size(); ++i) InsertIfNeeded(rays, round[i], middles[i], gaps);
     }
   }
@@ -321,6 +347,7 @@ krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
     params_.maxRayDist = std::min(0.01 * params_.partSize, 0.2 * params_.toolRadius);
   if (params_.minRayDist == 0) params_.minRayDist = std::max(1e-12, 1e-4 * params_.calcTol);
   if (params_.linearDeviation == 0) params_.linearDeviation = 0.25 * params_.calcTol;
+  if (params_.endDeviation == 0) params_.endDeviation = params_.linearDeviation;
   if (!IsPositive(params_.maxRayDist) || !IsPositive(params_.minRayDist) ||
       !IsPositive(params_.linearDeviation)) {
     throw krTpengineEx(0, L"The slicer needs a part size and a tool radius, or ray distances, above 0");

@@ -32,6 +32,7 @@ struct krSlicerParams {
   int32_t minSamples = 8;      // places on a ray where the slicer looks at least
   double minRayDist = 0;       // rays don't come closer, however the outline runs
   double linearDeviation = 0;  // of outlines from the straight lines between rays
+  double endDeviation = 0;     // across the rays, of places where an outline turns back between two of them
 };
 
 }  // namespace RotConfSpace

@@ -1,50 +1,37 @@
 #include "engine/slicer/linkrays.h"
 
-#include <vector>
+#include <type_traits>
 
 namespace RotConfSpace {
 
 namespace {
 
-struct End {
-  krPosition* position;
-  bool isUpper;
-};
-
-// The positions of both rays in rising u.
-std::vector<End> MergeEnds(krRay& lower, krRay& upper) {
-  std::vector<End> ends;
+// Going along u, each end begins or finishes a stretch where the tool collides on one ray and not on the
+// other, so that ends join in pairs of neighbours. Visits them as visit(left, right).
+template <class Ray, class Visit>
+void VisitDifferences(Ray& lower, Ray& upper, const Visit& visit) {
+  using Position = std::remove_reference_t<decltype(lower.GetPositions().front())>;
+  std::vector<Position*> ends;
   auto a = lower.GetPositions().begin(), b = upper.GetPositions().begin();
   const auto aEnd = lower.GetPositions().end(), bEnd = upper.GetPositions().end();
   while (a != aEnd || b != bEnd) {
     const bool takesUpper = a == aEnd || (b != bEnd && b->u < a->u);
-    ends.push_back(takesUpper ? End{&*b++, true} : End{&*a++, false});
+    ends.push_back(takesUpper ? &*b++ : &*a++);
   }
-  return ends;
-}
-
-// An outline comes from one end and leaves by the other.
-void Join(const End& left, const End& right) {
-  if (left.isUpper != right.isUpper) {
-    krPosition& lower = left.isUpper ? *right.position : *left.position;
-    krPosition& upper = left.isUpper ? *left.position : *right.position;
-    lower.above = &upper;
-    upper.below = &lower;
-    return;
-  }
-  const bool acrossGap = right.position->opens;
-  for (krPosition* position : {left.position, right.position}) {
-    if (left.isUpper) {
-      position->below = nullptr;
-      position->turnsAcrossGapBelow = acrossGap;
-    } else {
-      position->above = nullptr;
-      position->turnsAcrossGapAbove = acrossGap;
-    }
-  }
+  const size_t first = CollidesAtStart(lower) != CollidesAtStart(upper) ? 1 : 0;
+  for (size_t i = first; i < ends.size() + first; i += 2)
+    visit(*ends[i % ends.size()], *ends[(i + 1) % ends.size()]);
 }
 
 }  // namespace
+
+std::vector<krRayDifference> FindDifferences(const krRay& lower, const krRay& upper) {
+  std::vector<krRayDifference> differences;
+  VisitDifferences(lower, upper, [&](const krPosition& left, const krPosition& right) {
+    differences.push_back({&left, &right});
+  });
+  return differences;
+}
 
 bool CollidesAtStart(const krRay& ray) {
   return ray.GetPositions().empty() ? !ray.IsCompleteRay() : !ray.GetPositions().front().opens;
@@ -59,13 +46,27 @@ bool CollidesAt(const krRay& ray, double u) {
   return collides;
 }
 
-// The outline runs where the tool collides on one ray and not on the other. Going along u, each end begins or
-// finishes such a stretch, so that ends join in pairs of neighbours.
+// An outline comes from one end of each difference and leaves by the other.
 void LinkRays(krRay& lower, krRay& upper) {
-  const std::vector<End> ends = MergeEnds(lower, upper);
-  const size_t first = CollidesAtStart(lower) != CollidesAtStart(upper) ? 1 : 0;
-  for (size_t i = first; i < ends.size() + first; i += 2)
-    Join(ends[i % ends.size()], ends[(i + 1) % ends.size()]);
+  VisitDifferences(lower, upper, [&](krPosition& left, krPosition& right) {
+    if (left.ray != right.ray) {
+      krPosition& below = left.ray == &lower ? left : right;
+      krPosition& above = left.ray == &lower ? right : left;
+      below.above = &above;
+      above.below = &below;
+      return;
+    }
+    const bool acrossGap = right.opens;
+    for (krPosition* position : {&left, &right}) {
+      if (left.ray == &upper) {
+        position->below = nullptr;
+        position->turnsAcrossGapBelow = acrossGap;
+      } else {
+        position->above = nullptr;
+        position->turnsAcrossGapAbove = acrossGap;
+      }
+    }
+  });
 }
 
 }  // namespace RotConfSpace

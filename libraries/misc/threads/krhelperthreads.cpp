@@ -1,6 +1,7 @@
 #include "misc/threads/krhelperthreads.h"
 
 #include <omp.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -48,6 +49,7 @@ int32_t GetPriority() {
 class HelperThreads {
  public:
   explicit HelperThreads(int32_t priority) : priority_(priority) {}
+  int32_t GetPriority() const { return priority_; }
 
   void Run(int helpers, const std::function<void()>& work) {
     Job job{work, helpers};
@@ -112,12 +114,24 @@ class HelperThreads {
   int started_ = 0;
 };
 
+// Never destroyed: its threads sleep until the process ends.
+HelperThreads* threads = nullptr;
+std::once_flag areThreadsMade;
+
+// A forked process has none of the threads, and whatever they held stays locked. The priority is taken over:
+// to read the settings again could wait for a lock that nobody holds any more.
+void RenewAfterFork() {
+  threads = new HelperThreads(threads->GetPriority());
+}
+
 }  // namespace
 
 void RunWithHelpers(int helpers, const std::function<void()>& work) {
-  // Never destroyed: its threads sleep until the process ends.
-  static auto& threads = *new HelperThreads(GetPriority());
-  threads.Run(helpers, work);
+  std::call_once(areThreadsMade, [] {
+    threads = new HelperThreads(GetPriority());
+    pthread_atfork(nullptr, nullptr, RenewAfterFork);
+  });
+  threads->Run(helpers, work);
 }
 
 }  // namespace misc

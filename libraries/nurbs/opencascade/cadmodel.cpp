@@ -4,6 +4,7 @@
 #include <IGESControl_Controller.hxx>
 #include <IGESControl_Reader.hxx>
 #include <IGESControl_Writer.hxx>
+#include <IGESData_IGESEntity.hxx>
 #include <IGESData_IGESModel.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
@@ -14,9 +15,12 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <fstream>
+#include <iterator>
 #include <mutex>
 
 #include "nurbs/opencascade/convertshape.h"
+#include "nurbs/opencascade/igestext.h"
+#include "nurbs/opencascade/loadstep.h"
 #include "nurbs/opencascade/tomodeller.h"
 
 namespace kit::exchange {
@@ -92,6 +96,18 @@ Status GetStatus(IFSelect_ReturnStatus status) {
   }
 }
 
+// Whether a curve, a surface or a part of a solid couldn't be read: the transfer looks into it all the same.
+bool HasEmptyEntities(const IGESData_IGESModel& model) {
+  constexpr std::pair<int, int> kGeometry[] = {{100, 114}, {126, 130}, {140, 144}, {186, 186}, {502, 514}};
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const int type = model.IsErrorEntity(i) ? model.Entity(i)->TypeNumber() : 0;
+    for (const auto& [first, last] : kGeometry) {
+      if (type >= first && type <= last) return true;
+    }
+  }
+  return false;
+}
+
 template <class Function>
 Result<CadModel> ReadGuarded(Function&& read) {
   const std::lock_guard lock(GetReaderMutex());
@@ -114,22 +130,28 @@ Result<CadModel> ReadStep(const std::string& path) {
 Result<CadModel> ReadStep(std::istream& stream) {
   return ReadGuarded([&]() -> Result<CadModel> {
     STEPControl_Reader reader;
-    const Status status = GetStatus(reader.ReadStream("stream", stream));
-    if (status != Status::Success) return {{}, status};
+    const Result<size_t> lostFaces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
+    if (lostFaces.status != Status::Success) return {{}, lostFaces.status};
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
     reader.FileUnits(lengths, angles, solidAngles);
     const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
     reader.SetSystemLengthUnit(unit);  // lengths stay what they are
-    return Transfer(reader, unit);
+    Result<CadModel> model = Transfer(reader, unit);
+    model.value.failedFaces += lostFaces.value;
+    return model;
   });
 }
 
 Result<CadModel> ReadIges(const std::string& path) {
+  std::ifstream stream(path, std::ios::binary);
+  if (!stream) return {{}, Status::OutsideOfDomain};
+  if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
   return ReadGuarded([&]() -> Result<CadModel> {
     IGESControl_Reader reader;
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
     if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts
+    if (HasEmptyEntities(*reader.IGESModel())) return {{}, Status::InvalidInput};
     const double unit = reader.IGESModel()->GlobalSection().UnitValue();
     Result<CadModel> model = Transfer(reader, unit);
     model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();

@@ -124,6 +124,28 @@ TEST(kr5axParams, CopiesAreIndependent) {
   EXPECT_EQ(a.GetLinkParams().GetClearancePlaneHeight(), 7);
 }
 
+// Hosts keep references into a job's parameters.
+TEST(kr5axParams, NestedObjectsStayWhereTheyAreWhenOthersAreAssigned) {
+  kr5axParams params(Metric), preset(Metric);
+  krAxisDefinition& axis =
+      params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams().GetRotationAxis();
+  krAxisDefinition& presetAxis =
+      preset.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams().GetRotationAxis();
+  presetAxis.SetBasePointAndDirection({1, 2, 3}, {1, 0, 0});
+  params = preset;
+  EXPECT_EQ(axis.GetBasePoint(), Point3(1, 2, 3));
+  axis.SetBasePointAndDirection({4, 5, 6}, {1, 0, 0});
+  EXPECT_EQ(params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams().GetRotationAxis(),
+            axis);
+  EXPECT_EQ(presetAxis.GetBasePoint(), Point3(1, 2, 3));
+
+  kr5axParams moved(std::move(preset));
+  preset = params;  // what was moved from can be used again
+  EXPECT_EQ(preset, params);
+  params = std::move(moved);
+  EXPECT_EQ(axis.GetBasePoint(), Point3(1, 2, 3));
+}
+
 TEST(kr5axParams, StoresSharedValuesOnce) {
   kr5axParams params(Metric);
   params.SetTiltAngle(12);

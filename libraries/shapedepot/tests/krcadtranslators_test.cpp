@@ -35,7 +35,9 @@ TEST(krIGESTranslator, FilesRoundTrip) {
 TEST(krDXFTranslator, DrawingsGiveChains) {
   const std::wstring lines = L"0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n0\nLINE\n10\n1\n20\n1\n11\n1\n21\n0\n";
   krCurvArray curves;
-  krDXFTranslator::DXFRead(std::wistringstream(lines), curves);
+  krSurfArray surfaces;
+  krDXFTranslator::Points points;
+  krDXFTranslator::DXFRead(std::wistringstream(lines), surfaces, curves, points, nullptr);
   ASSERT_EQ(curves.Size(), 1);
   EXPECT_EQ(curves[0].Length(), 2);
   EXPECT_THROW(krDXFTranslator::DXFRead(L"missing.dxf", curves), misc::krException);

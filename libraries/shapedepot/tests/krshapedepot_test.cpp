@@ -11,8 +11,11 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/tests/teststrategy.h"
 #include "misc/krupdatehandlermanager.h"
+#include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "params/krcollctrlopstockparams.h"
 #include "params/krtpengineex.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krhostinfo.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/krtessellationutils.h"
@@ -59,6 +62,12 @@ krMeshArray MakeMeshes() {
   return meshes;
 }
 
+krRotaryMachiningGeos MakeWalls() {
+  krRotaryMachiningGeos geometry;
+  geometry.SetWallSurfaces(MakeMeshes());
+  return geometry;
+}
+
 TEST(krShapeDepot, StrategyGetsTheJobAndItsToolPathComesBack) {
   krShapeDepot::krCollisionsReport report(5);
   const auto run = [](const krTPCreatorArguments& arguments) {
@@ -71,8 +80,7 @@ TEST(krShapeDepot, StrategyGetsTheJobAndItsToolPathComesBack) {
     arguments.onTheFlyData.SetMaxHeight(12);
   };
   TestJob job(run);
-  krRotaryMachiningGeos shaft;
-  shaft.SetWallSurfaces(MakeMeshes());
+  const krRotaryMachiningGeos shaft = MakeWalls();
   job.SetRotaryMachiningGeos(shaft);
 
   EXPECT_FALSE(job.GetCalculatedToolpathHostInfo());
@@ -89,6 +97,22 @@ TEST(krShapeDepot, StrategyGetsTheJobAndItsToolPathComesBack) {
 
   job.ClearCalculatedToolPath();
   EXPECT_TRUE(toolPath.IsEmpty());
+}
+
+TEST(krShapeDepot, StrategiesGetTheToolInTheJobsUnits) {
+  const auto tool = misc::MakeAutoPointer<cadcam::krBullMill>();
+  const double diameter = tool->GetToolDiameter();
+  tool->ChangeUnits(kInch);
+  double width = 0;
+  TestJob job([&](const krTPCreatorArguments& arguments) {
+    EXPECT_EQ(kMetric, arguments.tool->GetUnits());
+    width = arguments.tool->GetBoundingBox(cadcam::CuttingPart).GetSizeX();
+  });
+  job.SetToolInfo(tool);
+  krShapeDepot::krCollisionsReport report;
+  job.CalcToolPath(report);
+  EXPECT_NEAR(diameter, width, 1e-9);
+  EXPECT_EQ(kInch, tool->GetUnits());  // the host's stays as it was
 }
 
 TEST(krShapeDepot, FailuresKeepTheLastToolPath) {
@@ -114,12 +138,85 @@ TEST(krShapeDepot, FailuresKeepTheLastToolPath) {
 
 TEST(krShapeDepot, CalculationsNeedAnUpdateHandler) {
   krShapeDepot job(kMetric);
+  job.GetMachParam().GetTpCalculationMethodsParams().SetMethod(Method::TcmRotaryMachiningBased);
+  job.SetRotaryMachiningGeos(MakeWalls());
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>());
   krShapeDepot::krCollisionsReport report;
   EXPECT_EQ((Codes{2067, 2016}), GetCodes([&] { job.CalcToolPath(report); }));
   EXPECT_EQ(Codes{2016}, GetCodes([&] { job.Validate(); }));
   ASSERT_EQ(1u, job.BatchValidation().size());
   EXPECT_EQ(2016u, job.BatchValidation()[0].GetErrorCode());
+}
+
+// What is missing is known before the calculation, which says the same.
+TEST(krShapeDepot, ValidationFindsMissingGeometry) {
+  using StockType = krCollCtrlOpStockParams::StockType;
+  using PartType = krTurnMillingBasedTpCalcParams::PD_PartType;
+  const auto setStock = [](StockType type) {
+    return [type](krShapeDepot& job) {
+      job.SetRotaryMachiningGeos(MakeWalls());
+      kr5axParams& params = job.GetMachParam();
+      params.GetCollCtrlOpStockParams().SetStockType(type);
+      params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+          PartType::PdPtGenericMesh);
+    };
+  };
+  const struct {
+    const char* problem;
+    Method method;
+    std::function<void(krShapeDepot&)> prepare = [](krShapeDepot&) {};
+  } cases[] = {
+      {"There is no strategy for the calculation method", krShapeDepot(kMetric)
+                                                              .GetMachParam()
+                                                              .GetTpCalculationMethodsParams()
+                                                              .GetMethod()},
+      {"Part volume is zero", Method::TcmTurnMillingBased},
+      {"Stock mode = SURFACES but", Method::TcmTurnMillingBased, setStock(StockType::StSurfaces)},
+      {"Profile Curve is empty", Method::TcmTurnMillingBased, setStock(StockType::St2dContainment)},
+      {"Part has no surfaces", Method::TcmTurnMillingBased,
+       [&](krShapeDepot& job) {
+         setStock(StockType::StBoundingBox)(job);
+         job.SetRotaryMachiningGeos({});
+       }},
+      {"there are no wall surfaces", Method::TcmRotaryMachiningBased},
+      {"needs blade surfaces", Method::TcmMultiBladePartsBased},
+      {"needs hub surfaces", Method::TcmMultiBladePartsBased,
+       [](krShapeDepot& job) {
+         krImpellerGeos wheel;
+         wheel.SetBladeSurfaces(MakeMeshes());
+         job.SetImpellerGeos(wheel);
+       }},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.problem);
+    krShapeDepot job(kMetric);
+    job.GetMachParam().GetTpCalculationMethodsParams().SetMethod(row.method);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>());
+    interact::krUpdateHandlerGeneric handler;
+    job.SetUpdateHandler(handler);
+    row.prepare(job);
+    const auto problems = job.BatchValidation();
+    ASSERT_EQ(1u, problems.size());
+    const misc::krstring problem = problems[0].GetMessage();
+    EXPECT_NE(std::string::npos, misc::ToNarrowString(problem).find(row.problem));
+    EXPECT_EQ(problem, misc::GetException([&] { job.Validate(); }).GetMessage());
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_EQ(problem, misc::GetException([&] { job.CalcToolPath(report); }).GetHistory().at(0).second);
+  }
+}
+
+TEST(krShapeDepot, MeshesNeedFinitePoints) {
+  TestJob job;
+  krRotaryMachiningGeos geometry;
+  cadcam::krTMesh<double> mesh = cadcam::test::MakeTorus(4, 4);
+  mesh.ChangePoints([](auto& points) { points[7].y = std::nan(""); });
+  krMeshArray walls;
+  walls.AddMesh(mesh);
+  geometry.SetWallSurfaces(walls);
+  job.SetRotaryMachiningGeos(geometry);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_EQ((Codes{2067, 2000, 3514}), GetCodes([&] { job.CalcToolPath(report); }));
+  EXPECT_EQ((Codes{2000, 3514}), GetCodes([&] { job.BatchValidation(); }));
 }
 
 TEST(krShapeDepot, HintsAtTheCauseWhenMemoryRunsOut) {
@@ -150,7 +247,11 @@ TEST(krShapeDepot, CopyHasAllButTheHostsThingsForItself) {
   job.GetMachParam().SetCutTolerance(0.5);
   job.SetCalcTimeMs(7);
   krShapeDepot copy(kInch);
+  const kr5axParams& params = copy.GetMachParam();
+  const cadcam::krToolPath& toolPath = copy.GetToolPath();
   copy = job;
+  EXPECT_EQ(&params, &copy.GetMachParam());
+  EXPECT_EQ(&toolPath, &copy.GetToolPath());
   copy = *&copy;
 
   job.SetOrthoAtParameterization(3, {1, 0, 0});

@@ -40,11 +40,9 @@ std::vector<cutcheck::Position> Calculate(Units units, const std::function<void(
   geometry.SetWallSurfaces(ReadPart(units));
   job.SetRotaryMachiningGeos(geometry);
   job.SetStockDefinition(MakeMeshes(*shaft::MakeBossedStock(), units));
-  const auto tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
       kMetric, 6, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
-      cadcam::CreateCylindricalArbor(6, 10, kMetric)});
-  tool->ChangeUnits(units);
-  job.SetToolInfo(tool);
+      cadcam::CreateCylindricalArbor(6, 10, kMetric)}));
   kr5axParams& params = job.GetMachParam();
   params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
   params.SetMaxStepoverDistance(2.4 * mm);

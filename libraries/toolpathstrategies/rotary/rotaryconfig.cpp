@@ -135,9 +135,8 @@ void ReadTrimming(const kr5axParams& params, const StockParams& stock, krRotaryC
 
 void ReadBodies(const StockParams& stock, krRotaryConfig& config) {
   const kr5axGeoSet& geometry = *config.geometry;
+  RequireWallSurfaces(geometry);
   config.partMesh = JoinMeshes(geometry.RotaryMachiningGeos.WallSurfaces);
-  if (!config.partMesh.IsSet() || config.partMesh->GetNumberOfTriangles() == 0)
-    Fail(L"there are no wall surfaces");
   const bool hasStock = HasNonEmptyGeometry(geometry.StockDefinition);
   if (stock.GetStockType() == StockParams::StockType::StSurfaces) {
     config.stockMesh = JoinMeshes(hasStock ? geometry.StockDefinition : geometry.MachiningSurfaces);
@@ -190,6 +189,10 @@ void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
 }
 
 }  // namespace
+
+void RequireWallSurfaces(const kr5axGeoSet& geometry) {
+  if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) Fail(L"there are no wall surfaces");
+}
 
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
                                    const kr5axGeoSet& geometry) {

@@ -78,6 +78,9 @@ struct krRotaryConfig {
   const kr5axGeoSet* geometry;
 };
 
+// Raises for jobs without a part.
+void RequireWallSurfaces(const kr5axGeoSet& geometry);
+
 // Raises for jobs that can't be calculated: without wall surfaces, with steps or tolerances that aren't
 // positive, or with slices that aren't at a constant radius.
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,

@@ -165,6 +165,8 @@ class BodySlicer {
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
+    // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
+    params.endDeviation = config_.cutTolerance / 2;
     return params;
   }
 

@@ -189,6 +189,10 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorA
   return std::make_unique<TPCreatorRotaryAdvanced>(arguments);
 }
 
+void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams&, const kr5axGeoSet& geometry) const {
+  rotary::RequireWallSurfaces(geometry);
+}
+
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryRotary() {
   return misc::MakeAutoPointer<TPCreatorFactoryRotary>();
 }

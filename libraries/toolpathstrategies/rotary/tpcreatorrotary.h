@@ -19,6 +19,7 @@ class TPCreatorFactoryRotary : public TPCreatorFactoryInterface {
  public:
   bool IsApplicable(const kr5axParams& params) const override;
   std::unique_ptr<TPCreatorBase> Create(const krTPCreatorArguments& arguments) const override;
+  void RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const override;
 };
 
 KR_EXPORT misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryRotary();

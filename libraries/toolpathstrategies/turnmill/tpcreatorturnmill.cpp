@@ -69,20 +69,10 @@ void TPCreatorTurnMill::CreateToolPath() {
 void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   const kr5axGeoSet& geometry = arguments_.geoSet;
   TurnMillSettings settings = ReadTurnMillParams(params_, tool_);
+  RequireTurnMillGeometry(params_, geometry);
   const TurnMillMeshes part = CreatePartGeometry(settings, geometry);
-  if (!HasNonEmptyGeometry(misc::MakeAutoPointer<TurnMillMeshes>(part)))
-    throw misc::krException(0, L"TPCreatorTurnMill::CreateCuts: Error: Part has no surfaces!");
-
-  const kr5axMeshes& stockMeshes =
-      HasNonEmptyGeometry(geometry.StockDefinition) ? geometry.StockDefinition : geometry.MachiningSurfaces;
-  const bool hasStockCurves = geometry.Stock2dContainment && !geometry.Stock2dContainment->empty();
-  const kr5axCurves& stockCurves = hasStockCurves ? geometry.Stock2dContainment : geometry.DriveCurves;
-  const auto type = static_cast<StockType>(settings.stockType);
-  if (type == StockType::St2dContainment && (!stockCurves || stockCurves->empty()))
-    throw misc::krException(0, L"TPCreatorTurnMill::CreateCuts: Error: Profile Curve is empty!");
-  if (type == StockType::StSurfaces && (!stockMeshes || stockMeshes->empty()))
-    throw misc::krException(
-        0, L"TPCreatorTurnMill::CreateCuts: ERROR: Stock mode = SURFACES but no stock mesh defined");
+  const kr5axMeshes& stockMeshes = GetStockMeshes(geometry);
+  const kr5axCurves& stockCurves = GetStockProfile(geometry);
   const TurnMillMeshes stock =
       CreateStockGeometry(settings, stockMeshes ? *stockMeshes : TurnMillMeshes(), part,
                           stockCurves ? *stockCurves : std::vector<kr5axCurve>());
@@ -104,6 +94,10 @@ bool TPCreatorFactoryTurnMill::IsApplicable(const kr5axParams& params) const {
 
 std::unique_ptr<TPCreatorBase> TPCreatorFactoryTurnMill::Create(const krTPCreatorArguments& arguments) const {
   return std::make_unique<TPCreatorTurnMill>(arguments);
+}
+
+void TPCreatorFactoryTurnMill::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
+  RequireTurnMillGeometry(params, geometry);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill() {

@@ -3,6 +3,7 @@
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "nurbs/surfaces/krcurvent.h"
+#include "params/kr5axparams.h"
 #include "params/krcollctrlopstockparams.h"
 
 namespace {
@@ -26,7 +27,47 @@ Mesh CreateBoundingCylinderStock(const TurnMillMeshes& part, const TurnMillSetti
                                              settings.cutTolerance * 0.5, settings.units);
 }
 
+bool HasCurves(const kr5axCurves& curves) {
+  return curves && !curves->empty();
+}
+
+[[noreturn]] void ThrowNoPartVolume() {
+  throw misc::krException(0, L"Error: Part volume is zero - please check the part input curve!");
+}
+
 }  // namespace
+
+const kr5axCurves& GetPartProfile(const kr5axGeoSet& geometry) {
+  return HasCurves(geometry.StockAreaLimit2dContainment) ? geometry.StockAreaLimit2dContainment
+                                                         : geometry.DriveCurves;
+}
+
+const kr5axMeshes& GetStockMeshes(const kr5axGeoSet& geometry) {
+  return HasNonEmptyGeometry(geometry.StockDefinition) ? geometry.StockDefinition
+                                                       : geometry.MachiningSurfaces;
+}
+
+const kr5axCurves& GetStockProfile(const kr5axGeoSet& geometry) {
+  return HasCurves(geometry.Stock2dContainment) ? geometry.Stock2dContainment : geometry.DriveCurves;
+}
+
+void RequireTurnMillGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) {
+  using StockType = krCollCtrlOpStockParams::StockType;
+  const auto fail = [](const wchar_t* text) {
+    throw misc::krException(0, L"TPCreatorTurnMill::CreateCuts: " + misc::krstring(text));
+  };
+  if (IsProfilePart(params)) {
+    if (!HasCurves(GetPartProfile(geometry))) ThrowNoPartVolume();
+  } else if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) {
+    fail(L"Error: Part has no surfaces!");
+  }
+  const StockType stock = params.GetCollCtrlOpStockParams().GetStockType();
+  if (stock == StockType::St2dContainment && !HasCurves(GetStockProfile(geometry)))
+    fail(L"Error: Profile Curve is empty!");
+  const kr5axMeshes& stockMeshes = GetStockMeshes(geometry);
+  if (stock == StockType::StSurfaces && (!stockMeshes || stockMeshes->empty()))
+    fail(L"ERROR: Stock mode = SURFACES but no stock mesh defined");
+}
 
 cadcam::kr2dBoundingBox<double> GetAxialRadialBoundingBox(const TurnMillMeshes& meshes,
                                                           const TurnMillSettings& settings) {
@@ -45,13 +86,10 @@ TurnMillMeshes CreatePartGeometry(const TurnMillSettings& settings, const kr5axG
     const kr5axMeshes& walls = geometry.RotaryMachiningGeos.WallSurfaces;
     return walls ? *walls : TurnMillMeshes();
   }
-  const bool hasLimit =
-      geometry.StockAreaLimit2dContainment && !geometry.StockAreaLimit2dContainment->empty();
-  const kr5axCurves& curves = hasLimit ? geometry.StockAreaLimit2dContainment : geometry.DriveCurves;
+  const kr5axCurves& curves = GetPartProfile(geometry);
   TurnMillMeshes part{CreateRevolvedProfileMesh(curves ? *curves : std::vector<kr5axCurve>(), settings)};
   const auto [min, max] = GetAxialRadialBoundingBox(part, settings);
-  if (!(min.x < max.x && min.y < max.y))
-    throw misc::krException(0, L"Error: Part volume is zero - please check the part input curve!");
+  if (!(min.x < max.x && min.y < max.y)) ThrowNoPartVolume();
   return part;
 }
 

@@ -9,6 +9,13 @@
 
 using TurnMillMeshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;
 
+// What the part and the stock of a job are made from. Empty pointers and lists where it has nothing.
+const kr5axCurves& GetPartProfile(const kr5axGeoSet& geometry);
+const kr5axMeshes& GetStockMeshes(const kr5axGeoSet& geometry);
+const kr5axCurves& GetStockProfile(const kr5axGeoSet& geometry);
+// Raises when there is nothing for the kind of part or stock that the job has.
+void RequireTurnMillGeometry(const kr5axParams& params, const kr5axGeoSet& geometry);
+
 // The job's wall surfaces, or its profile turned about the axis. Raises for a profile that encloses nothing.
 TurnMillMeshes CreatePartGeometry(const TurnMillSettings& settings, const kr5axGeoSet& geometry);
 

@@ -51,6 +51,11 @@ void ReadResearchSwitches(const kr5axParams& params, double toolDiameter, TurnMi
 
 }  // namespace
 
+bool IsProfilePart(const kr5axParams& params) {
+  return params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().GetPartType() ==
+         krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile;
+}
+
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool) {
   const krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
   const krTurnMillingBasedTpCalcParams& turnMill = methods.GetTurnMillingBasedTpCalcParams();
@@ -103,8 +108,7 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   settings.machByLanes = params.GetMachiningAreaMode() == kr5axParams::machiningAreaMode::MachByLanes;
   settings.negativeCutDirection =
       turnMill.GetCutDirection() == krTurnMillingBasedTpCalcParams::CutDirection::CdNegative;
-  settings.profilePart =
-      turnMill.GetPartType() == krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile;
+  settings.profilePart = IsProfilePart(params);
   ReadResearchSwitches(params, diameter, settings);
   return settings;
 }

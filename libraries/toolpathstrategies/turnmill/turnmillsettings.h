@@ -56,5 +56,7 @@ struct TurnMillSettings {
   bool onlySlicerOutput = false, topPolylineOutput = false, doFinishing = false;
 };
 
+// Whether the part is a turned profile, else a mesh.
+bool IsProfilePart(const kr5axParams& params);
 // Raises when the job's rotation axis has no direction.
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool);

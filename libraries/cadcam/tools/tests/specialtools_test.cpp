@@ -2,6 +2,10 @@
 
 #include <functional>
 
+#include "cadcam/toolparts/krgenericextrudedtool.h"
+#include "cadcam/tools/krgenericrevolvedtool.h"
+#include "cadcam/tools/krgenerictool.h"
+#include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/krspeedshapetool.h"
@@ -22,6 +26,41 @@ unsigned int CodeOf(const std::function<void()>& action) {
     return exception.GetErrorCode();
   }
   return 0xFFFFFFFF;
+}
+
+// A holder 2 inch wide and 1 inch high on tools that are given in mm.
+TEST(krTool, PartsInOtherUnitsAreConverted) {
+  const krHolderDefinition holder = CreateCylindricalHolder(2, 1, kInch);
+  const krArborDefinition arbor = CreateCylindricalArbor(0.5, 1, kInch);
+  const krTypedRevolvedTool::Dimensions dimensions{
+      kMetric, 20, 20, 60, holder, arbor, krShoulderDefinitionExtender(0.5, 2, kInch)};
+  const krGenericRevolvedTool::Parts parts{misc::MakeAutoPointer<krHolderDefinition>(holder)};
+  const krGenericTool::PlacedParts<krHolderDefinition> placed{
+      {misc::MakeAutoPointer<krHolderDefinition>(holder), misc::MakeAutoPointer<krGenericTool::Matrix>()}};
+  const misc::krAutoPointer<krTool> tools[] = {
+      krEndMill(dimensions).Clone(),
+      krLolMill(dimensions).Clone(),
+      krGenericSawingTool(holder, 4, kMetric).Clone(),
+      krSpeedShapeTool(holder, arbor, {}, kMetric).Clone(),
+      krGenericRevolvedTool(parts, kMetric).Clone(),
+      krGenericRevolvedTool(holder, arbor, {}, kMetric).Clone(),
+      krGenericTool(placed, {}, {}, {}, kMetric).Clone(),
+      krGenericExtrudedTool(krCuttingPartDefinition(kMetric), holder, kMetric).Clone(),
+  };
+  for (const auto& tool : tools) {
+    SCOPED_TRACE(typeid(*tool).name());
+    const krTool::Box box = dynamic_cast<const krSawingTool*>(tool.Get())
+                                ? tool->GetHolder().GetSolidDefinition().GetBoundingBox()
+                                : tool->GetBoundingBox(HolderPart);
+    EXPECT_NEAR(box.GetSizeX(), 50.8, 1e-9);
+    EXPECT_NEAR(box.GetSizeZ(), 25.4, 1e-9);
+  }
+  EXPECT_NEAR(dynamic_cast<const krEndMill&>(*tools[0]).GetShoulderDefinitionExtender().GetShoulderDiameter(),
+              12.7, 1e-9);
+  EXPECT_NEAR(dynamic_cast<const krLolMill&>(*tools[1]).GetOutsideDiameter(), 12.7, 1e-9);
+  // The caller's parts stay as they were.
+  EXPECT_EQ(parts[0]->GetUnits(), kInch);
+  EXPECT_EQ(placed[0].first->GetUnits(), kInch);
 }
 
 TEST(SpecialTools, AreWhatTheirValuesSay) {

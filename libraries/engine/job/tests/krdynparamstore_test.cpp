@@ -135,6 +135,19 @@ TEST_F(ParametricSurface, AspheresAreWithinTheToleranceAndLookUp) {
                  misc::krException);
 }
 
+TEST_F(ParametricSurface, AspheresReachToHalfBalls) {
+  for (int i = 1; i <= 100; ++i) {
+    const double radius = 0.8 * i;
+    const auto meshes =
+        krParametricSurfaceLib().CreateMesh(MakeAsphere(radius, 0, 2 * radius), 0.02, kInch);
+    const cadcam::krTMesh<double>& mesh = meshes->GetMesh(0);
+    EXPECT_DOUBLE_EQ(mesh.GetBoundingBox().max.z, radius);
+    for (const auto& p : mesh.GetPoints())
+      ASSERT_NEAR(Distance(p, {0, 0, radius}), radius, 1e-9 * radius) << radius;
+    EXPECT_LT(mesh.GetNumberOfTriangles(), 100000u) << radius;
+  }
+}
+
 TEST_F(ParametricSurface, GroupsHoldRevolvedCurves) {
   // A line that rises beside the axis, and one that falls.
   krCurvArray curves;

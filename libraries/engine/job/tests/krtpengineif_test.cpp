@@ -109,13 +109,14 @@ TEST_F(krtpengineIfTest, TrapsOfTheHostAreKeptOnRequestAndAlwaysRestored) {
 }
 
 TEST_F(krtpengineIfTest, CutToleranceMustBePositiveAndFinite) {
+  Add(params.GetTpCalculationMethodsParams().GetMethod(), [](const auto&) {});
   constexpr double inf = std::numeric_limits<double>::infinity();
   for (const double wrong : {0.0, -0.1, inf, std::numeric_limits<double>::quiet_NaN()}) {
     params.SetCutTolerance(wrong);
-    EXPECT_THROW(krtpengineIf::Validate(params), kr5axParamsEx) << wrong;
+    EXPECT_THROW(krtpengineIf::Validate(params, {}, factories), kr5axParamsEx) << wrong;
   }
   params.SetCutTolerance(1e-9);
-  EXPECT_NO_THROW(krtpengineIf::Validate(params));
+  EXPECT_NO_THROW(krtpengineIf::Validate(params, {}, factories));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "misc/threads/krparallelfor.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <boost/exception/exception.hpp>
@@ -103,6 +105,25 @@ TEST(krParallelFor, WorkersHaveNumbersOfTheirOwn) {
     busy = false;
   });
   EXPECT_EQ(GetWorkerNumber(), 0);
+}
+
+// Servers fork after they have calculated.
+TEST(krParallelFor, HasHelpersInForkedProcesses) {
+  krParallelFor({.chunkSize = 1}, 0, 1000, [](int32_t) {});
+  const pid_t child = fork();
+  ASSERT_GE(child, 0);
+  if (child == 0) {
+    alarm(60);  // ends a process that waits for ever
+    std::atomic<bool> isHelped = krOpenMPParams::GetWorkerCount() == 1;
+    while (!isHelped)
+      krParallelFor({.chunkSize = 1}, 0, 1000, [&](int32_t) {
+        if (GetWorkerNumber() > 0) isHelped = true;
+      });
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 // In a process of its own, since the number is read once.

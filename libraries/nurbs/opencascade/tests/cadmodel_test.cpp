@@ -84,6 +84,57 @@ TEST(CadModel, IgesFileGivesBackWhatWasWritten) {
   EXPECT_LT((read.value.points[0] - Point(1, 2, 3)).Length(), 1e-12);
 }
 
+// Without each of its entities in turn.
+TEST(CadModel, DamagedStepFilesGiveWhatIsWhole) {
+  const std::string whole(kBoredCylinder);
+  size_t withFaces = 0, count = 0;
+  for (size_t start = whole.find("\n#") + 1; whole[start] == '#'; ++count) {
+    const size_t end = whole.find(";\n", start) + 2;
+    if (count % 4 == 0) {
+      std::istringstream stream(whole.substr(0, start) + whole.substr(end));
+      const Result<CadModel> model = exchange::ReadStep(stream);
+      if (!model.value.faces.empty()) {
+        ++withFaces;
+        EXPECT_EQ(model.value.faces.size() + model.value.failedFaces, 5) << whole.substr(start, end - start);
+      }
+    }
+    start = end;
+  }
+  EXPECT_GT(count, 300);
+  EXPECT_GT(withFaces, 60);
+}
+
+TEST(CadModel, DamagedStepEntities) {
+  const struct {
+    const char *from, *to;
+    size_t faces;
+  } cases[] = {
+      {"#17 = ADVANCED_FACE(''", "#17 = ADVANCED_FACE(5", 5},  // a name that is no text
+      {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#17", 4},
+      {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
+      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
+  };
+  for (const auto& [from, to, faces] : cases) {
+    std::string text(kBoredCylinder);
+    ASSERT_NE(text.find(from), std::string::npos) << from;
+    text.replace(text.find(from), std::string(from).size(), to);
+    std::istringstream stream(text);
+    EXPECT_EQ(exchange::ReadStep(stream).value.faces.size(), faces) << to;
+  }
+}
+
+TEST(CadModel, IgesFilesThatWereCutShortAreRefused) {
+  const ScratchFolder folder;
+  std::istringstream stream(kBoredCylinder);
+  ASSERT_EQ(exchange::WriteIges(folder.At("whole.igs").string(), exchange::ReadStep(stream).value),
+            Status::Success);
+  const std::string whole = folder.Stored("whole.igs");
+  for (int share = 1; share < 40; ++share) {
+    folder.Store("part.igs", whole.substr(0, whole.size() * static_cast<size_t>(share) / 40));
+    EXPECT_NE(exchange::ReadIges(folder.At("part.igs").string()).status, Status::Success) << share;
+  }
+}
+
 TEST(CadModel, FilesThatAreNone) {
   const ScratchFolder folder;
   folder.Store("text.step", "not a model");

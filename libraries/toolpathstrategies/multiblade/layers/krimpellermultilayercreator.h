@@ -47,6 +47,9 @@ class krImpellerMultiLayerCreator {
                               krOnTheFly5axDataHandler& onTheFlyDataHandler, krOnTheFly5axData& onTheFlyData,
                               const misc::krAutoPointer<krTiltCache>& tiltCache = {});
 
+  // Raises without blades or without a hub.
+  static void RequireSurfaces(const kr5axImpellerGeos& surfaces);
+
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
 

@@ -52,14 +52,21 @@ void RequirePositive(double value, const wchar_t* what) {
 
 }  // namespace
 
+void krImpellerMultiLayerCreator::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
+  if (!HasNonEmptyGeometry(surfaces.BladeSurfaces))
+    throw misc::krException(0, L"An impeller job needs blade surfaces");
+  if (!HasNonEmptyGeometry(surfaces.HubSurfaces))
+    throw misc::krException(0, L"An impeller job needs hub surfaces");
+}
+
 void krImpellerMultiLayerCreator::Setup() {
   CheckParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  RequireSurfaces(surfaces);
   geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
   geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
   geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
-  if (geo_->GetBladeSurfaces().empty()) throw misc::krException(0, L"An impeller job needs blade surfaces");
   SetAnalysis(Analyse());
   SetCollisionMeshes();
 

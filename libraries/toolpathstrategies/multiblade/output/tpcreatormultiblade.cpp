@@ -152,6 +152,10 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
   return std::make_unique<TPCreatorMultiblade>(arguments);
 }
 
+void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams&, const kr5axGeoSet& geometry) const {
+  RotConfSpace::krImpellerMultiLayerCreator::RequireSurfaces(geometry.ImpellerGeos);
+}
+
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {
   return misc::MakeAutoPointer<TPCreatorFactoryMultiblade>();
 }

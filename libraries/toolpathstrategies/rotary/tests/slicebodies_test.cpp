@@ -55,6 +55,25 @@ TEST(SliceBodies, FindsBossesAtEachLayer) {
   }
 }
 
+// Facets make waves where a slope meets the layer. They are no pockets.
+TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double tolerance : {0.0134, 0.0034}) {
+    config.partMesh = shaft::Revolve({{0, 8}, {80, 22}}, tolerance);
+    const auto slices = CreateStockAndPartSlices(config, {{0, 18}, {0, 13}}, {});
+    for (const StockAndPartSlices& slice : slices) {
+      const SlicerResult& part = slice.part;
+      // Where the slope begins, where the shaft ends, and the ends of the band.
+      EXPECT_EQ(part.GetLoops().size(), 4) << tolerance << " " << part.GetRadius();
+      const double start = (part.GetRadius() - 8) * 80 / 14 - 3;
+      EXPECT_TRUE(part.IsInside({1, start - 0.15}));
+      EXPECT_FALSE(part.IsInside({1, start + 0.15}));
+    }
+  }
+}
+
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.
 TEST(SliceBodies, KeepsHoldersOffBossesNearTheAxis) {
   const BossedShaft job;

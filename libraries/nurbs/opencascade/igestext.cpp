@@ -1,0 +1,198 @@
+#include "nurbs/opencascade/igestext.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstddef>
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace kit::exchange {
+namespace {
+
+int ToInteger(std::string_view field) {
+  while (!field.empty() && field.front() == ' ') field.remove_prefix(1);
+  int value = 0;
+  std::from_chars(field.data(), field.data() + field.size(), value);
+  return value;
+}
+
+// Lines have their section's letter in column 73.
+struct Sections {
+  std::vector<std::string_view> global, directory, parameters;
+  explicit Sections(std::string_view text) {
+    constexpr size_t kLetter = 72;
+    while (!text.empty()) {
+      const std::string_view line = text.substr(0, text.find('\n'));
+      text.remove_prefix(std::min(line.size() + 1, text.size()));
+      if (line.size() <= kLetter) continue;
+      if (line[kLetter] == 'G') global.push_back(line.substr(0, kLetter));
+      if (line[kLetter] == 'D') directory.push_back(line.substr(0, kLetter));
+      if (line[kLetter] == 'P') parameters.push_back(line.substr(0, kLetter));
+    }
+  }
+};
+
+// Both stand first in the global section, as 1H, or are left out.
+struct Delimiters {
+  char value = ',', record = ';';
+  bool isGood = true;
+  explicit Delimiters(const Sections& sections) {
+    if (sections.global.empty()) return;
+    std::string_view text = sections.global[0];
+    if (text.starts_with("1H")) {
+      value = text[2];
+      text.remove_prefix(3);
+    }
+    isGood = text[0] == value;
+    if (text.substr(1).starts_with("1H")) {
+      record = text[3];
+      text.remove_prefix(3);
+    }
+    isGood &= text[1] == value;
+  }
+};
+
+// Empty ones are 0; those that are no numbers are none here, either. Exponents may have a D.
+double ToNumber(std::string value) {
+  std::replace(value.begin(), value.end(), 'D', 'E');
+  const char *start = value.data(), *end = start + value.size();
+  while (start < end && (*start == ' ' || *start == '+')) ++start;
+  while (start < end && end[-1] == ' ') --end;
+  double number = 0;
+  const bool isNumber = std::from_chars(start, end, number).ptr == end;
+  return isNumber ? number : std::nan("");
+}
+
+std::vector<double> ReadRecord(std::span<const std::string_view> lines, const Delimiters& delimiters) {
+  std::vector<double> values;
+  std::string value;
+  for (const std::string_view line : lines) {
+    for (const char c : line.substr(0, 64)) {
+      if (c != delimiters.value && c != delimiters.record) {
+        value += c;
+        continue;
+      }
+      values.push_back(ToNumber(value));
+      value.clear();
+      if (c == delimiters.record) return values;
+    }
+  }
+  return values;
+}
+
+class RecordChecker {
+ public:
+  explicit RecordChecker(const std::string& text) : sections_(text), delimiters_(sections_) {
+    for (size_t i = 0; i < sections_.directory.size(); i += 2)
+      types_.push_back(ToInteger(sections_.directory[i].substr(0, 8)));
+  }
+
+  bool Check() {
+    if (!delimiters_.isGood || sections_.directory.size() % 2 != 0) return false;
+    for (size_t i = 0; i < types_.size(); ++i) {
+      const auto first = static_cast<size_t>(ToInteger(sections_.directory[2 * i].substr(8, 8))) - 1;
+      const auto count = static_cast<size_t>(ToInteger(sections_.directory[2 * i + 1].substr(24, 8)));
+      const size_t size = sections_.parameters.size();
+      if (first >= size || count > size - first) return false;
+      constexpr int kChecked[] = {126, 128, 186, 502, 504, 508, 510, 514};
+      if (std::find(std::begin(kChecked), std::end(kChecked), types_[i]) == std::end(kChecked)) continue;
+      const auto lines = std::span(sections_.parameters).subspan(first, count);
+      const auto isOwn = [&](std::string_view line) {
+        return static_cast<size_t>(ToInteger(line.substr(64))) == 2 * i + 1;
+      };
+      if (!std::all_of(lines.begin(), lines.end(), isOwn)) return false;
+      values_ = ReadRecord(lines, delimiters_);
+      if (!CheckRecord(types_[i])) return false;
+    }
+    return true;
+  }
+
+ private:
+  // Also 0 for what isn't there, or is no number.
+  double Get(size_t i) const { return i < values_.size() && !std::isnan(values_[i]) ? values_[i] : 0; }
+  bool HasValues(double count) const { return count <= static_cast<double>(values_.size()); }
+  // Whether there is a reference to an entity of this type, or of any for 0.
+  bool Refers(size_t i, int type) const {
+    const auto number = static_cast<size_t>(std::max(Get(i), 0.0));  // that of its first line
+    return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
+  }
+
+  bool AreNumbers() const {
+    return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
+  }
+  // As many as there are values, which is known before.
+  bool AreKnots(size_t first, double highestIndex, double degree) const {
+    if (highestIndex < 0 || degree < 0) return false;
+    const auto start = values_.begin() + static_cast<std::ptrdiff_t>(first);
+    return std::is_sorted(start, start + static_cast<std::ptrdiff_t>(highestIndex + degree + 2));
+  }
+
+  bool CheckRecord(int type) const {
+    const auto count = static_cast<size_t>(std::max(Get(1), 0.0));
+    switch (type) {
+      case 126:  // highest index, degree, some flags; knots; points with their weights; the range
+        return AreNumbers() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
+               AreKnots(7, Get(1), Get(2));
+      case 128:
+        return AreNumbers() &&
+               HasValues(10 + (Get(1) + Get(3) + 2) + (Get(2) + Get(4) + 2) +
+                         4 * (Get(1) + 1) * (Get(2) + 1) + 4) &&
+               AreKnots(10, Get(1), Get(3)) &&
+               AreKnots(10 + static_cast<size_t>(Get(1) + Get(3) + 2), Get(2), Get(4));
+      case 186:  // a solid: its shell
+        return Refers(1, 514);
+      case 514:  // a shell: faces, each with a flag
+        return HasValues(2 + 2.0 * count) && AreAll(count, [&](size_t i) { return Refers(2 + 2 * i, 510); });
+      case 510:  // a face: its surface, the number of loops, a flag, the loops
+        return Refers(1, 0) && Get(2) > 0 && HasValues(4 + Get(2)) &&
+               AreAll(static_cast<size_t>(Get(2)), [&](size_t i) { return Refers(4 + i, 508); });
+      case 508:
+        return CheckLoop(count);
+      case 504:  // edges: a curve, then the list and the number of both ends
+        return HasValues(2 + 5.0 * count) && AreAll(count, [&](size_t i) {
+                 return Refers(2 + 5 * i, 0) && Refers(3 + 5 * i, 502) && Refers(5 + 5 * i, 502);
+               });
+      default:  // points
+        return HasValues(2 + 3.0 * count);
+    }
+  }
+
+  // Each edge: whether it is a point, its list, its number there, a flag, and the number of its parameter
+  // curves, each with another flag.
+  bool CheckLoop(size_t count) const {
+    size_t next = 2;
+    for (size_t i = 0; i < count; ++i) {
+      if (!HasValues(next + 5.0) || !Refers(next + 1, Get(next) == 1 ? 502 : 504)) return false;
+      const double curves = Get(next + 4);
+      next += 5;
+      if (curves < 0 || !HasValues(next + 2 * curves)) return false;
+      for (const size_t end = next + 2 * static_cast<size_t>(curves); next < end; next += 2) {
+        if (!Refers(next + 1, 0)) return false;
+      }
+    }
+    return count > 0;
+  }
+
+  template <class Function>
+  static bool AreAll(size_t count, Function&& isGood) {
+    for (size_t i = 0; i < count; ++i) {
+      if (!isGood(i)) return false;
+    }
+    return count > 0;
+  }
+
+  const Sections sections_;
+  const Delimiters delimiters_;
+  std::vector<int> types_;
+  std::vector<double> values_;
+};
+
+}  // namespace
+
+bool HasWholeRecords(const std::string& text) {
+  return RecordChecker(text).Check();
+}
+
+}  // namespace kit::exchange

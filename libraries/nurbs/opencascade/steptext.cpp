@@ -1,0 +1,219 @@
+#include "nurbs/opencascade/steptext.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+
+namespace kit::exchange {
+namespace {
+
+bool IsSpace(char c) {
+  return std::isspace(static_cast<unsigned char>(c)) != 0;
+}
+bool IsDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+// The end of a string or a comment that starts here, else the next character.
+size_t Skip(const std::string& text, size_t i) {
+  size_t end = i;
+  if (text[i] == '\'') end = text.find('\'', i + 1);
+  if (text[i] == '/' && text.compare(i, 2, "/*") == 0)
+    end = std::min(text.find("*/", i + 2), text.size() - 1) + 1;
+  return end >= text.size() ? text.size() : end + 1;
+}
+
+// Texts of products and their contexts: the reader asks for none of it.
+bool IsDescription(const std::string& type) {
+  return type.starts_with("PRODUCT") || type.starts_with("APPLICATION");
+}
+
+}  // namespace
+
+bool StepText::Entity::IsShell() const {
+  return type == "CLOSED_SHELL" || type == "OPEN_SHELL" || type == "CONNECTED_FACE_SET";
+}
+bool StepText::Entity::IsShape() const {
+  return type.ends_with("SHAPE_REPRESENTATION");
+}
+bool StepText::Entity::HasOptionalElements() const {
+  return IsShell() || IsShape() || type == "SHELL_BASED_SURFACE_MODEL" || type == "GEOMETRIC_SET" ||
+         type == "GEOMETRIC_CURVE_SET" || type == "SURFACE_CURVE";
+}
+
+StepText::StepText(std::string text) : text_(std::move(text)) {
+  FindEntities();
+  for (const Entity& entity : entities_) {
+    for (const Reference& reference : entity.references) {
+      if (entity.IsShell()) faces_.insert(reference.number);
+    }
+  }
+  LeaveOutBroken();
+}
+
+bool StepText::LeaveOut(const std::vector<int>& broken) {
+  bool isChanged = false;
+  for (const int number : broken) {
+    if (!IsThere(number)) continue;
+    Entity& entity = entities_[places_.at(number)];
+    if (IsDescription(entity.type)) continue;
+    entity.isGone = isChanged = true;
+  }
+  if (isChanged) LeaveOutBroken();
+  return isChanged;
+}
+
+size_t StepText::CountLostFaces() const {
+  if (isWhole_) return 0;
+  std::vector<size_t> reached;
+  std::vector<bool> isReached(entities_.size());
+  for (size_t i = 0; i < entities_.size(); ++i) {
+    if (!entities_[i].IsShape() || entities_[i].isGone) continue;
+    isReached[i] = true;
+    reached.push_back(i);
+  }
+  std::unordered_set<int> faces;
+  for (size_t next = 0; next < reached.size(); ++next) {
+    const Entity& entity = entities_[reached[next]];
+    for (const Reference& reference : entity.references) {
+      if (reference.isGone) continue;
+      if (entity.IsShell()) faces.insert(reference.number);
+      const size_t place = places_.at(reference.number);
+      if (!isReached[place]) reached.push_back(place);
+      isReached[place] = true;
+    }
+  }
+  return faces_.size() - faces.size();
+}
+
+void StepText::FindEntities() {
+  size_t start = 0;
+  for (size_t i = 0; i < text_.size();) {
+    if (text_[i] == ';') {
+      AddEntity(start, i + 1);
+      start = i + 1;
+    }
+    i = Skip(text_, i);
+  }
+}
+
+// From the end of the last statement.
+void StepText::AddEntity(size_t start, size_t end) {
+  while (IsSpace(text_[start]) || text_.compare(start, 2, "/*") == 0) {
+    start = IsSpace(text_[start]) ? start + 1 : Skip(text_, start);
+    if (start >= end) return;
+  }
+  if (text_[start] != '#') return;
+  Entity entity;
+  entity.position = start;
+  entity.length = end - start;
+  entity.number = ReadReference(start).number;
+  int depth = 0;
+  char last = 0;  // that is no space
+  bool isList = false, isBroken = entity.number == 0;
+  for (size_t i = start + ReadReference(start).length; i < end;) {
+    const char c = text_[i];
+    if (c == '#') {
+      entity.references.push_back(ReadReference(i));
+      entity.references.back().isInList = depth > 1;
+      i += entity.references.back().length;
+      last = c;
+      continue;
+    }
+    const bool isLetter = std::isupper(static_cast<unsigned char>(c)) || c == '_' || IsDigit(c);
+    if (depth == 0 && isLetter) entity.type += c;
+    if (c == '(') {
+      isBroken |= depth == 0 && last == ')';
+      isList = last == ',' || last == '(';
+      ++depth;
+    }
+    if (c == ')') {
+      const bool isEmptyList = last == '(' && isList;
+      isBroken |= depth == 0 || (isEmptyList && !IsDescription(entity.type) && !entity.IsShape());
+      --depth;
+    }
+    if (!IsSpace(c)) last = c;
+    i = Skip(text_, i);
+  }
+  entity.isGone = isBroken || depth != 0;
+  places_[entity.number] = entities_.size();
+  entities_.push_back(std::move(entity));
+}
+
+// Its number is 0 where there is none.
+StepText::Reference StepText::ReadReference(size_t position) const {
+  Reference reference;
+  reference.position = position;
+  const char* digits = text_.data() + position + 1;
+  const char* end = std::from_chars(digits, text_.data() + text_.size(), reference.number).ptr;
+  reference.length = static_cast<size_t>(end - digits) + 1;
+  return reference;
+}
+
+bool StepText::IsThere(int number) const {
+  const auto found = places_.find(number);
+  return found != places_.end() && !entities_[found->second].isGone;
+}
+
+// Those that an entity refers to come before it.
+void StepText::LeaveOutBroken() {
+  enum class State : char { New, Open, Done };
+  std::vector<State> states(entities_.size());
+  struct Step {
+    size_t place, next;  // which reference
+  };
+  std::vector<Step> path;
+  for (size_t i = 0; i < entities_.size(); ++i) {
+    if (states[i] == State::New) path.push_back({i, 0});
+    while (!path.empty()) {
+      const size_t place = path.back().place;
+      Entity& entity = entities_[place];
+      states[place] = State::Open;
+      if (entity.isGone || path.back().next == entity.references.size()) {
+        states[place] = State::Done;
+        path.pop_back();
+        continue;
+      }
+      Reference& reference = entity.references[path.back().next];
+      const auto found = places_.find(reference.number);
+      if (!reference.isGone && found != places_.end() && states[found->second] == State::New) {
+        path.push_back({found->second, 0});
+        continue;
+      }
+      if (!IsThere(reference.number) || states[found->second] == State::Open) LeaveOut(entity, reference);
+      ++path.back().next;
+    }
+  }
+  for (const Entity& entity : entities_) {
+    if (entity.isGone) text_.replace(entity.position, entity.length, entity.length, ' ');
+    isWhole_ &= !entity.isGone;
+  }
+}
+
+// Where the entity can't do without the reference, it goes, too.
+void StepText::LeaveOut(Entity& entity, Reference& reference) {
+  if (reference.isGone) return;
+  reference.isGone = true;
+  isWhole_ = false;
+  if (IsDescription(entity.type)) {
+    text_.replace(reference.position, reference.length, reference.length, ' ');
+    text_[reference.position] = '$';
+    return;
+  }
+  const auto isLeft = [](const Reference& other) { return other.isInList && !other.isGone; };
+  if (!reference.isInList || !entity.HasOptionalElements() ||
+      std::none_of(entity.references.begin(), entity.references.end(), isLeft)) {
+    entity.isGone = true;
+    return;
+  }
+  text_.replace(reference.position, reference.length, reference.length, ' ');
+  size_t comma = reference.position + reference.length;
+  while (IsSpace(text_[comma])) ++comma;
+  if (text_[comma] != ',') {
+    comma = reference.position - 1;
+    while (IsSpace(text_[comma])) --comma;
+  }
+  if (text_[comma] == ',') text_[comma] = ' ';
+}
+
+}  // namespace kit::exchange

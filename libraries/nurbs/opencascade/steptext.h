@@ -1,0 +1,57 @@
+// The entities of a STEP file, without those that lead to a missing or a broken one.
+//
+// The modeller's reader takes any other entity for one that is missing, and follows references that are null.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace kit::exchange {
+
+class StepText {
+ public:
+  // Leaves out what leads to an entity that isn't there, or back to itself. Shells and shapes go on without
+  // the faces and solids that this costs them.
+  explicit StepText(std::string text);
+
+  // The same for broken entities. False when that changes nothing.
+  bool LeaveOut(const std::vector<int>& broken);
+
+  const std::string& Get() const { return text_; }
+  // Those that no shape has any more.
+  size_t CountLostFaces() const;
+
+ private:
+  struct Reference {
+    int number = 0;
+    size_t position = 0, length = 0;  // in the text
+    bool isInList = false, isGone = false;
+  };
+  struct Entity {
+    int number = 0;
+    std::string type;  // empty where it has several
+    size_t position = 0, length = 0;
+    bool isGone = false;
+    std::vector<Reference> references;
+    bool IsShell() const;
+    bool IsShape() const;
+    bool HasOptionalElements() const;
+  };
+
+  void FindEntities();
+  void AddEntity(size_t start, size_t end);
+  Reference ReadReference(size_t position) const;
+  bool IsThere(int number) const;
+  void LeaveOutBroken();
+  void LeaveOut(Entity& entity, Reference& reference);
+
+  std::string text_;
+  std::vector<Entity> entities_;
+  std::unordered_map<int, size_t> places_;  // in the list of entities
+  std::unordered_set<int> faces_;           // of all shells, also missing ones
+  bool isWhole_ = true;
+};
+
+}  // namespace kit::exchange
