@@ -12,6 +12,7 @@
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
+#include <algorithm>
 #include <cmath>
 #include <gp_Circ.hxx>
 #include <gp_Cone.hxx>
@@ -139,7 +140,8 @@ ConvertedCurve ConvertProfile(const Handle(Geom_Curve) & source, const Interval&
 // Leads a closed surface on past its seam, as far as the face goes.
 Surface ExtendU(Surface surface, const Interval& range) {
   const Interval domain = surface.GetDomainU();
-  const double margin = 1e-6 * domain.GetLength();
+  // Loops round the whole surface are often a little longer than that.
+  const double margin = (range.GetLength() > domain.GetLength() ? 1e-3 : 1e-6) * domain.GetLength();
   if (range.low >= domain.low - margin && range.high <= domain.high + margin) return surface;
   if (!IsClosedU(surface)) return surface;
   Result<Surface> extended = ExtendAlongU(surface, range);
@@ -289,10 +291,19 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
   }
 }
 
-ConvertedSurface ConvertSurface(const TopoDS_Face& face) {
-  Interval u, v;
+FaceRange::FaceRange(const TopoDS_Face& face) {
   BRepTools::UVBounds(face, u.low, u.high, v.low, v.high);
-  if (!(u.GetLength() > 0 && v.GetLength() > 0)) Fail("a face without an area");
+}
+
+bool FaceRange::IsPartOfModel() const {
+  constexpr double kEndless = 1e99;  // the modeller says 1e100 or 2e100
+  const double lengths[] = {u.GetLength(), v.GetLength()};
+  return std::all_of(std::begin(lengths), std::end(lengths),
+                     [](double length) { return length > 0 && length < kEndless; });
+}
+
+ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range) {
+  const auto& [u, v] = range;
   ConvertedSurface result = Convert(BRep_Tool::Surface(face), u, v);
   Result<Surface> checked = MakeSurface(std::move(result.surface));
   if (checked.status != Status::Success) Fail("not a NURBS surface");

@@ -39,7 +39,15 @@ struct ConvertedSurface {
   }
 };
 
-// As far as the face's loops reach. Raises Standard_Failure for what makes no NURBS surface.
-ConvertedSurface ConvertSurface(const TopoDS_Face& face);
+// How far the loops of a face reach.
+struct FaceRange {
+  Interval u, v;
+  explicit FaceRange(const TopoDS_Face& face);
+  // Faces without an area, and planes or cones without an end, are no part of a model.
+  bool IsPartOfModel() const;
+};
+
+// Over this range. Raises Standard_Failure for what makes no NURBS surface.
+ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range);
 
 }  // namespace kit::exchange

@@ -14,6 +14,8 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <TopoDS_Face.hxx>
+#include <gp_Cone.hxx>
+#include <gp_Pln.hxx>
 
 #include <numbers>
 
@@ -88,6 +90,15 @@ TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
     EXPECT_EQ(model.failedFaces, 0) << name;
     EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight) << name;
   }
+}
+
+// Planes and cones without an end can't be meshed.
+TEST(ConvertShape, ConstructionGeometryIsNoFace) {
+  exchange::CadModel model;
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(gp_Pln()), model);
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(gp_Cone(gp_Ax3(), 0.5, 10)), model);
+  EXPECT_EQ(model.faces.size(), 0);
+  EXPECT_EQ(model.failedFaces, 0);
 }
 
 }  // namespace
