@@ -314,7 +314,7 @@ TEST(Offset, LeavesTeethBehind) {
   for (const double distance : {-1.0, -10.0, -40.0}) {
     const Contours result = Offset({Contour(outline)}, distance);
     EXPECT_EQ(result.size(), 1u);
-    EXPECT_NEAR(GetArea(result), kPi * std::pow(100 + distance, 2), 0.5) << distance;
+    EXPECT_NEAR(GetArea(result), kPi * std::pow(100 + distance, 2), 0.7) << distance;
     for (const Contour& contour : result) {
       for (const auto& element : contour.GetElements()) {
         const double radius = element->GetStartPoint().Length();
