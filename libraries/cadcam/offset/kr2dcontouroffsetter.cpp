@@ -221,21 +221,24 @@ Outline Measure(const Contours& contours) {
 }
 
 // At a large distance the joins round the tips of teeth are long, and each meets thousands of others. A short
-// way off hardly anything is left of the teeth.
-Contours PassTeeth(const Contours& contours, double& distance) {
+// way off hardly anything is left of the teeth, so that the first steps are short.
+Contours OffsetInSteps(const Contours& contours, double distance) {
   constexpr size_t kManyElements = 1000;
   constexpr double kManyTurns = 10;  // joins as long, together, as that many outlines
-  Contours passed = contours;
+  Contours passed;
+  const Contours* from = &contours;
   double step = 0;
-  while (CountElements(passed) >= kManyElements) {
-    const Outline outline = Measure(passed);
+  while (CountElements(*from) >= kManyElements) {
+    const Outline outline = Measure(*from);
     if (outline.turns * std::abs(distance) < kManyTurns * outline.size) break;
-    step = std::max(4 * step, 8 * outline.size / static_cast<double>(CountElements(passed)));
+    step = std::max(4 * step, 8 * outline.size / static_cast<double>(CountElements(*from)));
     if (2 * step > std::abs(distance)) break;
-    passed = OffsetAtOnce(passed, std::copysign(step, distance));
+    passed = OffsetAtOnce(*from, std::copysign(step, distance));
+    if (passed.empty()) return passed;
+    from = &passed;
     distance -= std::copysign(step, distance);
   }
-  return passed;
+  return OffsetAtOnce(*from, distance);
 }
 
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
@@ -262,8 +265,7 @@ bool HasNothingToDo(const PolyLines& polylines, double distance) {
 Contours Offset(const Contours& contours, double distance) {
   if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
   if (!AreClosed(contours)) Throw(L"ValidateInput", L"Doesn't support open contours.");
-  const Contours passed = PassTeeth(contours, distance);
-  return passed.empty() ? passed : OffsetAtOnce(passed, distance);
+  return OffsetInSteps(contours, distance);
 }
 
 Contours OffsetVariant(const Contours& contours, double distance) {
