@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "mathdef/krboundingbox.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cadcam {
 
@@ -52,14 +53,21 @@ class krBinarySpatialTree {
  public:
   krBinarySpatialTree() = default;
 
-  // boxOf(item) gives the box of an item; it is called often, and only while the tree is built.
+  // boxOf(item) gives the box of an item; it is called often, from several threads for large trees, and only
+  // while the tree is built.
   template <class BoxOf>
   krBinarySpatialTree(std::vector<Item> items, const BoxOf& boxOf,
                       const krBinarySpatialTreeSettings& settings = {})
       : items_(std::move(items)) {
     KR_ASSERT(settings.maxLeafSize > 0 && items_.size() < kNone);
-    nodes_.reserve(items_.size() / settings.maxLeafSize * 4);
-    CreateNode(0, static_cast<uint32_t>(items_.size()), boxOf, settings);
+    const auto size = static_cast<uint32_t>(items_.size());
+    if (size > kShare) {
+      CreateInShares(boxOf, settings);
+      return;
+    }
+    nodes_.reserve(size / settings.maxLeafSize * 4);
+    std::vector<Keyed> keyed;
+    CreateNode(0, size, boxOf, settings, keyed, nodes_);
   }
 
   bool IsEmpty() const { return nodes_.empty(); }
@@ -117,51 +125,123 @@ class krBinarySpatialTree {
     uint32_t first, last;  // its own items
   };
 
-  // Halving keeps the recursion below 33 levels.
+  using Coordinate = decltype(detail_::GetCoordinate(std::declval<Box>().min, 0));
+  struct Keyed {
+    Coordinate low;
+    Item item;
+  };
+  // A range of items with its nodes, which are counted from its first.
+  struct Share {
+    uint32_t first, last;
+    std::vector<Node> nodes;
+    uint32_t halves = 0;  // the first of two shares that lie below the only node
+  };
+  // Larger ranges are halved first and their halves built at once.
+  static constexpr uint32_t kShare = 10'000;
+
   template <class BoxOf>
-  uint32_t CreateNode(uint32_t first, uint32_t last, const BoxOf& boxOf,
-                      const krBinarySpatialTreeSettings& settings) {
-    if (first == last) return kNone;
-    Box box;
-    for (uint32_t i = first; i < last; ++i) box.Extend(boxOf(items_[i]));
-    const auto number = static_cast<uint32_t>(nodes_.size());
-    if (last - first <= settings.maxLeafSize) {
-      nodes_.push_back({box, {kNone, kNone}, first, last});
-      return number;
+  void CreateInShares(const BoxOf& boxOf, const krBinarySpatialTreeSettings& settings) {
+    std::vector<Share> shares{{0, static_cast<uint32_t>(items_.size()), {}}};
+    for (size_t begin = 0; begin < shares.size();) {
+      const size_t end = shares.size();
+      misc::krParallelFor({.chunkSize = 1}, static_cast<int32_t>(begin), static_cast<int32_t>(end),
+                          [&](int32_t i) {
+                            Share& share = shares[i];
+                            std::vector<Keyed> keyed;
+                            if (share.last - share.first > std::max(kShare, settings.maxLeafSize)) {
+                              share.nodes = {SplitRange(share.first, share.last, boxOf, settings, keyed)};
+                            } else {
+                              CreateNode(share.first, share.last, boxOf, settings, keyed, share.nodes);
+                            }
+                          });
+      for (; begin < end; ++begin) {
+        const auto [first, last] = std::pair(shares[begin].first, shares[begin].last);
+        if (last - first <= std::max(kShare, settings.maxLeafSize)) continue;
+        const Node node = shares[begin].nodes[0];
+        shares[begin].halves = static_cast<uint32_t>(shares.size());
+        shares.push_back({first, node.first, {}});
+        shares.push_back({node.last, last, {}});
+      }
     }
-    const auto [ownFirst, ownLast] = SplitRange(first, last, boxOf, settings.medianSplitOnly);
-    nodes_.push_back({box, {kNone, kNone}, ownFirst, ownLast});
-    uint32_t lower = CreateNode(first, ownFirst, boxOf, settings);
-    uint32_t upper = CreateNode(ownLast, last, boxOf, settings);
-    if (lower == kNone) std::swap(lower, upper);
-    nodes_[number].child[0] = lower;
-    nodes_[number].child[1] = upper;
+    size_t count = 0;
+    for (const Share& share : shares) count += share.nodes.size();
+    nodes_.reserve(count);
+    AddNodes(shares, 0);
+  }
+
+  // In the order in which one thread creates them.
+  uint32_t AddNodes(const std::vector<Share>& shares, uint32_t index) {
+    const Share& share = shares[index];
+    if (share.nodes.empty()) return kNone;
+    const auto number = static_cast<uint32_t>(nodes_.size());
+    for (Node node : share.nodes) {
+      for (uint32_t& child : node.child) child += child == kNone ? 0 : number;
+      nodes_.push_back(node);
+    }
+    if (share.halves) {
+      const uint32_t lower = AddNodes(shares, share.halves);
+      SetChildren(nodes_[number], lower, AddNodes(shares, share.halves + 1));
+    }
     return number;
   }
 
-  // Brings the items below the median in front of it and returns the range that the node itself keeps.
+  static void SetChildren(Node& node, uint32_t lower, uint32_t upper) {
+    if (lower == kNone) std::swap(lower, upper);
+    node.child[0] = lower;
+    node.child[1] = upper;
+  }
+
+  // Halving keeps the recursion below 33 levels.
   template <class BoxOf>
-  std::pair<uint32_t, uint32_t> SplitRange(uint32_t first, uint32_t last, const BoxOf& boxOf,
-                                           bool medianSplitOnly) {
+  uint32_t CreateNode(uint32_t first, uint32_t last, const BoxOf& boxOf,
+                      const krBinarySpatialTreeSettings& settings, std::vector<Keyed>& keyed,
+                      std::vector<Node>& nodes) {
+    if (first == last) return kNone;
+    const auto number = static_cast<uint32_t>(nodes.size());
+    if (last - first <= settings.maxLeafSize) {
+      Box box;
+      for (uint32_t i = first; i < last; ++i) box.Extend(boxOf(items_[i]));
+      nodes.push_back({box, {kNone, kNone}, first, last});
+      return number;
+    }
+    nodes.push_back(SplitRange(first, last, boxOf, settings, keyed));
+    const auto [ownFirst, ownLast] = std::pair(nodes[number].first, nodes[number].last);
+    const uint32_t lower = CreateNode(first, ownFirst, boxOf, settings, keyed, nodes);
+    const uint32_t upper = CreateNode(ownLast, last, boxOf, settings, keyed, nodes);
+    SetChildren(nodes[number], lower, upper);
+    return number;
+  }
+
+  // Brings the items below the median in front of it and returns the node with the range that it keeps.
+  template <class BoxOf>
+  Node SplitRange(uint32_t first, uint32_t last, const BoxOf& boxOf,
+                  const krBinarySpatialTreeSettings& settings, std::vector<Keyed>& keyed) {
     // Items may be long: where they all begin at the same place a split would part nothing.
-    Box starts;
+    Box box, starts;
     for (uint32_t i = first; i < last; ++i) {
       Box start = boxOf(items_[i]);
+      box.Extend(start);
       start.max = start.min;
       starts.Extend(start);
     }
     const int axis = detail_::GetSplitAxis(starts);
-    const auto low = [&](const Item& item) { return detail_::GetCoordinate(boxOf(item).min, axis); };
-    const uint32_t middle = first + ((last - first + 1) >> 1);
+    // Side by side the places are compared much faster.
+    keyed.clear();
+    keyed.reserve(last - first);
+    for (uint32_t i = first; i < last; ++i) {
+      keyed.push_back({detail_::GetCoordinate(boxOf(items_[i]).min, axis), std::move(items_[i])});
+    }
+    const uint32_t half = (last - first + 1) >> 1, middle = first + half;
+    std::nth_element(keyed.begin(), keyed.begin() + half, keyed.end(),
+                     [](const Keyed& a, const Keyed& b) { return a.low < b.low; });
+    const Coordinate split = keyed[half].low;
     const auto begin = items_.begin();
-    std::nth_element(begin + first, begin + middle, begin + last,
-                     [&](const Item& a, const Item& b) { return low(a) < low(b); });
-    if (medianSplitOnly) return {middle, middle};
-    const auto split = low(items_[middle]);
+    std::transform(keyed.begin(), keyed.end(), begin + first, [](Keyed& k) { return std::move(k.item); });
+    if (settings.medianSplitOnly) return {box, {kNone, kNone}, middle, middle};
     const auto own = std::partition(begin + first, begin + middle, [&](const Item& item) {
       return detail_::GetCoordinate(boxOf(item).max, axis) <= split;
     });
-    return {static_cast<uint32_t>(own - begin), middle};
+    return {box, {kNone, kNone}, static_cast<uint32_t>(own - begin), middle};
   }
 
   template <class DistanceTo, class Limit, class Visitor>

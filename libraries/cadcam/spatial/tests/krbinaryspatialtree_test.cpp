@@ -24,7 +24,7 @@ TEST(krBinarySpatialTree, FindsTheSameBoxesAsATestOfAll) {
     return Box(corner, corner + krTPoint3d<double>(size(random), size(random), size(random)));
   };
   for (const bool medianSplitOnly : {true, false}) {
-    for (const size_t count : {0, 1, 8, 9, 1000}) {
+    for (const size_t count : {0, 1, 8, 9, 1000, 50'000}) {
       std::vector<Box> boxes(count);
       std::vector<size_t> items(count);
       for (size_t i = 0; i < count; ++i) boxes[items[i] = i] = makeBox();
@@ -52,6 +52,33 @@ TEST(krBinarySpatialTree, FindsTheSameBoxesAsATestOfAll) {
       }
       EXPECT_LE(visited, 50 * (count < 100 ? count : count * 2 / 5));
     }
+  }
+}
+
+// An inner loop runs on its caller's thread.
+TEST(krBinarySpatialTree, IsTheSameFromOneThreadAndFromMany) {
+  std::mt19937 random(3);
+  std::vector<Box> boxes(50'000);
+  std::vector<uint32_t> items(boxes.size());
+  for (uint32_t i = 0; i < boxes.size(); ++i) {
+    // Many begin at the same place.
+    const krTPoint3d<double> corner(random() % 30, random() % 30, random() % 30);
+    boxes[items[i] = i] = Box(corner, corner + krTPoint3d<double>(random() % 3, 1, 2));
+  }
+  for (const bool medianSplitOnly : {true, false}) {
+    std::vector<std::vector<double>> walks(3);
+    const auto walk = [&](int32_t i) {
+      const krBinarySpatialTree<uint32_t, Box> tree(items, [&](uint32_t item) { return boxes[item]; },
+                                                    {medianSplitOnly, 8});
+      const auto enter = [&](const Box& box) {
+        walks[i].insert(walks[i].end(), {box.min.x, box.min.y, box.min.z, box.max.x, box.max.y, box.max.z});
+        return true;
+      };
+      tree.Visit(enter, [&](uint32_t item) { return walks[i].push_back(item), false; });
+    };
+    walk(0);
+    misc::krParallelFor({.chunkSize = 1}, 1, 3, walk);
+    EXPECT_TRUE(walks[0] == walks[1] && walks[0] == walks[2]);
   }
 }
 
