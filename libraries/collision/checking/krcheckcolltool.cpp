@@ -126,7 +126,9 @@ class Moving {
       if (!isBeyond(start, corner) || !isBeyond(end, corner)) return false;
     }
     if (motion_.GetDrehwinkel() == 0) return true;
+    // A corner that lies in the plane at both ends can be on either side between them without a crossing.
     for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
+      if (!isBeyond(middle_, corner)) return false;
       if (!motion_.HoehenDurchgaenge(corner, height, from_, to_).empty()) return false;
     }
     return true;

@@ -5,6 +5,7 @@
 #include "cadcam/toolparts/krrevolvedtool.h"
 #include "cadcam/tools/krwiretool.h"
 #include "collision/primitives/offsetpieces.h"
+#include "collision/primitives/stretchpiece.h"
 #include "collision/primitives/tiltpieces.h"
 
 namespace cc {
@@ -104,7 +105,8 @@ void CloseGapsBetween(const std::vector<krCollToolPart*>& parts) {
       });
     };
     const auto next = std::find_if(vectors.begin() + i + 1, vectors.end(), [&](const auto* upper) {
-      return GetBottom(*upper) >= top && !isBridged(upper);
+      // Ends that meet may round past each other.
+      return GetBottom(*upper) >= top - kPieceOverlap && !isBridged(upper);
     });
     if (next != vectors.end()) vectors[i]->Stretch(**next);
   }

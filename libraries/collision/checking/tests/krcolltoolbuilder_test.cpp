@@ -13,6 +13,7 @@
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "cadcam/toolshape/tests/randomtools.h"
 #include "collision/checking/colloperation.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcollopmeshset.h"
 
@@ -197,6 +198,26 @@ TEST(CollToolBuilder, LeavesOutInactiveParts) {
 
 using Mesh = cadcam::krTMesh<double>;
 using MeshPointer = misc::krAutoPointer<const CollOptMesh>;
+
+// Sums of lengths round differently on both sides of a joint: no sheet may slip in between.
+TEST(CollToolBuilder, PartsThatMeetLeaveNoGap) {
+  const Mesh sheet({{-50, -50, 0}, {50, -50, 0}, {0, 50, 0}}, {{0, 1, 2}}, kMetric);
+  const CollOptMesh mesh(nullptr, {misc::MakeAutoPointer<Mesh>(sheet)});
+  const auto holder = cadcam::CreateCylindricalHolder(30, 40, kMetric);
+  for (int tenths = 1; tenths < 300; ++tenths) {
+    const double flutes = tenths / 10.0, shoulder = flutes + 2;
+    for (const double arbor : {0.0, 3.3}) {
+      const cadcam::krEndMill mill({kMetric, 10, flutes, shoulder, holder,
+                                    arbor > 0 ? cadcam::CreateCylindricalArbor(12, arbor, kMetric)
+                                              : cadcam::krArborDefinition(kMetric)});
+      const krCollTool tool = BuildCollTool(mill, MakeSettings(), {});
+      for (const double joint : {flutes, shoulder, shoulder + arbor}) {
+        EXPECT_TRUE(CheckPosition(mesh, tool.GetPrimitives(), {{0, 0, -joint}, {0, 0, 1}, {1, 0, 0}}))
+            << flutes << ", " << arbor << " at " << joint;
+      }
+    }
+  }
+}
 
 MeshPointer MakeTorus() {
   return misc::MakeAutoPointer<CollOptMesh>(
