@@ -95,7 +95,8 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
 
-  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
+  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
+                                           tool_.GetDiameter() / 2);
   cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
   cutCreator.AddLayers(
       space->GetRcs(),
