@@ -18,6 +18,13 @@ class ConeLayerDefinition : public RotConfSpace::krLayerDefinition {
     double angle;   // between side and axis, in radians
     double radius;  // at height 0
     double GetRadiusAt(double height) const;
+
+    // Two points of a tool's axis: the tip on the cone, and one farther out along the cone's normal. Angles
+    // count from the radial direction beside which the tool stands by the offset.
+    struct ToolAxis {
+      cadcam::krTCylPoint<double> tip, outer;
+    };
+    ToolAxis StandTool(double height, double lateralOffset, double minimumRadius) const;
   };
 
   // The heights are those of the box, and a little more. Tools stand beside the radial direction by the
