@@ -8,10 +8,6 @@
 
 namespace kr::Rotary {
 
-double ConeLayerDefinition::Cone::GetRadiusAt(double height) const {
-  return mathdef::FastTan(angle) * height + radius;
-}
-
 ConeLayerDefinition::Cone::ToolAxis ConeLayerDefinition::Cone::StandTool(double height, double lateralOffset,
                                                                          double minimumRadius) const {
   const auto beside = [&](double out, double position) {
@@ -19,7 +15,7 @@ ConeLayerDefinition::Cone::ToolAxis ConeLayerDefinition::Cone::StandTool(double 
                                        std::atan2(lateralOffset, out)};
   };
   const double inner = std::max(minimumRadius, GetRadiusAt(height));
-  return {beside(inner, height), beside(inner + 1, height - mathdef::FastTan(angle))};
+  return {beside(inner, height), beside(inner + 1, height - slope)};
 }
 
 ConeLayerDefinition::ConeLayerDefinition(const cadcam::kr3dBoundingBox<double>& box, const Space& space,
