@@ -14,6 +14,7 @@ void ShowPart(const misc::krstring& path) {
   krSurfArray surfaces;
   krCurvArray curves;
   std::vector<cadcam::krTPoint3d<double>> points;
+  // Warns when faces are missing: on standard error, or through os::SetMessageBoxHandler.
   krSTEPTranslator::STEPReadAndScale(path, surfaces, curves, points, kUnits);
   krTessellator tessellator;
   const auto meshes = tessellator.GetTessellationFromSurfArray(surfaces, 0.01);

@@ -8,6 +8,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "mathdef/krmatrix.h"
 #include "misc/threads/krparallelfor.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -80,6 +81,15 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
                     factor == 1 ? MakePlanarGeometry(chain) : krCurveInt::Geometry());
 }
 
+// A part with a hole looks like one that was read.
+void WarnOfMissingFaces(size_t missing, size_t count) {
+  if (missing == 0) return;
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      std::to_wstring(missing) + L" of " + std::to_wstring(count) + L" faces could not be converted", {},
+      kWarning);
+}
+
 }  // namespace
 
 size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const krCadGeometry& target) {
@@ -98,6 +108,7 @@ size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const kr
     target.surfaces.Append(added);
     failed += added.Size() == 0;
   }
+  WarnOfMissingFaces(failed, model.faces.size() + model.failedFaces);
   for (const CurveChain& chain : model.curves) target.curves.AddCurve(MakeCurve(chain, factor));
   for (const kit::Point& p : model.points) target.points.push_back(factor * p);
   return failed;

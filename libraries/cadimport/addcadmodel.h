@@ -12,8 +12,8 @@ struct krCadGeometry {
 };
 
 // Appends everything with all lengths multiplied by the factor, and returns how many faces had to be left
-// out. Each chain becomes one curve. Lines and arcs in a plane of constant z stay with it as its planar
-// geometry, as long as the factor is 1.
+// out; the user is warned of them. Each chain becomes one curve. Lines and arcs in a plane of constant z stay
+// with it as its planar geometry, as long as the factor is 1.
 KR_EXPORT size_t AddCadModel(const kit::exchange::CadModel& model, double factor,
                              const krCadGeometry& target);
 

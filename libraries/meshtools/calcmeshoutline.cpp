@@ -5,6 +5,7 @@
 
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "meshtools/joinsides.h"
 
 namespace meshtools {
 namespace {
@@ -14,11 +15,6 @@ using PlanePoint = cadcam::krTPoint2d<double>;
 using PolyLine = cadcam::kr2dPolyLine<double>;
 using PolyLines = std::vector<PolyLine>;
 
-struct Edge {
-  uint32_t from, to;
-  friend auto operator<=>(const Edge&, const Edge&) = default;
-};
-
 std::vector<PlanePoint> GetSeenPoints(const Mesh& mesh, const krMeshOutlineOptions& options) {
   std::vector<PlanePoint> seen;
   for (const auto& point : mesh.GetPoints())
@@ -26,10 +22,14 @@ std::vector<PlanePoint> GetSeenPoints(const Mesh& mesh, const krMeshOutlineOptio
   return seen;
 }
 
-// With every triangle turned counter-clockwise, the edges that no other triangle runs back along. As many of
-// them lead to a point as away from it.
-std::vector<Edge> FindOutlineEdges(const Mesh& mesh, const std::vector<PlanePoint>& seen) {
-  std::vector<std::pair<Edge, int>> sides;  // from the smaller number to the larger one, or back
+// With every triangle turned counter-clockwise, the edges that no other triangle runs back along.
+std::vector<DirectedSide> FindOutlineEdges(const Mesh& mesh, const std::vector<PlanePoint>& seen) {
+  struct Side {
+    uint32_t low, high;
+    int turn;  // 1 from the smaller number to the larger one, -1 back
+    auto operator<=>(const Side&) const = default;
+  };
+  std::vector<Side> sides;
   for (const auto& triangle : mesh.GetTriangles()) {
     const auto& v = triangle.vertices;
     for (const uint32_t vertex : v) {
@@ -38,41 +38,31 @@ std::vector<Edge> FindOutlineEdges(const Mesh& mesh, const std::vector<PlanePoin
     const int turn = (seen[v[1]] - seen[v[0]]).Cross(seen[v[2]] - seen[v[0]]) < 0 ? -1 : 1;
     for (int i = 0; i < 3; ++i) {
       const auto [low, high] = std::minmax(v[i], v[(i + 1) % 3]);
-      sides.push_back({{low, high}, v[i] < v[(i + 1) % 3] ? turn : -turn});
+      sides.push_back({low, high, v[i] < v[(i + 1) % 3] ? turn : -turn});
     }
   }
   std::ranges::sort(sides);
-  std::vector<Edge> edges;
+  std::vector<DirectedSide> edges;
   for (size_t i = 0; i < sides.size();) {
-    const Edge edge = sides[i].first;
+    const auto [low, high, first] = sides[i];
     int surplus = 0;
-    for (; i < sides.size() && sides[i].first == edge; ++i) surplus += sides[i].second;
-    edges.insert(edges.end(), std::abs(surplus), surplus > 0 ? edge : Edge{edge.to, edge.from});
+    for (; i < sides.size() && sides[i].low == low && sides[i].high == high; ++i) surplus += sides[i].turn;
+    edges.insert(edges.end(), std::abs(surplus),
+                 surplus > 0 ? DirectedSide{low, high} : DirectedSide{high, low});
   }
   std::ranges::sort(edges);
   return edges;
 }
 
-PolyLines JoinToLoops(const std::vector<Edge>& edges, const std::vector<PlanePoint>& seen) {
-  std::vector<size_t> next(seen.size() + 1);  // the first edge from each point that is still unused
-  for (const Edge& edge : edges) ++next[edge.from + 1];
-  for (size_t i = 1; i < next.size(); ++i) next[i] += next[i - 1];
-  std::vector<bool> isUsed(edges.size());
+PolyLines JoinToLoops(const Mesh& mesh, const std::vector<PlanePoint>& seen) {
+  const std::vector<DirectedSide> edges = FindOutlineEdges(mesh, seen);
   PolyLines loops;
-  for (size_t i = 0; i < edges.size(); ++i) {
-    if (isUsed[i]) continue;
-    PolyLine& loop = loops.emplace_back();
-    uint32_t at = edges[i].from;
-    do {
-      loop.AddPoint(seen[at]);
-      const size_t edge = next[at]++;
-      isUsed[edge] = true;
-      at = edges[edge].to;
-    } while (at != edges[i].from);
-    if (loop.GetPoints().size() > 2)
-      loop.Close();
-    else
-      loops.pop_back();
+  for (const std::vector<uint32_t>& sides : JoinSidesToLoops(edges)) {
+    PolyLine loop;
+    for (const uint32_t side : sides) loop.AddPoint(seen[edges[side].from]);
+    if (loop.GetPoints().size() < 3) continue;
+    loop.Close();
+    loops.push_back(std::move(loop));
   }
   return loops;
 }
@@ -114,7 +104,7 @@ PolyLines CalcMeshOutline(Mesh mesh, const krMeshOutlineOptions& options) {
   using namespace cadcam::kr2dPolygonSimplify;
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   const std::vector<PlanePoint> seen = GetSeenPoints(mesh, options);
-  PolyLines polygons = JoinToLoops(FindOutlineEdges(mesh, seen), seen);
+  PolyLines polygons = JoinToLoops(mesh, seen);
   if (!(options.gapWidth > 0)) return Simplify(polygons, FillRule::Positive);
   for (const PolyLine& line : options.lines) AddStrips(line, options.gapWidth, polygons);
   polygons = SimplifyAndSmooth(polygons, FillRule::Positive, SmoothType::Closing, options.gapWidth,

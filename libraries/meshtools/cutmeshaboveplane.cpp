@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/shapes/krplanarpolygonmesher.h"
+#include "meshtools/joinsides.h"
 
 namespace meshtools {
 namespace {
@@ -14,7 +14,6 @@ using cadcam::krTMesh;
 using Point = cadcam::krTPoint3d<double>;
 using Points = std::vector<Point>;
 using Triangle = cadcam::krTTriangle<double>;
-using Loop = std::vector<uint32_t>;
 
 // From the lower end: both triangles at an edge get the same bits.
 Point CutPointOnEdge(const Point& pa, double ha, const Point& pb, double hb, double h) {
@@ -84,8 +83,8 @@ class Cutter {
   std::vector<Triangle> triangles_;
 };
 
-// The sides of triangles that have no neighbour, from point to point.
-std::multimap<uint32_t, uint32_t> GetOpenSides(const krTMesh<double>& mesh) {
+// The sides of triangles that have no neighbour.
+std::vector<DirectedSide> GetOpenSides(const krTMesh<double>& mesh) {
   const std::vector<uint32_t> same = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
   struct Side {
     uint32_t low, high;
@@ -101,52 +100,30 @@ std::multimap<uint32_t, uint32_t> GetOpenSides(const krTMesh<double>& mesh) {
     }
   }
   std::ranges::sort(sides);
-  std::multimap<uint32_t, uint32_t> open;
+  std::vector<DirectedSide> open;
   for (auto begin = sides.begin(); begin != sides.end();) {
     int surplus = 0;
     auto end = begin;
     for (; end != sides.end() && end->low == begin->low && end->high == begin->high; ++end) {
       surplus += end->isReversed ? -1 : 1;
     }
-    for (; surplus > 0; --surplus) open.emplace(begin->low, begin->high);
-    for (; surplus < 0; ++surplus) open.emplace(begin->high, begin->low);
+    for (; surplus > 0; --surplus) open.push_back({begin->low, begin->high});
+    for (; surplus < 0; ++surplus) open.push_back({begin->high, begin->low});
     begin = end;
   }
+  std::ranges::sort(open);
   return open;
-}
-
-// Loops without repeated points. A way that doesn't lead back is a loop too.
-std::vector<Loop> JoinIntoLoops(std::multimap<uint32_t, uint32_t> sides) {
-  std::vector<Loop> loops;
-  while (!sides.empty()) {
-    Loop path{sides.begin()->first};
-    std::map<uint32_t, size_t> places{{path[0], 0}};
-    for (auto side = sides.begin(); side != sides.end(); side = sides.find(path.back())) {
-      const uint32_t next = side->second;
-      sides.erase(side);
-      const auto [place, isNew] = places.emplace(next, path.size());
-      if (isNew) {
-        path.push_back(next);
-        continue;
-      }
-      const auto start = path.begin() + static_cast<std::ptrdiff_t>(place->second);
-      loops.emplace_back(start, path.end());
-      for (auto i = start + 1; i != path.end(); ++i) places.erase(*i);
-      path.erase(start + 1, path.end());
-    }
-    if (path.size() > 1) loops.push_back(std::move(path));
-  }
-  return loops;
 }
 
 // Only the parts of borders near the plane belong to the cut.
 std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, double height,
                             double tolerance) {
   std::vector<Points> rims;
-  for (const Loop& loop : JoinIntoLoops(GetOpenSides(mesh))) {
+  const std::vector<DirectedSide> sides = GetOpenSides(mesh);
+  for (const std::vector<uint32_t>& loop : JoinSidesToLoops(sides)) {
     Points rim;
-    for (const uint32_t i : loop) {
-      const Point& p = mesh.GetPoints()[i];
+    for (const uint32_t side : loop) {
+      const Point& p = mesh.GetPoints()[sides[side].from];
       if (std::abs(normal.Dot(p) - height) <= tolerance) rim.push_back(p);
     }
     if (rim.size() > 2) rims.push_back(std::move(rim));

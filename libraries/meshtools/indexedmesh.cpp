@@ -1,19 +1,19 @@
 #include "meshtools/indexedmesh.h"
 
 #include <algorithm>
+#include <cmath>
 
-#include "cadcam/mesh/mergemeshpoints.h"
+#include "mathdef/krangles.h"
+#include "meshtools/joinsides.h"
+#include "meshtools/orientmesh.h"
 
 namespace meshtools {
 
 IndexedMesh::IndexedMesh(const cadcam::krTMesh<double>& mesh) {
-  cadcam::krTMesh<double> merged = mesh;
-  cadcam::MergeMeshPoints(merged, 0.0, {});
-  points = merged.GetPoints();
-  for (const auto& triangle : merged.GetTriangles()) {
-    const auto& [a, b, c] = triangle.vertices;
-    if (a != b && b != c && c != a) triangles.push_back({a, b, c});
-  }
+  const cadcam::krTMesh<double> mended = MendMesh(mesh);
+  points = mended.GetPoints();
+  triangles.reserve(mended.GetNumberOfTriangles());
+  for (const auto& triangle : mended.GetTriangles()) triangles.push_back(std::to_array(triangle.vertices));
 }
 
 void IndexedMesh::WriteTo(cadcam::krTMesh<double>& mesh) const {
@@ -85,35 +85,51 @@ std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::
   return normals;
 }
 
+namespace {
+
+IndexedMesh::Point GetDirection(const IndexedMesh& mesh, uint32_t side) {
+  return (mesh.points[mesh.GetStart(GetNextSide(side))] - mesh.points[mesh.GetStart(side)]).Normalized();
+}
+
+// How far a border turns about the point between two sides, from the way back over what is open beside it.
+double GetTurn(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next) {
+  const IndexedMesh::Point way = GetDirection(mesh, side), out = GetDirection(mesh, next);
+  const double angle = std::acos(std::clamp(-way.Dot(out), -1.0, 1.0));
+  const IndexedMesh::Point top =
+      mesh.points[mesh.GetStart(GetSideBefore(side))] - mesh.points[mesh.GetStart(side)];
+  const bool leadsInside = out.Dot(top - way * way.Dot(top)) > 0;
+  return leadsInside && !IsSlitEnd(mesh, twins, side, next) ? 2 * mathdef::kPi - angle : angle;
+}
+
+}  // namespace
+
+bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next) {
+  // Chords of both patches along a round seam differ by so much.
+  static const double kCosine = std::cos(15 * mathdef::kDegToRad);
+  if (GetDirection(mesh, side).Dot(GetDirection(mesh, next)) > -kCosine) return false;
+  double angle = 0;
+  while (true) {
+    const uint32_t after = GetNextSide(side);
+    angle += std::acos(std::clamp(-GetDirection(mesh, side).Dot(GetDirection(mesh, after)), -1.0, 1.0));
+    if (twins[after] == kNoSide) return after != next || angle > mathdef::kPi;
+    side = twins[after];
+  }
+}
+
 std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {
   const std::vector<uint32_t> twins = FindTwins(mesh);
-  const auto getStart = [&](uint32_t side) { return mesh.triangles[side / 3][side % 3]; };
-  std::unordered_multimap<uint32_t, uint32_t> sidesFrom;
+  std::vector<DirectedSide> sides;
+  std::vector<uint32_t> numbers;
   for (uint32_t side = 0; side < twins.size(); ++side) {
-    if (twins[side] == kNoSide) sidesFrom.emplace(getStart(side), side);
+    if (twins[side] != kNoSide) continue;
+    sides.push_back({mesh.GetStart(side), mesh.GetStart(GetNextSide(side))});
+    numbers.push_back(side);
   }
-  std::vector<std::vector<uint32_t>> borders;
-  std::unordered_map<uint32_t, size_t> places;  // of the points on the way
-  std::vector<uint32_t> way;
-  for (uint32_t first = 0; first < twins.size(); ++first) {
-    if (twins[first] != kNoSide) continue;
-    way.clear();
-    places.clear();
-    // Wherever the way comes back to one of its points, it leaves a border behind.
-    for (auto next = sidesFrom.find(getStart(first)); next != sidesFrom.end();) {
-      const uint32_t side = next->second;
-      places.emplace(next->first, way.size());
-      sidesFrom.erase(next);
-      way.push_back(side);
-      const uint32_t end = getStart(GetNextSide(side));
-      if (const auto place = places.find(end); place != places.end()) {
-        const auto start = way.begin() + static_cast<std::ptrdiff_t>(place->second);
-        borders.emplace_back(start, way.end());
-        for (auto i = start; i != way.end(); ++i) places.erase(getStart(*i));
-        way.erase(start, way.end());
-      }
-      next = sidesFrom.find(end);
-    }
+  std::vector<std::vector<uint32_t>> borders = JoinSidesToLoops(sides, [&](uint32_t side, uint32_t next) {
+    return GetTurn(mesh, twins, numbers[side], numbers[next]);
+  });
+  for (std::vector<uint32_t>& border : borders) {
+    for (uint32_t& side : border) side = numbers[side];
   }
   return borders;
 }

@@ -17,10 +17,11 @@ struct IndexedMesh {
   std::vector<Triangle> triangles;
 
   IndexedMesh() = default;
-  // Equal points become one; triangles with equal corners drop out.
+  // Of the mended mesh: see MendMesh.
   explicit IndexedMesh(const cadcam::krTMesh<double>& mesh);
   void WriteTo(cadcam::krTMesh<double>& mesh) const;  // without points that no triangle uses
 
+  uint32_t GetStart(uint32_t side) const { return triangles[side / 3][side % 3]; }
   uint32_t AddPoint(const Point& point) {
     points.push_back(point);
     return static_cast<uint32_t>(points.size() - 1);
@@ -32,13 +33,19 @@ inline constexpr uint32_t kNoSide = 0xFFFFFFFF;
 inline uint32_t GetNextSide(uint32_t side) {
   return side % 3 == 2 ? side - 2 : side + 1;
 }
+inline uint32_t GetSideBefore(uint32_t side) {
+  return side % 3 == 0 ? side + 2 : side - 1;
+}
 
 // For each side the one that runs the other way. Borders have none, and neither have sides where more than
 // two triangles meet or two run the same way.
 std::vector<uint32_t> FindTwins(const IndexedMesh& mesh);
 // Of unit length. Triangles without an area take the normal of a neighbour.
 std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins);
-// The sides along each border, in the direction of their triangles. No border passes a point twice.
+// Whether a border runs back almost as it came: between two patches, and not round the tip of a triangle.
+bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next);
+// The sides along each border, in the direction of their triangles. No border passes a point twice. Where
+// patches meet, what is open between them has a border of its own.
 std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh);
 
 // New points along edges, from the end with the lower index to the other.

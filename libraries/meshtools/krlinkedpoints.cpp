@@ -18,7 +18,7 @@ class EndJoiner {
 
  private:
   struct Pair {
-    double distance;  // squared
+    double distance;  // squared; more for ends that break the direction
     uint32_t first, second;
     bool operator>(const Pair& other) const {
       return std::tie(distance, first, second) > std::tie(other.distance, other.first, other.second);
@@ -28,6 +28,7 @@ class EndJoiner {
   krLinkedPoint& GetPoint(uint32_t end) { return points_[ends_[end]]; }
   void FindOppositeEnds();
   bool CanJoin(uint32_t end, uint32_t partner);
+  bool KeepsDirection(uint32_t end, uint32_t partner);
   void QueueNearest(uint32_t end);
   void Link(uint32_t end, uint32_t partner);
 
@@ -70,15 +71,24 @@ bool EndJoiner::CanJoin(uint32_t end, uint32_t partner) {
   return opposite_[end] != partner || !IsStraightLine(points_, ends_[end], ends_[partner]);
 }
 
+bool EndJoiner::KeepsDirection(uint32_t end, uint32_t partner) {
+  const krLinkedPoint &a = GetPoint(end), &b = GetPoint(partner);
+  return (a.next == kNone && b.previous == kNone) || (a.previous == kNone && b.next == kNone);
+}
+
 void EndJoiner::QueueNearest(uint32_t end) {
   if (keepDirection_ && GetPoint(end).next != kNone) return;
-  Pair best{limit_, end, kNone};
+  // Lines of other directions can be neighbours whose triangles look the wrong way, or sheets that lie beside
+  // each other. Only the former touch.
+  constexpr double kBreak = 16;
+  Pair best{kBreak * limit_, end, kNone};
   const auto& from = GetPoint(end).point;
   tree_.Visit(from, limit_, [&](uint32_t place) {
     const uint32_t partner = tree_.GetOrder()[place];
-    const Pair pair{(GetPoint(partner).point - from).SquaredLength(), end, partner};
-    if (pair.distance < limit_ && best > pair && CanJoin(end, partner)) best = pair;
-    return best.distance;
+    const double distance = (GetPoint(partner).point - from).SquaredLength();
+    const Pair pair{distance * (KeepsDirection(end, partner) ? 1 : kBreak), end, partner};
+    if (distance < limit_ && best > pair && CanJoin(end, partner)) best = pair;
+    return std::min(best.distance, limit_);
   });
   if (best.second != kNone) queue_.push(best);
 }
@@ -106,6 +116,20 @@ void EndJoiner::Join() {
     else
       QueueNearest(pair.first);
   }
+}
+
+// Whether more of the line ran the other way before ends were joined. Joints count for neither.
+bool RunsBack(const std::vector<krLinkedPoint>& points, const std::vector<uint32_t>& line) {
+  double forth = 0;
+  for (size_t i = 1; i < line.size(); ++i) {
+    const krLinkedPoint &a = points[line[i - 1]], &b = points[line[i]];
+    const double length = cadcam::Distance(a.point, b.point);
+    if (a.next == line[i] && b.previous == line[i - 1])
+      forth += length;
+    else if (a.previous == line[i] && b.next == line[i - 1])
+      forth -= length;
+  }
+  return forth < 0;
 }
 
 }  // namespace
@@ -139,6 +163,7 @@ std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>
       at = next;
     } while (at != kNone && at != start);
     if (at == start) line.push_back(start);
+    if (RunsBack(points, line)) std::ranges::reverse(line);
   };
   const auto followAll = [&](const auto& isStart) {
     for (uint32_t i = 0; i < points.size(); ++i) {

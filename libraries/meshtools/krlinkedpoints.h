@@ -37,11 +37,13 @@ bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, ui
                     double tolerance = 0.001);
 
 // Joins the nearest ends first, as long as they are nearer than the tolerance. The two ends of a straight
-// line stay apart. With keepDirection only a point without next is joined to one without previous.
+// line stay apart. With keepDirection only a point without next is joined to one without previous; else such
+// pairs are preferred.
 void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);
 
 // The numbers of the points along each line: open lines first, from an end without previous if there is one;
-// then the closed ones, which end with their first point.
+// then the closed ones, which end with their first point. Lines that were joined from several run as most of
+// them did.
 std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points);
 
 }  // namespace meshtools

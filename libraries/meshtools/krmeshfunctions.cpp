@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "cadcam/shapes/clipears.h"
@@ -30,6 +32,7 @@ void CheckTolerance(double tolerance) {
     throw misc::krException(0, L"The tolerance for a mesh isn't positive and finite.");
 }
 
+// Patches hang together over sides. Where they have corners in common they are patches all the same.
 class PatchConnector {
  public:
   PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap) {}
@@ -42,7 +45,8 @@ class PatchConnector {
 
  private:
   struct Edge {
-    uint32_t start, end, patch;
+    uint32_t start, end, top, patch;
+    Point out;  // away from its triangle; zero for one without an area
   };
 
   std::vector<Edge> GetBorderEdges() const {
@@ -50,23 +54,32 @@ class PatchConnector {
     const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
     for (uint32_t side = 0; side < twins.size(); ++side) {
       if (twins[side] != meshtools::kNoSide) continue;
-      const auto& corners = mesh_.triangles[side / 3];
-      edges.push_back({corners[side % 3], corners[(side + 1) % 3], trianglePatches_[side / 3]});
+      const uint32_t start = mesh_.GetStart(side), end = mesh_.GetStart(meshtools::GetNextSide(side));
+      const uint32_t top = mesh_.GetStart(meshtools::GetSideBefore(side));
+      const Point way = mesh_.points[end] - mesh_.points[start], in = mesh_.points[top] - mesh_.points[start];
+      edges.push_back({start, end, top, trianglePatches_[side / 3], way * (in.Dot(way) / way.Dot(way)) - in});
     }
     return edges;
   }
 
   void NumberPatches() {
-    std::vector<uint32_t> roots(mesh_.points.size());
+    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
+    std::vector<uint32_t> roots(mesh_.triangles.size());
     std::iota(roots.begin(), roots.end(), 0);
     const auto find = [&](uint32_t i) {
       while (roots[i] != i) i = roots[i] = roots[roots[i]];
       return i;
     };
-    for (const auto& [a, b, c] : mesh_.triangles) roots[find(b)] = roots[find(c)] = find(a);
-    for (const auto& triangle : mesh_.triangles) trianglePatches_.push_back(find(triangle[0]));
-    patches_.resize(roots.size());
-    for (uint32_t i = 0; i < roots.size(); ++i) patches_[i] = {find(i)};
+    for (uint32_t side = 0; side < twins.size(); ++side) {
+      if (twins[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins[side] / 3);
+    }
+    patches_.resize(mesh_.points.size());
+    for (uint32_t i = 0; i < roots.size(); ++i) {
+      trianglePatches_.push_back(find(i));
+      for (const uint32_t corner : mesh_.triangles[i]) {
+        if (!SharePatch(patches_[corner], {find(i)})) patches_[corner].push_back(find(i));
+      }
+    }
   }
 
   cadcam::krBinarySpatialTree<uint32_t, Box> BuildTree(const std::vector<Edge>& edges) const {
@@ -77,9 +90,37 @@ class PatchConnector {
     return {std::move(numbers), [&](uint32_t i) { return Box(mesh_.points[i], mesh_.points[i]); }};
   }
 
+  static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
+
+  // Between which points there is surface: the corners of a triangle or of two neighbours.
+  std::unordered_set<uint64_t> FindNeighbours() const {
+    std::unordered_set<uint64_t> neighbours;
+    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
+    for (uint32_t side = 0; side < twins.size(); ++side) {
+      neighbours.insert(GetKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
+      if (side < twins[side] && twins[side] != meshtools::kNoSide) {
+        neighbours.insert(GetKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
+                                 mesh_.GetStart(meshtools::GetSideBefore(twins[side]))));
+      }
+    }
+    return neighbours;
+  }
+
   // The nearest first.
   void JoinPoints() {
     const std::vector<Edge> edges = GetBorderEdges();
+    const std::unordered_set<uint64_t> neighbours = FindNeighbours();
+    std::vector<double> shortest(mesh_.points.size(), gap_ * 10);  // of the border's edges at each point
+    for (const Edge& edge : edges) {
+      const double length = cadcam::Distance(mesh_.points[edge.start], mesh_.points[edge.end]);
+      for (const uint32_t end : {edge.start, edge.end}) shortest[end] = std::min(shortest[end], length);
+    }
+    // A patch meets itself where some of its seams are closed. Points of both sides lie on each other there.
+    const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
+      return !SharePatch(patches[a], patches[b]) || (cadcam::Distance(mesh_.points[a], mesh_.points[b]) <=
+                                                         0.1 * std::min(shortest[a], shortest[b]) &&
+                                                     !neighbours.contains(GetKey(a, b)));
+    };
     const auto tree = BuildTree(edges);
     struct Pair {
       double distance;
@@ -92,7 +133,7 @@ class PatchConnector {
       tree.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= gap_ * gap_; },
                  [&](uint32_t other) {
                    const double distance = cadcam::Distance(place, mesh_.points[other]);
-                   if (distance <= gap_ && patches_[edge.start] != patches_[other])
+                   if (distance <= gap_ && edge.start != other && canJoin(edge.start, other))
                      pairs.push_back({distance, std::min(edge.start, other), std::max(edge.start, other)});
                    return false;
                  });
@@ -104,9 +145,17 @@ class PatchConnector {
       while (targets[i] != i) i = targets[i];
       return i;
     };
+    std::unordered_map<uint32_t, std::vector<uint32_t>> members;  // that became one with a point
     for (const Pair& pair : pairs) {
       const uint32_t a = find(pair.a), b = find(pair.b);
-      if (a == b || SharePatch(patches_[a], patches_[b])) continue;
+      if (a == b) continue;
+      std::vector<uint32_t>&first = members.try_emplace(a, 1, a).first->second,
+      &second = members.try_emplace(b, 1, b).first->second;
+      const auto canJoinAll = [&](uint32_t one) {
+        return std::ranges::all_of(second, [&](uint32_t other) { return canJoin(one, other); });
+      };
+      if (!std::ranges::all_of(first, canJoinAll)) continue;
+      first.insert(first.end(), second.begin(), second.end());
       targets[b] = a;
       patches_[a].insert(patches_[a].end(), patches_[b].begin(), patches_[b].end());
     }
@@ -123,20 +172,31 @@ class PatchConnector {
     for (const Edge& edge : edges) {
       const auto [low, high] = std::minmax(edge.start, edge.end);
       const Point &start = mesh_.points[low], way = mesh_.points[high] - start;
+      // Not a bend of a border, and of its own patch only what lies on the other side.
+      const auto isBeside = [&](uint32_t point, double distance) {
+        const Point &place = mesh_.points[point], &end = mesh_.points[high];
+        return distance <= 0.3 * std::min(cadcam::Distance(place, start), cadcam::Distance(place, end)) &&
+               !(SharePatch(patches_[point], {edge.patch}) &&
+                 (place - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length());
+      };
       Box near(start, start);
       near.Extend(mesh_.points[high]);
       near.Inflate(gap_, gap_, gap_);
       std::vector<std::pair<double, uint32_t>> chain;
-      tree.Visit([&](const Box& box) { return meshtools::DoBoxesOverlap(box, near); },
-                 [&](uint32_t point) {
-                   const double place = (mesh_.points[point] - start).Dot(way) / way.SquaredLength();
-                   if (place > 0 && place < 1 && !SharePatch(patches_[point], {edge.patch}) &&
-                       cadcam::Distance(mesh_.points[point], start + way * place) <= gap_)
-                     chain.emplace_back(place, point);
-                   return false;
-                 });
+      tree.Visit(
+          [&](const Box& box) { return meshtools::DoBoxesOverlap(box, near); },
+          [&](uint32_t point) {
+            const double place = (mesh_.points[point] - start).Dot(way) / way.SquaredLength();
+            const double distance = cadcam::Distance(mesh_.points[point], start + way * place);
+            if (place > 0 && place < 1 && distance <= gap_ && point != edge.top && isBeside(point, distance))
+              chain.emplace_back(place, point);
+            return false;
+          });
+      if (chain.empty()) continue;
       std::ranges::sort(chain);
-      for (const auto& [place, point] : chain) splits(low, high).push_back(point);
+      std::vector<uint32_t>& split = splits(low, high);
+      split.clear();
+      for (const auto& [place, point] : chain) split.push_back(point);
     }
     meshtools::SplitEdges(mesh_, splits);
   }
@@ -158,10 +218,11 @@ class BorderTurns {
     uint32_t point;
     Point before, after;  // the ways out, of unit length
     double angle;
+    bool isSlitEnd;
   };
 
   explicit BorderTurns(const IndexedMesh& mesh)
-      : mesh_(mesh), normals_(meshtools::FindNormals(mesh, meshtools::FindTwins(mesh))) {}
+      : mesh_(mesh), twins_(meshtools::FindTwins(mesh)), normals_(meshtools::FindNormals(mesh, twins_)) {}
 
   std::vector<Turn> Get(const std::vector<uint32_t>& border) const {
     std::vector<Turn> turns;
@@ -178,19 +239,24 @@ class BorderTurns {
  private:
   Turn GetTurn(uint32_t sideBefore, uint32_t side) const {
     const Point before = GetWayOut(sideBefore), after = GetWayOut(side);
+    // Both sides of a slit lie on each other: only rounding errors would tell which way it turns there.
+    if (meshtools::IsSlitEnd(mesh_, twins_, sideBefore, side))
+      return {mesh_.GetStart(side), before, after, -std::numbers::pi, true};
     const Point normal = normals_[sideBefore / 3] + normals_[side / 3];
     const Point cross = before.Cross(after);
-    return {GetStart(side), before, after,
-            std::copysign(std::atan2(cross.Length(), before.Dot(after)), cross.Dot(normal))};
+    return {mesh_.GetStart(side), before, after,
+            std::copysign(std::atan2(cross.Length(), before.Dot(after)), cross.Dot(normal)), false};
   }
 
-  uint32_t GetStart(uint32_t side) const { return mesh_.triangles[side / 3][side % 3]; }
-  Point GetWayOut(uint32_t side) const {
-    const Point way = mesh_.points[GetStart(meshtools::GetNextSide(side))] - mesh_.points[GetStart(side)];
-    return way.Cross(normals_[side / 3]).Normalized();
+  // Of unit length.
+  Point GetWay(uint32_t side) const {
+    return (mesh_.points[mesh_.GetStart(meshtools::GetNextSide(side))] - mesh_.points[mesh_.GetStart(side)])
+        .Normalized();
   }
+  Point GetWayOut(uint32_t side) const { return GetWay(side).Cross(normals_[side / 3]).Normalized(); }
 
   const IndexedMesh& mesh_;
+  std::vector<uint32_t> twins_;
   std::vector<Point> normals_;
 };
 
@@ -256,6 +322,27 @@ bool IsWiderThan(const std::vector<Point>& points, double width) {
   return false;
 }
 
+// From one end to the other, from side to side.
+void FillSlit(IndexedMesh& mesh, std::vector<uint32_t> hole, size_t start, size_t end) {
+  std::ranges::rotate(hole, hole.begin() + static_cast<std::ptrdiff_t>(start));
+  const auto turn = hole.begin() + static_cast<std::ptrdiff_t>((end + hole.size() - start) % hole.size());
+  const std::vector<uint32_t> there(hole.begin(), turn + 1);
+  std::vector<uint32_t> back(turn, hole.end());
+  back.push_back(hole[0]);
+  std::ranges::reverse(back);
+  for (size_t a = 0, b = 0; a + 1 < there.size() || b + 1 < back.size();) {
+    const auto getLength = [&](size_t i, size_t k) {
+      return cadcam::SquaredDistance(mesh.points[there[i]], mesh.points[back[k]]);
+    };
+    const bool goesThere =
+        b + 1 == back.size() || (a + 1 < there.size() && getLength(a + 1, b) <= getLength(a, b + 1));
+    const uint32_t next = goesThere ? there[a + 1] : back[b + 1];
+    if (there[a] != back[b] && next != there[a] && next != back[b])
+      mesh.triangles.push_back({there[a], next, back[b]});
+    ++(goesThere ? a : b);
+  }
+}
+
 void FillHole(IndexedMesh& mesh, const std::vector<uint32_t>& hole, const std::vector<Point>& points) {
   const Point middle =
       std::accumulate(points.begin(), points.end(), Point()) / static_cast<double>(points.size());
@@ -288,6 +375,7 @@ void krMeshFunctions::ConnectMeshPatches(double gap, Mesh& mesh) {
   IndexedMesh indexed(*mesh);
   PatchConnector(indexed, gap).Run();
   indexed.WriteTo(*mesh);
+  IndexedMesh(*mesh).WriteTo(*mesh);  // now patches tell which way their neighbours look
 }
 
 void krMeshFunctions::CreateOffset(double distance, double tolerance, const Mesh& source, Mesh& result) {
@@ -325,20 +413,25 @@ void krMeshFunctions::ExtendMesh(double length, double tolerance, Mesh& mesh) {
 void krMeshFunctions::FillHoles(double width, Mesh& mesh) {
   CheckLength(width);
   IndexedMesh indexed(*mesh);
-  const BorderTurns turns(indexed);
-  std::vector<std::vector<uint32_t>> borders = meshtools::FindBorders(indexed);
-  // A lid on the outline of a sheet would only be its back.
-  std::erase_if(borders, [&](const auto& border) {
-    return BorderTurns::Sum(turns.Get(border)) > 1.5 * std::numbers::pi;
-  });
-  for (const std::vector<uint32_t>& border : borders) {
-    std::vector<uint32_t> hole;  // runs against the triangles beside it
+  const BorderTurns borderTurns(indexed);
+  for (const std::vector<uint32_t>& border : meshtools::FindBorders(indexed)) {
+    std::vector<BorderTurns::Turn> turns = borderTurns.Get(border);
+    // A lid on the outline of a sheet would only be its back.
+    if (BorderTurns::Sum(turns) > 1.5 * std::numbers::pi) continue;
+    std::ranges::reverse(turns);  // holes run against the triangles beside them
+    std::vector<uint32_t> hole;
     std::vector<Point> points;
-    for (auto side = border.rbegin(); side != border.rend(); ++side) {
-      hole.push_back(indexed.triangles[*side / 3][*side % 3]);
-      points.push_back(indexed.points[hole.back()]);
+    std::vector<size_t> slitEnds;
+    for (const BorderTurns::Turn& turn : turns) {
+      if (turn.isSlitEnd) slitEnds.push_back(hole.size());
+      hole.push_back(turn.point);
+      points.push_back(indexed.points[turn.point]);
     }
-    if (hole.size() > 2 && !IsWiderThan(points, width)) FillHole(indexed, hole, points);
+    if (hole.size() < 3 || IsWiderThan(points, width)) continue;
+    if (slitEnds.size() == 2)
+      FillSlit(indexed, hole, slitEnds[0], slitEnds[1]);
+    else
+      FillHole(indexed, hole, points);
   }
   indexed.WriteTo(*mesh);
 }

@@ -1,6 +1,6 @@
 // Repairs and offsets of triangle meshes.
 //
-// All lengths are in the meshes' units. The triangles face the same side, and equal points count as one.
+// All lengths are in the meshes' units. Meshes are mended first: see MendMesh in meshtools/orientmesh.h.
 // Results have no corner normals. Negative or infinite lengths and tolerances that aren't positive raise.
 #pragma once
 
@@ -12,8 +12,8 @@ class KR_EXPORT krMeshFunctions {
 
   krMeshFunctions() = delete;
 
-  // Joins patches, parts that share no points, along borders that are no farther apart than the gap. Points
-  // of one patch never become one.
+  // Joins patches, parts that hang together over sides, along borders that are no farther apart than the gap.
+  // Points of one patch become one only where it meets itself and they lie on each other.
   static void ConnectMeshPatches(double gap, Mesh& mesh);
   // The surface at a distance from the source, on the side that its triangles face; a negative distance goes
   // to the other side. Edges and corners grow round within the tolerance. Where the source is hollow the

@@ -28,8 +28,8 @@ class KR_EXPORT krMeshGapByPlaneSliceFixer {
   // One section for each plane, empty where the plane misses the mesh. The first plane goes through the
   // point, the others follow along the normal, which has length 1.
   //
-  // Lines have the part to their left, seen from where the normal points; only joined lines of both
-  // directions can run either way. Closed ones end with their first point and come last. Triangles continue
+  // Lines have the part to their left, seen from where the normal points; those joined from both directions
+  // run as most of them did. Closed ones end with their first point and come last. Triangles continue
   // each other where they share points. What lies in a plane belongs to the space below it: a face there
   // shows in the section if it looks down. Several planes without a distance raise.
   static std::vector<Section> Slice(const cadcam::krTMesh<double>& mesh, const Point& normal,

@@ -49,7 +49,6 @@ class MeshOffsetter {
     Line start, end;  // round both ends of a side, from its triangle to the other
   };
 
-  static uint32_t GetSideBefore(uint32_t side) { return side % 3 == 0 ? side + 2 : side - 1; }
   const Point& GetPlace(uint32_t corner) const {
     return source_.points[source_.triangles[corner / 3][corner % 3]];
   }

@@ -9,6 +9,8 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/spatial/requiremeasurable.h"
 #include "misc/krexception.h"
 
 namespace meshtools {
@@ -24,6 +26,8 @@ class Orienter {
  public:
   Orienter(const Mesh& mesh, const krOrientOptions& options);
   krOrientedMesh Run();
+  // The facets in their order, without looking for pairs.
+  Mesh Mend();
 
  private:
   using Corners = std::array<uint32_t, 3>;
@@ -56,6 +60,7 @@ class Orienter {
   // The numbers of the facets that hang together with this one, all turned to its side.
   std::vector<uint32_t> CollectPart(uint32_t first);
   void TurnPart(const std::vector<uint32_t>& part);
+  Triangle GetTriangle(uint32_t number) const;
 
   const Point& GetPoint(uint32_t index) const { return mesh_.GetPoints()[index]; }
   Point GetNormal(const Facet& facet) const {
@@ -212,6 +217,12 @@ void Orienter::TurnPart(const std::vector<uint32_t>& part) {
   for (const uint32_t i : part) facets_[i].isTurned = !facets_[i].isTurned;
 }
 
+Triangle Orienter::GetTriangle(uint32_t number) const {
+  const auto [a, b, c] = facets_[number].corners;
+  const Point normal = GetNormal(facets_[number]);
+  return facets_[number].isTurned ? Triangle(b, a, c, -normal) : Triangle(a, b, c, normal);
+}
+
 krOrientedMesh Orienter::Run() {
   if (options_.foldAngle > 0) CutFolds();
   RemovePairs();
@@ -227,20 +238,33 @@ krOrientedMesh Orienter::Run() {
   result.mesh.ChangeTriangles([&](std::vector<Triangle>& triangles) {
     triangles.clear();
     for (const uint32_t i : order) {
-      const auto [a, b, c] = facets_[i].corners;
-      const Point normal = GetNormal(facets_[i]);
-      const bool isTurned = facets_[i].isTurned;
-      triangles.push_back(isTurned ? Triangle(b, a, c, -normal) : Triangle(a, b, c, normal));
-      result.isChanged |= isTurned && normal != Point();
+      triangles.push_back(GetTriangle(i));
+      result.isChanged |= facets_[i].isTurned && triangles.back().normal != Point();
     }
   });
   return result;
+}
+
+Mesh Orienter::Mend() {
+  for (uint32_t i = 0; i < facets_.size(); ++i) {
+    if (!facets_[i].isDone) TurnPart(CollectPart(i));
+  }
+  std::vector<Triangle> triangles;
+  triangles.reserve(facets_.size());
+  for (uint32_t i = 0; i < facets_.size(); ++i) triangles.push_back(GetTriangle(i));
+  return Mesh(mesh_.GetPoints(), std::move(triangles), mesh_.GetUnits(), mesh_.GetPrecision());
 }
 
 }  // namespace
 
 krOrientedMesh OrientMesh(const Mesh& mesh, const krOrientOptions& options) {
   return Orienter(mesh, options).Run();
+}
+
+Mesh MendMesh(Mesh mesh) {
+  cadcam::MergeMeshPoints(mesh, 0.0, {});
+  std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
+  return Orienter(mesh, {.byArea = true}).Mend();
 }
 
 misc::krAutoPointer<cadcam::krOpenMesh> CreateOpenMesh(const Mesh& mesh, bool orient) {

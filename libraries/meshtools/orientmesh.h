@@ -29,9 +29,16 @@ struct krOrientedMesh {
 // different points are dropped. A triangle whose corner isn't there raises krIdxRangeException.
 KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const krOrientOptions& options);
 
-// The same for patches that only lie beside each other, without sharing points: where borders are no farther
-// apart than the gap, neighbours are turned so that they run opposite ways. What hangs together then keeps
-// the side of the larger area. Patches that are nowhere near others do so alone.
+// For meshes as CAD systems write them, before work that goes from triangle to triangle. Equal points become
+// one, repeated triangles and those without three different points drop out, and single ones that face the
+// other side than most of what they hang together with are turned. The others stay as they are, in their
+// order. A triangle and its back are no repeat. Points that aren't finite raise 3514, and so do those too far
+// off to be measured. Corner normals are lost.
+KR_EXPORT cadcam::krTMesh<double> MendMesh(cadcam::krTMesh<double> mesh);
+
+// OrientMesh for patches that only lie beside each other, without sharing points: where borders are no
+// farther apart than the gap, neighbours are turned so that they run opposite ways. What hangs together then
+// keeps the side of the larger area. Patches that are nowhere near others do so alone.
 KR_EXPORT cadcam::krTMesh<double> OrientPatches(const cadcam::krTMesh<double>& mesh, double gap);
 
 // With vertex normals. Orienting keeps the side of the larger area.

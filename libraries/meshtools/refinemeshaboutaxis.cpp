@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "cadcam/mesh/krindextable.h"
-#include "cadcam/mesh/mergemeshpoints.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krtcylcoordspace.h"
+#include "meshtools/orientmesh.h"
 
 namespace meshtools {
 namespace {
@@ -119,11 +119,11 @@ Mesh RefineMeshAboutAxis(Mesh mesh, const Point& axisDirection, const Point& axi
   if (!(tolerance > 0))
     throw misc::krException(0, L"meshtools::RefineMeshAboutAxis: The tolerance must be positive");
   const cadcam::krTCylCoordSpace<double> space(axisPoint, axisDirection.Normalized());
-  cadcam::MergeMeshPoints(mesh, 0.0, {});
+  mesh = MendMesh(std::move(mesh));
   Refiner refiner(std::as_const(mesh).GetPoints(), space, tolerance);
   for (const Triangle& triangle : std::as_const(mesh).GetTriangles()) {
     const auto& [a, b, c] = triangle.vertices;
-    if (a != b && b != c && c != a) refiner.Refine(a, b, c);
+    refiner.Refine(a, b, c);
   }
   return refiner.GetMesh(mesh.GetUnits());
 }

@@ -5,8 +5,8 @@
 #include <set>
 #include <tuple>
 
-#include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/cutmeshbyplanes.h"
+#include "meshtools/orientmesh.h"
 
 namespace meshtools {
 namespace {
@@ -145,8 +145,8 @@ krSectionGrid::krSectionGrid(cadcam::krTMesh<double> mesh, const krRebuildOption
   const double distance = options.distance;
   if (!(distance > 0))
     throw misc::krException(0, L"meshtools::RebuildMesh: The distance of the planes must be positive");
+  mesh = MendMesh(std::move(mesh));
   if (std::as_const(mesh).GetTriangles().empty()) return;
-  cadcam::MergeMeshPoints(mesh, 0.0, {});
   const cadcam::kr3dBoundingBox<double> box = mesh.GetBoundingBox();
   for (int axis = 0; axis < 3; ++axis) {
     // Faces on the box lie in the middle between two planes.

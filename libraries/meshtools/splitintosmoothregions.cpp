@@ -134,19 +134,13 @@ class Regions {
 
   std::vector<std::vector<cadcam::krPointList>> FindBorders() const {
     std::vector<std::vector<cadcam::krPointList>> borders(regions_.size());
-    std::vector<bool> isDone(mesh_.n_halfedges());
-    for (const Halfedge start : mesh_.halfedges()) {
-      if (isDone[start.idx()] || !IsBorder(start)) continue;
+    const auto isBorder = [&](uint32_t side) { return IsBorder(Halfedge(static_cast<int>(side))); };
+    for (const std::vector<uint32_t>& loop : cadcam::GetBorderHalfedges(mesh_, isBorder)) {
+      const Halfedge start(static_cast<int>(loop[0]));
       cadcam::krPointList& line = borders[GetNumber(start)].emplace_back();
       line.push_back(points_[mesh_.from_vertex_handle(start).idx()]);
-      Halfedge side = start;
-      do {
-        isDone[side.idx()] = true;
-        line.push_back(points_[mesh_.to_vertex_handle(side).idx()]);
-        // Around the vertex, from triangle to triangle, up to the next border.
-        side = mesh_.next_halfedge_handle(side);
-        while (!IsBorder(side)) side = mesh_.next_halfedge_handle(mesh_.opposite_halfedge_handle(side));
-      } while (side != start);
+      for (const uint32_t side : loop)
+        line.push_back(points_[mesh_.to_vertex_handle(Halfedge(static_cast<int>(side))).idx()]);
     }
     return borders;
   }

@@ -1,4 +1,5 @@
-// Reads and writes single CAD files. Reading appends to the lists.
+// Reads and writes single CAD files. Reading appends to the lists, and warns the user of faces that are
+// missing.
 #pragma once
 
 #include <istream>

@@ -10,7 +10,9 @@
 // The first few are called otherwise in the engine's geometry set.
 #define KR_GEOMETRY_ROLES_OF_OTHER_NAME(X)                                                                   \
   X(DriveSurfArray, krSurfArray, IsDriveSurfArrayPresent)  /* by those on NURBS surfaces */                  \
-  X(CheckSurfArray1, krMeshArray, IsCheckSurfArray1Present)  /* each with its own clearance */               \
+  /* Links of rotary machining keep off these, and collision control of impeller jobs reports them: each */  \
+  /* when the collision operation of its number asks for it. Turn-milling reads none. */                     \
+  X(CheckSurfArray1, krMeshArray, IsCheckSurfArray1Present)                                                  \
   X(CheckSurfArray2, krMeshArray, IsCheckSurfArray2Present)                                                  \
   X(CheckSurfArray3, krMeshArray, IsCheckSurfArray3Present)                                                  \
   X(CheckSurfArray4, krMeshArray, IsCheckSurfArray4Present)                                                  \
@@ -29,7 +31,7 @@
   X(SlicingDriveMesh, krMeshArray, IsSlicingDriveMeshPresent)  /* whose sections are the cuts */             \
   X(TargetSurfacesAsMesh, krMeshArray, AreTargetSurfacesAsMeshPresent)  /* onto which cuts are laid */       \
   X(TargetSurfacesAsNURBS, krSurfArray, AreTargetSurfacesAsNURBSPresent)                                     \
-  /* What not to touch */                                                                                    \
+  /* What not to touch; turn-milling, rotary and multiblade machining read none of these */                  \
   X(CheckSurfacesForLink2Toolpaths, krMeshArray, AreCheckSurfacesForLink2ToolpathsPresent)                   \
   X(CheckSurfacesForUndercut3Plus2, krMeshArray, AreCheckSurfacesForUndercut3Plus2)                          \
   X(FixtureCurves, krCurvArray, AreFixtureCurvesPresent)                                                     \
@@ -81,6 +83,7 @@
 #define KR_GEOMETRY_ROLES(X) KR_GEOMETRY_ROLES_OF_OTHER_NAME(X) KR_GEOMETRY_ROLES_OF_EQUAL_NAME(X)
 
 // Lists, of which each entry is a role of its own: one entry, the list, what stands in an entry, the list's class.
+// No method reads FixtureSurfaces.
 #define KR_GEOMETRY_LISTS(X)                                                                                 \
   X(AdditionalMachiningSurface, AdditionalMachiningSurfaces, krMeshArray, krRoleList<krMeshArray>)           \
   X(FixtureSurface, FixtureSurfaces, krMeshArray, krRoleList<krMeshArray>)                                   \

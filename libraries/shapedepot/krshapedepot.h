@@ -44,7 +44,8 @@ class KR_EXPORT krShapeDepot {
   // to the user. The interface version has no effect.
   explicit krShapeDepot(Units units, const unsigned short& interfaceVersion = 1,
                         const misc::krCompatibilityChecker& host = {});
-  // A copy shares the tool, the machine and the handlers, and has everything else for itself.
+  // A copy shares the tool, the machine and the handlers, and has everything else for itself. References to
+  // the job's values stay good when another one is copied into it.
   krShapeDepot(const krShapeDepot& other);
   const krShapeDepot& operator=(const krShapeDepot& other);
   void Copy(const krShapeDepot& other);
@@ -132,14 +133,15 @@ class KR_EXPORT krShapeDepot {
   void SetFPEFlag(bool flag);
   bool GetFPEFlag() const;
 
-  // Calculates the toolpath; the reference stays good and shows the next one, too. All that fails raises 2067
+  // Calculates the toolpath; the reference stays good and shows the next one, too. What fails raises 2067
   // with the cause in its history: 6000 when the host cancels, 2015 without a tool, 2016 without an update
-  // handler. The last toolpath is kept then. keepDataProxy marks the next calculation as one that belongs to
-  // this one.
+  // handler, 3514 for meshes with points that aren't finite. When memory runs out, it can be std::bad_alloc.
+  // The last toolpath is kept then. keepDataProxy marks the next calculation as one that belongs to this one.
   const cadcam::krToolPath& CalcToolPath(krCollisionsReport& report, bool keepDataProxy = false);
-  // Raises the first problem of the job that a calculation would meet at its start.
+  // Raises the first problem of the job that a calculation would meet at its start: no update handler (2016),
+  // a wrong cut tolerance, no strategy for the method, or no geometry for it.
   void Validate() const;
-  // All of them, without raising; only geometry that can't be read does (2000).
+  // All of them and a missing tool (2015), without raising; only geometry that can't be read does (2000).
   std::vector<misc::krException> BatchValidation() const;
 
   // The last toolpath; an empty one before the first. The reference stays good.
@@ -158,9 +160,10 @@ class KR_EXPORT krShapeDepot {
   void Serialize(const misc::krstring& path, std::string text = {}, bool withCaching = false,
                  bool writerFlag = false);
   void Serialize(misc::krBinOutputStream& stream, bool writerFlag = false);
-  // Opens a job. What the file lacks stays, and so does the whole job on any failure. Only with takeOver does
-  // the toolpath become the job's own. References to the job's values stay good, those into its parameters
-  // don't. A file that is damaged raises code 0, one of a later version 2335, and one that is no job 2013.
+  // Opens a job. What the file lacks stays, also the tool and the machine, and so does the whole job on any
+  // failure. Only with takeOver does the toolpath become the job's own. References to the job's values stay
+  // good, only those to elements of lists in its parameters don't. A file that is damaged raises code 0, one
+  // of a later version 2335, and one that is no job 0, 2013 or 10012.
   void Deserialize(const misc::krstring& path);
   void Deserialize(const misc::krstring& path, cadcam::krToolPath& toolPath, bool takeOver);
   // From the stream's position. Memory without a checksum raises 3700 unless checking is skipped; other

@@ -76,27 +76,33 @@ void OrientLikeReference(std::vector<krPointList>& lines, const std::vector<krPo
 
 }  // namespace
 
-std::vector<std::vector<uint32_t>> GetBoundaryHalfedges(const krOpenMesh& mesh) {
+std::vector<std::vector<uint32_t>> GetBorderHalfedges(const krOpenMesh& mesh,
+                                                      const std::function<bool(uint32_t)>& isBorder) {
   std::vector<std::vector<uint32_t>> loops;
-  std::vector<bool> isDone(mesh.n_edges());
-  for (const auto edge : mesh.edges()) {
-    OpenMesh::HalfedgeHandle start = mesh.halfedge_handle(edge, 0);
-    if (mesh.is_boundary(start)) start = mesh.opposite_halfedge_handle(start);
-    const bool hasTriangle = !mesh.is_boundary(start);
-    if (isDone[edge.idx()] || !mesh.is_boundary(edge) || !hasTriangle) continue;
+  std::vector<bool> isDone(mesh.n_halfedges());
+  const auto isOnBorder = [&](OpenMesh::HalfedgeHandle side) {
+    return isBorder(static_cast<uint32_t>(side.idx()));
+  };
+  for (const OpenMesh::HalfedgeHandle start : mesh.halfedges()) {
+    if (isDone[start.idx()] || !isOnBorder(start)) continue;
     std::vector<uint32_t>& loop = loops.emplace_back();
     OpenMesh::HalfedgeHandle side = start;
     do {
-      isDone[mesh.edge_handle(side).idx()] = true;
+      isDone[side.idx()] = true;
       loop.push_back(static_cast<uint32_t>(side.idx()));
       // Around the vertex, from triangle to triangle, up to the next border.
       side = mesh.next_halfedge_handle(side);
-      while (!mesh.is_boundary(mesh.edge_handle(side))) {
-        side = mesh.next_halfedge_handle(mesh.opposite_halfedge_handle(side));
-      }
+      while (!isOnBorder(side)) side = mesh.next_halfedge_handle(mesh.opposite_halfedge_handle(side));
     } while (side != start);
   }
   return loops;
+}
+
+std::vector<std::vector<uint32_t>> GetBoundaryHalfedges(const krOpenMesh& mesh) {
+  return GetBorderHalfedges(mesh, [&](uint32_t number) {
+    const OpenMesh::HalfedgeHandle side(static_cast<int>(number));
+    return !mesh.is_boundary(side) && mesh.is_boundary(mesh.edge_handle(side));
+  });
 }
 
 std::vector<std::vector<uint32_t>> GetBoundaryLoops(const krOpenMesh& mesh) {

@@ -1,12 +1,18 @@
 // The open borders of triangle meshes as closed lines in space.
 #pragma once
 
+#include <functional>
+
 #include "cadcam/mesh/kropenmesh.h"
 #include "cadcam/mesh/mergeboundarypolylines.h"
 
 namespace cadcam {
 
-// The half-edges along each border, on the side of the triangles.
+// The half-edges along each border of a part of the mesh, on the side of its triangles; isBorder(half-edge)
+// tells which these are.
+KR_EXPORT std::vector<std::vector<uint32_t>> GetBorderHalfedges(
+    const krOpenMesh& mesh, const std::function<bool(uint32_t)>& isBorder);
+// The same for the whole mesh.
 std::vector<std::vector<uint32_t>> GetBoundaryHalfedges(const krOpenMesh& mesh);
 // The vertices along each border, with the triangles to their left seen from where the normals point. The
 // first vertex is not repeated.

@@ -1,11 +1,8 @@
 // What makes a triangle from outside unfit for a mesh.
 #pragma once
 
-#include <cmath>
-#include <limits>
-
+#include "cadcam/spatial/requiremeasurable.h"
 #include "mathdef/krboundingbox.h"
-#include "misc/krexception.h"
 
 namespace cadcam {
 
@@ -13,9 +10,7 @@ namespace cadcam {
 // which points are welded.
 template <class T>
 void RequireInRange(const krTPoint3d<T>& p) {
-  const auto isInRange = [](T value) { return std::abs(value) <= kEmptyBoxLimit<T>; };
-  if (isInRange(p.x) && isInRange(p.y) && isInRange(p.z)) return;
-  throw misc::krException(3514, L"Operation failed because meshes have infinity points");
+  RequireWithin(p, kEmptyBoxLimit<T>);
 }
 
 // Whether the square of the normal has no digits left.

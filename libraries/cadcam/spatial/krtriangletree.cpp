@@ -4,6 +4,8 @@
 #include <numeric>
 #include <utility>
 
+#include "cadcam/spatial/requiremeasurable.h"
+
 namespace cadcam {
 
 namespace {
@@ -41,6 +43,7 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   std::vector<Box> boxes;
   boxes.reserve(triangles_.size());
   for (const Triangle& triangle : triangles_) {
+    for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
     boxes.push_back(GetBox(triangle));
     all.Extend(boxes.back());
   }

@@ -17,6 +17,7 @@ class KR_EXPORT krTriangleTree {
   using Box = kr3dBoundingBox<double>;
 
   krTriangleTree() = default;
+  // Raises 3514 for corners that aren't finite or too far off to be measured.
   explicit krTriangleTree(std::vector<Triangle> triangles);
 
   const std::vector<Triangle>& GetTriangles() const { return triangles_; }

@@ -13,7 +13,7 @@ class KR_EXPORT krToolWithHolder : public krTool {
   void Scale(Units units, const double& factor) override;
 
  protected:
-  // Holder and arbor are converted into the tool's units.
+  // Holder and arbor are converted into the tool's units, meshes as they are marked.
   krToolWithHolder(const krHolderDefinition& holder, const krArborDefinition& arbor, Units units);
 
  private:

@@ -15,6 +15,7 @@
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/tests/boredcylinder.h"
 #include "nurbs/surfaces/krtessellator.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -59,6 +60,22 @@ TEST(ReadCad, StepFileIsScaledOnDemand) {
   EXPECT_EQ(
       misc::GetExceptionCode([&] { kr_cad_file_translator::ReadCADFile(L"missing", scaled.GetTarget()); }),
       2004);
+}
+
+TEST(ReadCad, TheUserIsToldOfMissingFaces) {
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  Geometry part;
+  std::wstring text(std::begin(kBoredCylinder), std::end(kBoredCylinder) - 1);
+  kr_cad_file_translator::ReadCADStream(std::wistringstream(text), part.GetTarget());
+  EXPECT_TRUE(warnings.empty());
+  text.replace(text.find(L"#17 = "), 3, L"#0 ");
+  kr_cad_file_translator::ReadCADStream(std::wistringstream(text), part.GetTarget());
+  EXPECT_EQ(warnings, std::vector<std::wstring>{L"1 of 5 faces could not be converted"});
+  os::SetMessageBoxHandler({});
 }
 
 TEST(ReadCad, APartHasTheSameSizeInAllUnits) {

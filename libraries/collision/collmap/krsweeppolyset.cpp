@@ -367,6 +367,8 @@ krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
     double x = std::clamp(toX, x0, x1), dx = std::abs(x - toX);
     if (xAxis == krXAxis::Angle && dx > 0) {
       // The other way round may be shorter.
+      const double around = std::min(dx, 2 * kPi - (x1 - x0) - dx);
+      if (around > 0 && around * around > result.squaredDistance * (1 + 1e-9)) continue;
       const double before = std::abs(std::remainder(x0 - toX, 2 * kPi));
       const double after = std::abs(std::remainder(x1 - toX, 2 * kPi));
       dx = std::min(before, after);

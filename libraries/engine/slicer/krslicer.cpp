@@ -38,16 +38,12 @@ class RayCreator {
         progress_(progress) {}
 
   std::list<krRay> Create() const {
-    const auto [from, to] = GetVRange();
-    const double steps = std::ceil((to - from) / params_.maxRayDist);
-    if (!(steps <= kMaxRays)) throw krTpengineEx(0, L"The layer is too high for the slicer's ray distance");
     std::list<krRay> rays;
-    if (to < from) return rays;
-    std::vector<std::list<krRay>> scanned(static_cast<size_t>(steps) + 1);
+    const std::vector<double> heights = GetFirstHeights();
+    if (heights.empty()) return rays;
+    std::vector<std::list<krRay>> scanned(heights.size());
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()),
-                        [&, from = from, to = to](int32_t i) {
-                          scanned[i] = ScanRay(i < steps ? from + (to - from) * (i / steps) : to, {});
-                        });
+                        [&](int32_t i) { scanned[i] = ScanRay(heights[i], {}); });
     for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
     FollowNeighbours(rays);
 
@@ -79,6 +75,23 @@ class RayCreator {
   static bool TurnsBetween(const krRay& lower, const krRay& upper) {
     return std::ranges::any_of(lower.GetPositions(), [](const krPosition& p) { return !p.above; }) ||
            std::ranges::any_of(upper.GetPositions(), [](const krPosition& p) { return !p.below; });
+  }
+
+  // In rising order, no farther apart than the parameters say.
+  std::vector<double> GetFirstHeights() const {
+    const auto [from, to] = GetVRange();
+    const double steps = std::ceil((to - from) / params_.maxRayDist);
+    if (!(steps <= kMaxRays)) throw krTpengineEx(0, L"The layer is too high for the slicer's ray distance");
+    std::vector<double> heights;
+    if (to < from) return heights;
+    for (int i = 0; i < steps; ++i) heights.push_back(from + (to - from) * (i / steps));
+    heights.push_back(to);
+    for (const double height : params_.wantedHeights)
+      if (from < height && height < to) heights.push_back(height);
+    std::ranges::sort(heights);
+    const auto repeated = std::ranges::unique(heights);
+    heights.erase(repeated.begin(), repeated.end());
+    return heights;
   }
 
   std::pair<double, double> GetVRange() const {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "engine/slicer/krcollcheck2manifold.h"
 #include "engine/slicer/krlayerdefinition.h"
@@ -26,6 +27,8 @@ struct krSlicerParams {
   // The heights where the rays begin and end. Without them the slicer looks for heights where the tool is
   // free.
   std::optional<double> vMin, vMax;
+  // Heights that get a ray in any case: narrow places between the others would be found by chance only.
+  std::vector<double> wantedHeights;
 
   // Values of 0 are chosen by the slicer.
   double maxRayDist = 0;       // between two rays, and between two places on a ray where the slicer looks

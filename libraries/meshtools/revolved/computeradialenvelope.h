@@ -22,7 +22,7 @@ inline cadcam::krTPoint2d<double> ToAxialRadial(const cadcam::krTPoint3d<double>
 }
 
 // One profile each. It is empty if all edges lie across the axis. A zero axis raises 2189, a triangle whose
-// corner isn't there krIdxRangeException.
+// corner isn't there krIdxRangeException, and one with a corner that isn't finite 3514.
 KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> ComputeRadialEnvelope(
     const cadcam::kr3dPolyLine<double>& polyline, const cadcam::krTPoint3d<double>& axisDirection,
     const cadcam::krTPoint3d<double>& axisPoint, double tolerance);

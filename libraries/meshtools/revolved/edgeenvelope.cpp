@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "cadcam/spatial/requiremeasurable.h"
+
 namespace meshtools {
 namespace {
 
@@ -57,6 +59,7 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane) {
     for (int k = 0; k < 3; ++k) {
       if (vertices[k] >= points.size())
         throw misc::krIdxRangeException<size_t>(points.size() - 1, vertices[k]);
+      cadcam::RequireMeasurable(points[vertices[k]]);
       corners[k] = toPlane(points[vertices[k]]);
     }
     for (const auto& [a, b] : {std::pair(0, 1), {0, 2}, {1, 2}}) {

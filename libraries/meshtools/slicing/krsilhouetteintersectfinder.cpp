@@ -56,16 +56,20 @@ class krSilhouetteIntersectFinder::PieceTracer {
   static constexpr uint32_t kNotTried = kNone - 1;
 
   void TraceFace(Face face);
-  uint32_t Add(const Point& position, const Point& normal, uint64_t segment, bool isInnerEdge);
+  uint32_t Add(const CutLinePoint& point);
   uint32_t GetEdgePoint(Halfedge halfedge);
-  // A point of a triangle, and how far the circle passes beside it.
-  struct CircleCut {
-    CutLinePoint point;
-    double miss;
+  // Where a line that came through an edge goes on in a triangle, forwards or backwards.
+  struct LooseEnd {
+    Face face;
+    uint32_t point;
+    bool isForward;
   };
-  std::vector<CircleCut> CutCircle(Face face, bool isEnd) const;
-  uint32_t AddNearest(const std::vector<CircleCut>& candidates, const Point& place);
+
+  std::vector<CutLinePoint> CutCircle(Face face, bool isEnd) const;
+  CutLinePoint CutEdge(Halfedge halfedge, const krContourPrimitiveIndicesFinder::CutPointResult& cut) const;
+  uint32_t AddNearest(const std::vector<CutLinePoint>& candidates, const Point& place);
   void AddPassage(Face face, Halfedge in);
+  void Follow(LooseEnd end);
   void Link(uint32_t from, uint32_t to);
 
   const krOpenMesh& mesh_;
@@ -78,6 +82,7 @@ class krSilhouetteIntersectFinder::PieceTracer {
   std::vector<uint32_t> pointOfEdge_;
   std::vector<CutLinePoint> found_;
   std::vector<krLinkedPoint> links_;  // of the points found
+  std::vector<LooseEnd> looseEnds_;
 };
 
 std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
@@ -89,6 +94,7 @@ std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
         vertices_[corners[2]].isOnAxisSide != isOnAxisSide)
       TraceFace(Face(face));
   }
+  for (const LooseEnd& end : looseEnds_) Follow(end);
   std::vector<CutLine> lines;
   for (const std::vector<uint32_t>& indices : CollectLines(links_)) {
     if (indices.size() < 2) continue;
@@ -108,18 +114,18 @@ void krSilhouetteIntersectFinder::PieceTracer::TraceFace(Face face) {
   uint32_t start = GetEdgePoint(in), end = GetEdgePoint(out);
   if (start == kNone && end == kNone) return AddPassage(face, in);
   if (start == kNone || end == kNone) {
-    const Point place = found_[std::min(start, end)].position;
-    std::vector<CircleCut> candidates = CutCircle(face, false);
+    const uint32_t known = std::min(start, end);
+    std::vector<CutLinePoint> candidates = CutCircle(face, false);
     std::ranges::move(CutCircle(face, true), std::back_inserter(candidates));
-    (start == kNone ? start : end) = AddNearest(candidates, place);
+    if (candidates.empty()) return looseEnds_.push_back({face, known, end == kNone});
+    (start == kNone ? start : end) = AddNearest(candidates, found_[known].position);
   }
   Link(start, end);
 }
 
-uint32_t krSilhouetteIntersectFinder::PieceTracer::Add(const Point& position, const Point& normal,
-                                                       uint64_t segment, bool isInnerEdge) {
-  found_.push_back({position, normal, segment, false, isInnerEdge});
-  links_.push_back({position});
+uint32_t krSilhouetteIntersectFinder::PieceTracer::Add(const CutLinePoint& point) {
+  found_.push_back(point);
+  links_.push_back({point.position});
   return static_cast<uint32_t>(found_.size() - 1);
 }
 
@@ -130,16 +136,20 @@ uint32_t krSilhouetteIntersectFinder::PieceTracer::GetEdgePoint(Halfedge halfedg
   const auto from = mesh_.from_vertex_handle(halfedge), to = mesh_.to_vertex_handle(halfedge);
   const auto cut = finder_.FindCutPoint(points_[from.idx()], vertices_[from.idx()], points_[to.idx()],
                                         vertices_[to.idx()]);
-  if (!cut) return known = kNone;
-  const Point start = ToPoint(mesh_, from), position = start + (ToPoint(mesh_, to) - start) * cut->part;
-  const Point normal = GetUnitNormal(mesh_, from) * (1 - cut->part) + GetUnitNormal(mesh_, to) * cut->part;
-  return known = Add(position, normal.Normalized(), firstSegment_ + cut->segment, !mesh_.is_boundary(edge));
+  return known = cut ? Add(CutEdge(halfedge, *cut)) : kNone;
 }
 
-// Where the circle that an end of the piece sweeps goes through the triangle. The line between two of its
-// edges is bent, so that the circle may meet it just outside.
-std::vector<krSilhouetteIntersectFinder::PieceTracer::CircleCut>
-krSilhouetteIntersectFinder::PieceTracer::CutCircle(Face face, bool isEnd) const {
+CutLinePoint krSilhouetteIntersectFinder::PieceTracer::CutEdge(
+    Halfedge halfedge, const krContourPrimitiveIndicesFinder::CutPointResult& cut) const {
+  const auto from = mesh_.from_vertex_handle(halfedge), to = mesh_.to_vertex_handle(halfedge);
+  const Point start = ToPoint(mesh_, from), position = start + (ToPoint(mesh_, to) - start) * cut.part;
+  const Point normal = GetUnitNormal(mesh_, from) * (1 - cut.part) + GetUnitNormal(mesh_, to) * cut.part;
+  return {position, normal.Normalized(), firstSegment_ + cut.segment, false,
+          !mesh_.is_boundary(mesh_.edge_handle(halfedge))};
+}
+
+// Where the circle that an end of the piece sweeps goes through the triangle.
+std::vector<CutLinePoint> krSilhouetteIntersectFinder::PieceTracer::CutCircle(Face face, bool isEnd) const {
   const cadcam::krTPoint2d<double>& circle = isEnd ? piece_.points.back() : piece_.points.front();
   struct Place {
     Point local, position, normal;
@@ -166,35 +176,30 @@ krSilhouetteIntersectFinder::PieceTracer::CutCircle(Face face, bool isEnd) const
   const double c = start.x * start.x + start.y * start.y - circle.x * circle.x;
   const double root = std::sqrt(std::max(0.0, b * b - a * c));
   const uint64_t segment = firstSegment_ + (isEnd ? piece_.points.size() - 2 : 0);
-  std::vector<CircleCut> cuts;
+  std::vector<CutLinePoint> cuts;
   for (const double part : {(-b - root) / a, (-b + root) / a}) {
     if (!std::isfinite(part)) continue;
     const Place place = chord[0].Interpolate(chord[1], std::clamp(part, 0.0, 1.0));
-    const double miss = std::abs(std::hypot(place.local.x, place.local.y) - circle.x);
+    if (std::abs(std::hypot(place.local.x, place.local.y) - circle.x) > kOnCircle) continue;
     cuts.push_back(
-        {{place.position, place.normal.Normalized(), segment, false, !mesh_.is_boundary(face, true)},
-         miss > kOnCircle ? miss : 0});
+        {place.position, place.normal.Normalized(), segment, false, !mesh_.is_boundary(face, true)});
   }
   return cuts;
 }
 
-uint32_t krSilhouetteIntersectFinder::PieceTracer::AddNearest(const std::vector<CircleCut>& candidates,
+uint32_t krSilhouetteIntersectFinder::PieceTracer::AddNearest(const std::vector<CutLinePoint>& candidates,
                                                               const Point& place) {
-  const auto nearest = std::ranges::min_element(candidates, {}, [&](const CircleCut& candidate) {
-    return std::pair(candidate.miss, SquaredDistance(candidate.point.position, place));
-  });
-  if (nearest == candidates.end()) return kNone;
-  const CutLinePoint& point = nearest->point;
-  return Add(point.position, point.normal, point.lineIndex, point.isInnerEdge);
+  return Add(*std::ranges::min_element(candidates, {}, [&](const CutLinePoint& candidate) {
+    return SquaredDistance(candidate.position, place);
+  }));
 }
 
 // The piece begins and ends within the triangle. Like any line, this one has the end of the half-edge that
 // leads in to its right.
 void krSilhouetteIntersectFinder::PieceTracer::AddPassage(Face face, Halfedge in) {
-  std::vector<CircleCut> starts = CutCircle(face, false), ends = CutCircle(face, true);
-  for (auto* cuts : {&starts, &ends}) std::erase_if(*cuts, [](const CircleCut& cut) { return cut.miss > 0; });
+  const std::vector<CutLinePoint> starts = CutCircle(face, false), ends = CutCircle(face, true);
   if (starts.empty() || ends.empty()) return;
-  const Point place = starts.front().point.position;
+  const Point place = starts.front().position;
   uint32_t start = AddNearest(starts, place), end = AddNearest(ends, place);
   const Point corner = ToPoint(mesh_, mesh_.from_vertex_handle(in));
   const Point edge = ToPoint(mesh_, mesh_.to_vertex_handle(in)) - corner;
@@ -203,6 +208,45 @@ void krSilhouetteIntersectFinder::PieceTracer::AddPassage(Face face, Halfedge in
   const Point way = found_[end].position - found_[start].position;
   if (way.Cross(edge).Dot(faceNormal) > 0) std::swap(start, end);
   Link(start, end);
+}
+
+// Sides are told apart as if the piece went on beyond its ends. So it can cross an edge between corners of
+// the same side, once in truth and once beyond an end, and the triangle behind the edge may have no other
+// sign of the line.
+void krSilhouetteIntersectFinder::PieceTracer::Follow(LooseEnd end) {
+  if ((end.isForward ? links_[end.point].next : links_[end.point].previous) != kNone) return;
+  const auto isFree = [&](uint32_t point) {
+    return (end.isForward ? links_[point].previous : links_[point].next) == kNone;
+  };
+  for (size_t steps = mesh_.n_faces(); steps > 0 && end.face.is_valid(); --steps) {
+    const Point place = found_[end.point].position;
+    double nearest = 1e308;
+    CutLinePoint next;
+    Halfedge exit;  // none where the line ends within the triangle
+    const auto consider = [&](const CutLinePoint& candidate, Halfedge halfedge) {
+      const double distance = Distance(candidate.position, place);
+      if (distance <= kOnCircle || distance >= nearest) return;
+      nearest = distance;
+      next = candidate;
+      exit = halfedge;
+    };
+    for (const bool isEnd : {false, true}) {
+      for (const CutLinePoint& cut : CutCircle(end.face, isEnd)) consider(cut, Halfedge());
+    }
+    for (const Halfedge halfedge : mesh_.fh_range(end.face)) {
+      const Point &from = points_[mesh_.from_vertex_handle(halfedge).idx()],
+                  &to = points_[mesh_.to_vertex_handle(halfedge).idx()];
+      for (const auto& cut : finder_.FindAllCutPoints(from, to)) consider(CutEdge(halfedge, cut), halfedge);
+    }
+    if (nearest == 1e308) return;
+    const uint32_t known = exit.is_valid() ? pointOfEdge_[mesh_.edge_handle(exit).idx()] : kNone;
+    const bool isKnown = known < kNotTried && Distance(found_[known].position, next.position) <= kOnCircle;
+    if (isKnown && !isFree(known)) return;
+    const uint32_t point = isKnown ? known : Add(next);
+    end.isForward ? Link(end.point, point) : Link(point, end.point);
+    if (isKnown || !exit.is_valid()) return;
+    end = {mesh_.face_handle(mesh_.opposite_halfedge_handle(exit)), point, end.isForward};
+  }
 }
 
 void krSilhouetteIntersectFinder::PieceTracer::Link(uint32_t from, uint32_t to) {

@@ -6,8 +6,10 @@
 #include <numbers>
 #include <random>
 
+#include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "meshtools/indexedmesh.h"
+#include "misc/tests/getexception.h"
 
 namespace {
 
@@ -218,6 +220,100 @@ TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {
   krMeshFunctions::ConnectMeshPatches(0.2, joined);
   EXPECT_EQ(Measure(joined).borders, 1);
   EXPECT_NEAR(Measure(joined).area, 200, 1e-9);
+}
+
+// Faces that share corners are patches, and what is open between them has no area.
+TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
+  for (unsigned seed = 0; seed < 100; ++seed) {
+    SCOPED_TRACE(seed);
+    const auto make = [&] {
+      return misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakePatchedCube(seed));
+    };
+    Mesh connected = make(), filled = make(), extended = make();
+    krMeshFunctions::ConnectMeshPatches(1e-6, connected);
+    krMeshFunctions::FillHoles(20, filled);
+    for (const Mesh& mesh : {connected, filled}) {
+      EXPECT_EQ(Measure(mesh).borders, 0);
+      EXPECT_NEAR(Measure(mesh).volume, 1000, 1e-6);
+      EXPECT_NEAR(Measure(mesh).area, 600, 1e-6);
+    }
+    krMeshFunctions::ExtendMesh(3, 0.01, extended);
+    EXPECT_NEAR(Measure(extended).area, 600, 1e-6);
+  }
+}
+
+// Where some seams of a body are closed, its faces are one patch, which meets itself along the others.
+TEST(MeshFunctions, ConnectsPatchesWithThemselvesAndKeepsThinOnes) {
+  std::vector<Point> points;
+  Triangles faces;
+  for (uint32_t i = 0; i <= 4; ++i) {
+    const Point& corner = kSquare[i % 4];
+    const Point rounding(0, i == 4 ? 1e-9 : 0, 0);
+    points.push_back(corner + rounding);
+    points.push_back(corner + rounding + Point(0, 0, 10));
+    if (i == 4) continue;
+    faces.push_back({2 * i, 2 * i + 2, 2 * i + 3});
+    faces.push_back({2 * i, 2 * i + 3, 2 * i + 1});
+  }
+  Mesh tube = MakeMesh(points, faces);
+  krMeshFunctions::ConnectMeshPatches(0.1, tube);
+  EXPECT_EQ(Measure(tube).borders, 2);
+
+  for (uint32_t i = 0; i <= 4; ++i) points[2 * i] = Point(i, 0, 0), points[2 * i + 1] = Point(i, 0.05, 0);
+  Mesh strip = MakeMesh(points, faces);
+  krMeshFunctions::ConnectMeshPatches(0.1, strip);
+  EXPECT_NEAR(Measure(strip).area, 4 * 0.05, 1e-9);
+}
+
+// Both are one sheet with a slit: a point on the seam belongs to one patch only.
+TEST(MeshFunctions, FillsSlitsWithoutArea) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> any(-1, 1);
+  for (int i = 0; i < 100; ++i) {
+    const Point u = Point(any(random), any(random), any(random)).Normalized();
+    const Point v = u.Cross({any(random), any(random), any(random)}).Normalized();
+    std::vector<Point> points{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {5, 5, 0}};
+    for (Point& p : points) p = u * p.x + v * p.y;
+    Mesh sheet = MakeMesh(points, {{0, 1, 2}, {0, 4, 3}, {4, 2, 3}});
+    krMeshFunctions::FillHoles(20, sheet);
+    EXPECT_EQ(Measure(sheet).borders, 1);
+    EXPECT_EQ(sheet->GetNumberOfTriangles(), 4);
+  }
+}
+
+TEST(MeshFunctions, DamagedMeshesGiveWhatCleanOnesGive) {
+  const auto box = MakePrism(kSquare, kSquareFaces, 10);
+  Mesh halfTorus = misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(40, 30));
+  halfTorus->ChangeTriangles([](auto& triangles) { triangles.resize(triangles.size() / 2); });
+  for (const Mesh& source : {box, halfTorus}) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+      SCOPED_TRACE(seed);
+      const Mesh damaged =
+          misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::Damage(*source, seed));
+      const auto expectSame = [&](const auto& change) {
+        Mesh expected(new cadcam::krTMesh<double>(*source)), found(new cadcam::krTMesh<double>(*damaged));
+        change(expected);
+        change(found);
+        EXPECT_EQ(Measure(found).borders, Measure(expected).borders);
+        EXPECT_NEAR(Measure(found).volume, Measure(expected).volume, 1e-6);
+        EXPECT_NEAR(Measure(found).area, Measure(expected).area, 1e-6);
+      };
+      expectSame([](Mesh& mesh) { krMeshFunctions::CreateOffset(1, 0.01, Mesh(mesh), mesh); });
+      expectSame([](Mesh& mesh) { krMeshFunctions::ExtendMesh(1, 0.01, mesh); });
+      expectSame([](Mesh& mesh) { krMeshFunctions::FillHoles(100, mesh); });
+    }
+  }
+}
+
+TEST(MeshFunctions, RefusesPointsOutOfReach) {
+  for (const double bad : {std::nan(""), double{INFINITY}, 1e200}) {
+    Mesh mesh = MakePrism(kSquare, kSquareFaces, 10), result;
+    mesh->ChangePoints([&](auto& points) { points[3].y = bad; });
+    bool isClipped = false;
+    EXPECT_EQ(misc::GetExceptionCode(
+                  [&] { krMeshFunctions::CreateClippedOffset(1, 0.01, mesh, isClipped, result); }),
+              3514u);
+  }
 }
 
 TEST(MeshFunctions, RefusesUselessNumbers) {

@@ -35,6 +35,7 @@ TEST(RebuildMesh, ClosesHoles) {
   } cases[] = {
       {"no hole", torus, {.distance = 0.7}, true},
       {"soup", cadcam::test::MakeSoup(torus), {.distance = 0.7}, true},
+      {"repeated and turned triangles", cadcam::test::Damage(torus), {.distance = 0.7}, true},
       {"hole on top", CutHole(torus, {9, -1, 3}, {11, 1, 5}), {.distance = 0.7, .gapTolerance = 3}, true},
       {"both ways",
        CutHole(torus, {9, -1, 3}, {11, 1, 5}),

@@ -1,14 +1,15 @@
 #include "nurbs/curves/krcurvarrayint.h"
 
+#include <array>
+#include <cmath>
 #include <deque>
+#include <unordered_map>
 
-#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "misc/krkrshapedepotexception.h"
 
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-using Box = cadcam::kr3dBoundingBox<double>;
 
 struct Ends {
   Point start, end;
@@ -19,14 +20,19 @@ struct Link {
   bool isReversed = false;
 };
 
-// Finds curves that touch a chain, among those that no chain has taken yet.
+// Finds curves that touch a chain, among those that no chain has taken yet. Their ends lie in cubes, which
+// forget taken curves: thousands may end in one point.
 class ChainBuilder {
  public:
   ChainBuilder(std::vector<Ends> ends, double tolerance)
-      : ends_(std::move(ends)), isTaken_(ends_.size()), tolerance_(tolerance) {
-    std::vector<uint32_t> items(2 * ends_.size());
-    for (size_t i = 0; i < items.size(); ++i) items[i] = static_cast<uint32_t>(i);
-    tree_ = Tree(std::move(items), [&](uint32_t item) { return Box(GetPoint(item), GetPoint(item)); });
+      : ends_(std::move(ends)),
+        isTaken_(ends_.size()),
+        tolerance_(tolerance),
+        cubeSize_(std::max(4 * tolerance, 1e-12)) {
+    for (size_t curve = ends_.size(); curve-- > 0;) {
+      for (const Point& end : {ends_[curve].start, ends_[curve].end})
+        cubes_[GetCube(end)].push_back({curve, end});
+    }
   }
 
   bool IsTaken(size_t curve) const { return isTaken_[curve]; }
@@ -54,32 +60,65 @@ class ChainBuilder {
   }
 
  private:
-  using Tree = cadcam::krBinarySpatialTree<uint32_t, Box>;
   static constexpr size_t kNone = SIZE_MAX;
 
-  // Two items for each curve: its start and its end.
-  const Point& GetPoint(uint32_t item) const {
-    return item % 2 == 0 ? ends_[item / 2].start : ends_[item / 2].end;
+  struct End {
+    size_t curve;
+    Point place;
+  };
+  using Cube = std::array<double, 3>;
+  struct Hash {
+    size_t operator()(const Cube& cube) const {
+      size_t hash = 0;
+      for (const double value : cube) hash = hash * 0x9E3779B97F4A7C15 + std::hash<double>()(value);
+      return hash;
+    }
+  };
+  Cube GetCube(const Point& p) const {
+    return {std::floor(p.x / cubeSize_), std::floor(p.y / cubeSize_), std::floor(p.z / cubeSize_)};
   }
+
   bool Touch(const Point& a, const Point& b) const {
     return (a - b).SquaredLength() <= tolerance_ * tolerance_;
   }
   // The first free curve with an end at the point.
-  size_t FindNeighbour(const Point& point) const {
+  size_t FindNeighbour(const Point& point) {
+    const Point reach(tolerance_, tolerance_, tolerance_);
+    const Cube low = GetCube(point - reach), high = GetCube(point + reach);
     size_t first = kNone;
-    tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(point) <= tolerance_ * tolerance_; },
-                [&](uint32_t item) {
-                  const size_t curve = item / 2;
-                  if (curve < first && !isTaken_[curve] && Touch(point, GetPoint(item))) first = curve;
-                  return false;
-                });
+    for (int corner = 0; corner < 8; ++corner) {
+      Cube cube = low;
+      bool isKnown = false;
+      for (int axis = 0; axis < 3; ++axis) {
+        if ((corner >> axis & 1) == 0) continue;
+        cube[axis] = high[axis];
+        isKnown = isKnown || low[axis] == high[axis];
+      }
+      if (const auto found = cubes_.find(cube); !isKnown && found != cubes_.end())
+        first = std::min(first, FindFirst(found->second, point));
+    }
+    return first;
+  }
+  // The last one in the list has the lowest number.
+  size_t FindFirst(std::vector<End>& ends, const Point& point) const {
+    std::vector<End> passed;
+    size_t first = kNone;
+    while (!ends.empty() && first == kNone) {
+      const End& end = ends.back();
+      if (!isTaken_[end.curve]) {
+        if (Touch(point, end.place)) first = end.curve;
+        passed.push_back(end);
+      }
+      ends.pop_back();
+    }
+    ends.insert(ends.end(), passed.rbegin(), passed.rend());
     return first;
   }
 
   std::vector<Ends> ends_;
   std::vector<bool> isTaken_;
-  double tolerance_;
-  Tree tree_;
+  double tolerance_, cubeSize_;
+  std::unordered_map<Cube, std::vector<End>, Hash> cubes_;
 };
 
 }  // namespace

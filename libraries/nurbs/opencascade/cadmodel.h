@@ -36,7 +36,7 @@ struct CadModel {
   std::vector<Point> points;
   std::vector<CurveChain> curves;  // those that aren't borders of faces
   std::vector<ModelFace> faces;
-  size_t failedFaces = 0;  // left out, since they couldn't be converted
+  size_t failedFaces = 0;  // with an area, but couldn't be converted
 };
 
 // OutsideOfDomain for a file that isn't there or can't be read, InvalidInput for one that holds something

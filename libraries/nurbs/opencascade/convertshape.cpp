@@ -1,8 +1,10 @@
 #include "nurbs/opencascade/convertshape.h"
 
+#include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -10,6 +12,7 @@
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <optional>
@@ -83,6 +86,15 @@ void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
   chain.push_back(std::move(curve));
 }
 
+// One after the other. Where the modeller finds no way round, in the order of the file.
+std::vector<TopoDS_Edge> GetEdges(const TopoDS_Wire& wire, const TopoDS_Face& face) {
+  std::vector<TopoDS_Edge> ordered, all;
+  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
+    ordered.push_back(edges.Current());
+  for (TopoDS_Iterator edges(wire); edges.More(); edges.Next()) all.push_back(TopoDS::Edge(edges.Value()));
+  return ordered.size() < all.size() ? all : ordered;
+}
+
 // Whether each curve starts where the one before it ends, and the first one where the last one does.
 bool IsLoop(const std::vector<Curve>& pieces, const Surface& surface) {
   for (size_t i = 0; i < pieces.size(); ++i) {
@@ -100,8 +112,7 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
                                  const ConvertedSurface& surface) {
   const bool isExact = surface.u.IsIdentity() && surface.v.IsIdentity();
   std::vector<Curve> pieces;
-  for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next()) {
-    const TopoDS_Edge& edge = edges.Current();
+  for (const TopoDS_Edge& edge : GetEdges(wire, face)) {
     Interval range;
     const Handle(Geom2d_Curve) source = BRep_Tool::CurveOnSurface(edge, face, range.low, range.high);
     if (source.IsNull() || !(range.GetLength() > 0)) return {};
@@ -115,10 +126,10 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
   return std::move(loop.value);
 }
 
-ModelFace ConvertFace(const TopoDS_Face& given) {
+ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   // Then the surface is on the left of its outline.
   const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
-  const ConvertedSurface surface = ConvertSurface(face);
+  const ConvertedSurface surface = ConvertSurface(face, range);
   ModelFace result;
   result.surface = surface.surface;
   result.isReversed = given.Orientation() == TopAbs_REVERSED;
@@ -137,12 +148,21 @@ ModelFace ConvertFace(const TopoDS_Face& given) {
   result.loops.clear();
   for (const TopoDS_Wire& wire : wires) {
     CurveChain chain;
-    for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
-      AddEdge(edges.Current(), chain);
+    for (const TopoDS_Edge& edge : GetEdges(wire, face)) AddEdge(edge, chain);
     std::vector<Curve>& border = result.borders.emplace_back();
     for (ModelCurve& curve : chain) border.push_back(std::move(curve.curve));
   }
   return result;
+}
+
+bool HasArea(const TopoDS_Face& face) {
+  try {
+    GProp_GProps properties;
+    BRepGProp::SurfaceProperties(face, properties);
+    return std::abs(properties.Mass()) > kModelTolerance * kModelTolerance;
+  } catch (const Standard_Failure&) {
+    return true;
+  }
 }
 
 }  // namespace
@@ -152,22 +172,26 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
   for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
     faces.push_back(TopoDS::Face(found.Current()));
   }
-  std::vector<ModelFace> converted(faces.size());
+  struct Conversion {
+    ModelFace face;
+    bool hasFailed = false;
+  };
+  std::vector<Conversion> converted(faces.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(faces.size()), [&](int32_t i) {
+    const TopoDS_Face& face = faces[static_cast<size_t>(i)];
+    Conversion& result = converted[static_cast<size_t>(i)];
     try {
-      converted[static_cast<size_t>(i)] = ConvertFace(faces[static_cast<size_t>(i)]);
+      const FaceRange range(face);
+      if (range.IsPartOfModel()) result.face = ConvertFace(face, range);
     } catch (const Standard_Failure&) {
-      converted[static_cast<size_t>(i)] = {};
+      result.hasFailed = HasArea(face);
     } catch (const misc::krException&) {
-      converted[static_cast<size_t>(i)] = {};
+      result.hasFailed = HasArea(face);
     }
   });
-  for (ModelFace& face : converted) {
-    if (face.surface.net.empty()) {
-      ++model.failedFaces;
-    } else {
-      model.faces.push_back(std::move(face));
-    }
+  for (Conversion& result : converted) {
+    if (!result.face.surface.net.empty()) model.faces.push_back(std::move(result.face));
+    model.failedFaces += result.hasFailed;
   }
   for (TopExp_Explorer wires(shape, TopAbs_WIRE, TopAbs_FACE); wires.More(); wires.Next()) {
     CurveChain chain;

@@ -12,6 +12,7 @@
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
+#include <algorithm>
 #include <cmath>
 #include <gp_Circ.hxx>
 #include <gp_Cone.hxx>
@@ -40,12 +41,14 @@ Point Get(const Triple& p) {
 }
 
 // Nearly a full turn is one, and what is nearly a quarter turn, too: borders of neighbours then meet exactly.
+// No more than one turn: Extend adds the others.
 Interval SnapAngles(Interval range) {
   const auto snap = [](double angle) {
     const double quarters = std::round(angle / (0.5 * kPi)) * 0.5 * kPi;
     return std::abs(angle - quarters) < 1e-9 ? quarters : angle;
   };
-  return {snap(range.low), snap(range.high)};
+  const double low = snap(range.low);
+  return {low, std::min(snap(range.high), low + 2 * kPi)};
 }
 
 Curve MakeUnitArc(const Interval& angles) {
@@ -101,6 +104,8 @@ Curve MakeRoundProfile(const AxisSystem& system, const Interval& angles, double 
 Surface ConvertSpline(const Handle(Geom_BSplineSurface) & spline) {
   if (spline->IsUPeriodic()) spline->SetUNotPeriodic();
   if (spline->IsVPeriodic()) spline->SetVNotPeriodic();
+  // Without them the modeller's weights are those of no one.
+  const bool hasWeights = spline->IsURational() || spline->IsVRational();
   Surface surface{spline->UDegree(),
                   spline->VDegree(),
                   static_cast<size_t>(spline->NbUPoles()),
@@ -110,7 +115,7 @@ Surface ConvertSpline(const Handle(Geom_BSplineSurface) & spline) {
                   {}};
   for (int i = 1; i <= spline->NbUPoles(); ++i) {
     for (int j = 1; j <= spline->NbVPoles(); ++j) {
-      surface.net.push_back(ToControlPoint(Get(spline->Pole(i, j)), spline->Weight(i, j)));
+      surface.net.push_back(ToControlPoint(Get(spline->Pole(i, j)), hasWeights ? spline->Weight(i, j) : 1));
     }
   }
   for (int i = 1; i <= spline->NbUKnots(); ++i) {
@@ -122,6 +127,26 @@ Surface ConvertSpline(const Handle(Geom_BSplineSurface) & spline) {
                           spline->VKnot(i));
   }
   return surface;
+}
+
+// The piece of the curve that a sweep needs; all of it where that goes on past the seam of a closed spline.
+ConvertedCurve ConvertProfile(const Handle(Geom_Curve) & source, const Interval& range) {
+  const Interval whole{source->FirstParameter(), source->LastParameter()};
+  const bool crossesSeam = source->IsPeriodic() && (range.low < whole.low || range.high > whole.high);
+  const bool isSpline = GeomAdaptor_Curve(source).GetType() == GeomAbs_BSplineCurve;
+  return ConvertCurve(source, crossesSeam && isSpline ? whole : range);
+}
+
+// Leads a closed surface on past its seam, as far as the face goes.
+Surface ExtendU(Surface surface, const Interval& range) {
+  const Interval domain = surface.GetDomainU();
+  // Loops round the whole surface are often a little longer than that.
+  const double margin = (range.GetLength() > domain.GetLength() ? 1e-3 : 1e-6) * domain.GetLength();
+  if (range.low >= domain.low - margin && range.high <= domain.high + margin) return surface;
+  if (!IsClosedU(surface)) return surface;
+  Result<Surface> extended = ExtendAlongU(surface, range);
+  if (extended.status != Status::Success) Fail("a face that goes beyond its surface");
+  return std::move(extended.value);
 }
 
 ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u, const Interval& v) {
@@ -165,7 +190,7 @@ ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u,
     case GeomAbs_SurfaceOfRevolution: {
       const Handle(Geom_SurfaceOfRevolution) revolved = Handle(Geom_SurfaceOfRevolution)::DownCast(source);
       if (revolved.IsNull()) Fail("a sweep of an unknown class");
-      const ConvertedCurve profile = ConvertCurve(revolved->BasisCurve(), v);
+      const ConvertedCurve profile = ConvertProfile(revolved->BasisCurve(), v);
       ConvertedSurface result = Revolve(Get(revolved->Axis().Location()), Get(revolved->Axis().Direction()),
                                         SnapAngles(u), profile.curve);
       result.v = profile.parameters;
@@ -175,7 +200,7 @@ ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u,
       const Handle(Geom_SurfaceOfLinearExtrusion) extruded =
           Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(source);
       if (extruded.IsNull()) Fail("a sweep of an unknown class");
-      const ConvertedCurve profile = ConvertCurve(extruded->BasisCurve(), u);
+      const ConvertedCurve profile = ConvertProfile(extruded->BasisCurve(), u);
       const Point direction = Get(extruded->Direction());
       ConvertedSurface result;
       result.u = profile.parameters;
@@ -210,11 +235,14 @@ ParameterMap::ParameterMap(double start, double end)
 
 double ParameterMap::Apply(double t) const {
   if (pieces_ == 0) return t;
-  const double share = std::clamp((t - start_) / sweep_, 0.0, 1.0) * pieces_;
+  double share = (t - start_) / sweep_;
+  const bool isFullTurn = std::abs(sweep_) > 2 * kPi - 1e-9;
+  const double turns = isFullTurn ? std::ceil(share) - 1 : 0;
+  share = std::clamp(share - turns, 0.0, 1.0) * pieces_;
   const double piece = std::min(std::floor(share), pieces_ - 1.0);
   // A symmetrical arc from -a to a has the angle w where tan(w / 2) = (2 s - 1) tan(a / 2).
   const double half = 0.5 * sweep_ / pieces_, angle = (2 * (share - piece) - 1) * half;
-  return (piece + 0.5 * (1 + std::tan(0.5 * angle) / std::tan(0.5 * half))) / pieces_;
+  return turns + (piece + 0.5 * (1 + std::tan(0.5 * angle) / std::tan(0.5 * half))) / pieces_;
 }
 
 ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& range) {
@@ -263,14 +291,26 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
   }
 }
 
-ConvertedSurface ConvertSurface(const TopoDS_Face& face) {
-  Interval u, v;
+FaceRange::FaceRange(const TopoDS_Face& face) {
   BRepTools::UVBounds(face, u.low, u.high, v.low, v.high);
-  if (!(u.GetLength() > 0 && v.GetLength() > 0)) Fail("a face without an area");
+}
+
+bool FaceRange::IsPartOfModel() const {
+  constexpr double kEndless = 1e99;  // the modeller says 1e100 or 2e100
+  const double lengths[] = {u.GetLength(), v.GetLength()};
+  return std::all_of(std::begin(lengths), std::end(lengths),
+                     [](double length) { return length > 0 && length < kEndless; });
+}
+
+ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range) {
+  const auto& [u, v] = range;
   ConvertedSurface result = Convert(BRep_Tool::Surface(face), u, v);
   Result<Surface> checked = MakeSurface(std::move(result.surface));
   if (checked.status != Status::Success) Fail("not a NURBS surface");
-  result.surface = std::move(checked.value);
+  const Interval rangeU{result.u.Apply(u.low), result.u.Apply(u.high)},
+      rangeV{result.v.Apply(v.low), result.v.Apply(v.high)};
+  result.surface = ExtendU(std::move(checked.value), rangeU);
+  result.surface = Transpose(ExtendU(Transpose(result.surface), rangeV));
   return result;
 }
 

@@ -14,7 +14,8 @@ namespace kit::exchange {
 class ParameterMap {
  public:
   ParameterMap() = default;  // changes nothing
-  // An arc of kit::MakeEllipticArc, from and to these angles in radians.
+  // An arc of kit::MakeEllipticArc, from and to these angles in radians. Behind a full turn the next one
+  // begins.
   ParameterMap(double start, double end);
   bool IsIdentity() const { return pieces_ == 0; }
   double Apply(double t) const;
@@ -33,10 +34,20 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
 struct ConvertedSurface {
   Surface surface;
   ParameterMap u, v;
-  ParameterPoint Apply(const ParameterPoint& p) const { return {u.Apply(p.x), v.Apply(p.y)}; }
+  ParameterPoint Apply(const ParameterPoint& p) const {
+    return {surface.GetDomainU().Clamp(u.Apply(p.x)), surface.GetDomainV().Clamp(v.Apply(p.y))};
+  }
 };
 
-// As far as the face's loops reach. Raises Standard_Failure for what makes no NURBS surface.
-ConvertedSurface ConvertSurface(const TopoDS_Face& face);
+// How far the loops of a face reach.
+struct FaceRange {
+  Interval u, v;
+  explicit FaceRange(const TopoDS_Face& face);
+  // Faces without an area, and planes or cones without an end, are no part of a model.
+  bool IsPartOfModel() const;
+};
+
+// Over this range. Raises Standard_Failure for what makes no NURBS surface.
+ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range);
 
 }  // namespace kit::exchange

@@ -1,42 +1,267 @@
 #include "shapedepot/slicers/krmeshdecimatorif.h"
 
-#include "cadcam/mesh/kropenmeshtraits.h"
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <queue>
 
-#include <OpenMesh/Tools/Decimater/DecimaterT.hh>
-#include <OpenMesh/Tools/Decimater/ModHausdorffT.hh>
-#include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
+#include "cadcam/mesh/kropenmeshtraits.h"
+#include "meshtools/orientmesh.h"
+#include "shapedepot/slicers/surfaceband.h"
+
+#include <OpenMesh/Core/Geometry/QuadricT.hh>
+#include <OpenMesh/Tools/Decimater/CollapseInfoT.hh>
 
 namespace {
 
 using Mesh = cadcam::krTMesh<double>;
 using cadcam::krOpenMesh;
+using Point = cadcam::krTPoint3d<double>;
+using Triangle = cadcam::krTriangleCorners;
+using Vertex = OpenMesh::VertexHandle;
+using Face = OpenMesh::FaceHandle;
+using Halfedge = OpenMesh::HalfedgeHandle;
+using Collapse = OpenMesh::Decimater::CollapseInfoT<krOpenMesh>;  // v0 goes to v1
 
-void RemovePoints(krOpenMesh& mesh, double tolerance, bool isCareful) {
-  OpenMesh::Decimater::DecimaterT<krOpenMesh> decimater(mesh);
-  OpenMesh::Decimater::ModHausdorffT<krOpenMesh>::Handle hausdorff;
-  OpenMesh::Decimater::ModQuadricT<krOpenMesh>::Handle quadric;
-  if (isCareful) {
-    decimater.add(hausdorff);
-    decimater.module(hausdorff).set_tolerance(tolerance);
-  }
-  decimater.add(quadric);
-  if (isCareful)
-    decimater.module(quadric).unset_max_err();
-  else
-    decimater.module(quadric).set_max_err(tolerance * tolerance, false);
-  if (!decimater.initialize()) throw misc::krException(0, L"krMeshDecimatorIf::Decimate: bad settings");
-  decimater.decimate();
-  mesh.garbage_collection();
+Point ToPoint(const OpenMesh::Vec3f& p) {
+  return {p[0], p[1], p[2]};
 }
+
+Triangle GetTriangle(const krOpenMesh& mesh, Face face) {
+  auto vertex = mesh.cfv_iter(face);
+  const Point a = ToPoint(mesh.point(*vertex)), b = ToPoint(mesh.point(*++vertex));
+  return {a, b, ToPoint(mesh.point(*++vertex))};
+}
+
+// Tells whether a mesh stays within the tolerance of its old surface. Both surfaces consist of triangles, so
+// that they are farthest apart where one has a corner or where edges of both cross. The new corners are old
+// ones.
+class SurfaceKeeper {
+ public:
+  SurfaceKeeper(const krOpenMesh& mesh, double tolerance)
+      : mesh_(mesh), tolerance_(tolerance), removed_(mesh.n_faces()) {
+    std::vector<Triangle> triangles;
+    for (const Face face : mesh.faces()) triangles.push_back(GetTriangle(mesh, face));
+    oldSurface_ = SurfaceBand(std::move(triangles), tolerance);
+    for (const Vertex vertex : mesh.vertices()) isFlat_.push_back(IsFlat(vertex));
+  }
+
+  bool Allows(const Collapse& collapse) const;
+  void Note(const Collapse& collapse);  // after it was done
+
+ private:
+  bool IsFlat(Vertex vertex) const;
+
+  const krOpenMesh& mesh_;
+  double tolerance_;
+  SurfaceBand oldSurface_;
+  std::vector<bool> isFlat_;                 // the old surface round a vertex, which has no corner there then
+  std::vector<std::vector<Point>> removed_;  // points, by the face that is nearest to them now
+};
+
+bool SurfaceKeeper::IsFlat(Vertex vertex) const {
+  Point normal;
+  for (const Face face : mesh_.vf_range(vertex)) {
+    const Triangle triangle = GetTriangle(mesh_, face);
+    const Point other = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+    if (other.SquaredLength() > normal.SquaredLength()) normal = other;
+  }
+  if (normal == Point()) return false;
+  normal.Normalize();
+  const Point place = ToPoint(mesh_.point(vertex));
+  const double rounding = 1e-6 * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)});
+  return std::ranges::all_of(mesh_.vv_range(vertex), [&](Vertex other) {
+    return std::abs(normal.Dot(ToPoint(mesh_.point(other)) - place)) <= rounding;
+  });
+}
+
+bool SurfaceKeeper::Allows(const Collapse& collapse) const {
+  const Point target = ToPoint(collapse.p1), gone = ToPoint(collapse.p0);
+  std::vector<Triangle> triangles;
+  std::vector<Point> points;
+  if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(gone);
+  for (const Face face : mesh_.vf_range(collapse.v0)) {
+    const std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
+    points.insert(points.end(), removed.begin(), removed.end());
+    if (face == collapse.fl || face == collapse.fr) continue;
+    Triangle triangle = GetTriangle(mesh_, face);
+    for (Point* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) {
+      if (*corner == gone) *corner = target;
+    }
+    triangles.push_back(triangle);
+  }
+  const auto isNear = [&](const Point& point) {
+    return std::ranges::any_of(triangles, [&](const Triangle& triangle) {
+      return SquaredDistance(point, ClosestPointOnTriangle3d(triangle, point)) <= tolerance_ * tolerance_;
+    });
+  };
+  if (!std::ranges::all_of(points, isNear)) return false;
+  for (const Vertex vertex : mesh_.vv_range(collapse.v0)) {
+    if (vertex != collapse.v1 && vertex != collapse.vl && vertex != collapse.vr &&
+        !oldSurface_.Contains(target, ToPoint(mesh_.point(vertex))))
+      return false;
+  }
+  return true;
+}
+
+// What the old faces kept goes to the new ones.
+void SurfaceKeeper::Note(const Collapse& collapse) {
+  std::vector<Point> points;
+  if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(ToPoint(collapse.p0));
+  const auto take = [&](Face face) {
+    std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
+    points.insert(points.end(), removed.begin(), removed.end());
+    removed.clear();
+  };
+  for (const Face face : {collapse.fl, collapse.fr}) {
+    if (face.is_valid()) take(face);
+  }
+  std::vector<std::pair<Face, Triangle>> triangles;
+  for (const Face face : mesh_.vf_range(collapse.v1)) {
+    take(face);
+    triangles.emplace_back(face, GetTriangle(mesh_, face));
+  }
+  for (const Point& point : points) {
+    const auto nearest = std::ranges::min_element(triangles, {}, [&](const auto& candidate) {
+      return SquaredDistance(point, ClosestPointOnTriangle3d(candidate.second, point));
+    });
+    if (nearest != triangles.end()) removed_[static_cast<size_t>(nearest->first.idx())].push_back(point);
+  }
+}
+
+// Removes points in the order of what they cost: the squared distances of their neighbours from the planes
+// of all old triangles round both. Whether a careful thinner may remove one is only asked when its turn
+// comes.
+class Thinner {
+ public:
+  Thinner(krOpenMesh& mesh, double tolerance, bool isCareful)
+      : mesh_(mesh),
+        limit_(3 * tolerance * tolerance),
+        planes_(mesh.n_vertices()),
+        stamps_(mesh.n_vertices()) {
+    if (isCareful) keeper_.emplace(mesh, tolerance);
+    for (const Face face : mesh.faces()) AddPlane(face);
+  }
+
+  void Run() {
+    for (const Vertex vertex : mesh_.vertices()) Queue(vertex);
+    while (!queue_.empty()) {
+      const Entry entry = queue_.top();
+      queue_.pop();
+      if (entry.stamp != stamps_[static_cast<size_t>(entry.vertex.idx())]) continue;
+      // Neighbours of neighbours may have changed since.
+      const auto [cost, way] = FindWay(entry.vertex, entry.rank);
+      if (!way.is_valid()) continue;
+      const Collapse collapse(mesh_, way);
+      if (cost > entry.cost)
+        Queue(entry.vertex, entry.rank);
+      else if (keeper_ && !keeper_->Allows(collapse))
+        Queue(entry.vertex, entry.rank + 1);
+      else
+        Remove(collapse);
+    }
+    mesh_.garbage_collection();
+  }
+
+ private:
+  using Quadric = OpenMesh::Geometry::Quadricd;
+  struct Entry {
+    double cost;
+    Vertex vertex;
+    size_t rank;  // among the vertex's ways
+    uint32_t stamp;
+    bool operator>(const Entry& other) const {
+      return std::pair(cost, vertex) > std::pair(other.cost, other.vertex);
+    }
+  };
+  Quadric& GetPlanes(Vertex vertex) { return planes_[static_cast<size_t>(vertex.idx())]; }
+
+  void AddPlane(Face face) {
+    const Triangle triangle = GetTriangle(mesh_, face);
+    const Point cross = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+    const double length = cross.Length();
+    if (length == 0) return;
+    const Point normal = cross / length;
+    Quadric plane(normal.x, normal.y, normal.z, -normal.Dot(triangle.p0));
+    if (keeper_) plane *= length;  // this only decides the order then, and large triangles matter more
+    for (const Vertex vertex : mesh_.fv_range(face)) GetPlanes(vertex) += plane;
+  }
+
+  // By its rank; the cheapest has rank 0. None where there are fewer.
+  std::pair<double, Halfedge> FindWay(Vertex vertex, size_t rank) {
+    std::vector<std::pair<double, Halfedge>> ways;
+    for (const Halfedge way : mesh_.voh_range(vertex)) {
+      const Vertex target = mesh_.to_vertex_handle(way);
+      Quadric planes = GetPlanes(vertex);
+      planes += GetPlanes(target);
+      const double cost = planes(mesh_.point(target));
+      if (keeper_ || cost <= limit_) ways.emplace_back(cost, way);
+    }
+    std::ranges::sort(ways);
+    for (const auto& way : ways) {
+      if (IsPossible(Collapse(mesh_, way.second)) && rank-- == 0) return way;
+    }
+    return {0, Halfedge()};
+  }
+
+  bool IsPossible(const Collapse& collapse) {
+    if (!mesh_.is_collapse_ok(collapse.v0v1)) return false;
+    // The last four points of a body.
+    if (mesh_.find_halfedge(collapse.vl, collapse.vr).is_valid() && mesh_.valence(collapse.vl) == 3 &&
+        mesh_.valence(collapse.vr) == 3)
+      return false;
+    // Turned triangles would lie over others.
+    const Point target = ToPoint(collapse.p1), gone = ToPoint(collapse.p0);
+    for (const Face face : mesh_.vf_range(collapse.v0)) {
+      if (face == collapse.fl || face == collapse.fr) continue;
+      Triangle triangle = GetTriangle(mesh_, face);
+      const Point before = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+      for (Point* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) {
+        if (*corner == gone) *corner = target;
+      }
+      const Point after = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+      if (after.Dot(before) < 0 || after == Point()) return false;
+    }
+    return true;
+  }
+
+  // Points on borders stay, and those in the middle of large fans until most of their neighbours have gone:
+  // to look at each way takes long there.
+  void Queue(Vertex vertex, size_t rank = 0) {
+    constexpr uint32_t kMostNeighbours = 50;
+    const uint32_t stamp = ++stamps_[static_cast<size_t>(vertex.idx())];
+    if (mesh_.is_boundary(vertex) || mesh_.valence(vertex) > kMostNeighbours) return;
+    const auto [cost, way] = FindWay(vertex, rank);
+    if (way.is_valid()) queue_.push({cost, vertex, rank, stamp});
+  }
+
+  void Remove(const Collapse& collapse) {
+    std::vector<Vertex> around;
+    for (const Vertex vertex : mesh_.vv_range(collapse.v0)) around.push_back(vertex);
+    mesh_.collapse(collapse.v0v1);
+    ++stamps_[static_cast<size_t>(collapse.v0.idx())];
+    GetPlanes(collapse.v1) += GetPlanes(collapse.v0);
+    if (keeper_) keeper_->Note(collapse);
+    for (const Vertex vertex : around) Queue(vertex);
+  }
+
+  krOpenMesh& mesh_;
+  const double limit_;  // each triangle counts at its three corners
+  std::optional<SurfaceKeeper> keeper_;
+  std::vector<Quadric> planes_;   // of the old triangles round each vertex and those that went to it
+  std::vector<uint32_t> stamps_;  // only the last entry of a vertex counts
+  std::priority_queue<Entry, std::vector<Entry>, std::greater<>> queue_;
+};
 
 }  // namespace
 
 void krMeshDecimatorIf::Decimate(Mesh& mesh, double tolerance, MeshDecimationMode mode) {
+  const Mesh mended = meshtools::MendMesh(mesh);
   krOpenMesh thinned;
-  meshtools::CreateOpenMesh(thinned, mesh);
-  RemovePoints(thinned, tolerance, mode != MeshDecimationMode::Old && mode != MeshDecimationMode::Fast);
+  meshtools::CreateOpenMesh(thinned, mended);
+  Thinner(thinned, tolerance, mode != MeshDecimationMode::Old && mode != MeshDecimationMode::Fast).Run();
 
-  std::vector<cadcam::krTPoint3d<double>> points = meshtools::GetSourcePoints(thinned, mesh);
+  std::vector<cadcam::krTPoint3d<double>> points = meshtools::GetSourcePoints(thinned, mended);
   std::vector<cadcam::krTTriangle<double>> triangles;
   for (const auto face : thinned.faces()) {
     uint32_t corners[3], *corner = corners;

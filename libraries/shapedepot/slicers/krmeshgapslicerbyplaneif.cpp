@@ -2,6 +2,7 @@
 
 #include "cadcam/contours/clippolyline.h"
 #include "meshtools/krmeshgapbyplaneslicefixer.h"
+#include "meshtools/orientmesh.h"
 #include "shapedepot/slicers/slicerstreams.h"
 
 namespace {
@@ -12,11 +13,12 @@ constexpr uint32_t kTag = 'M' | 'S' << 8 | 'G' << 16 | 'P' << 24;
 
 void krMeshGapSlicerByPlaneIf::SliceMesh(std::vector<std::vector<Polylines>>& sections) const {
   sections.clear();
-  const auto lines =
-      meshtools::krMeshGapByPlaneSliceFixer::Slice(*mesh_, planeNormal_.Normalized(), firstPlanePoint_,
-                                                   {.planeDist = planeDistance_,
-                                                    .planeCount = planeCount_,
-                                                    .gapTolerance = fixesGaps_ ? gapTolerance_ : 0});
+  const auto lines = meshtools::krMeshGapByPlaneSliceFixer::Slice(
+      meshtools::MendMesh(*mesh_), planeNormal_.Normalized(), firstPlanePoint_,
+      {.planeDist = planeDistance_,
+       .planeCount = planeCount_,
+       .gapTolerance = fixesGaps_ ? gapTolerance_ : 0,
+       .keepDirection = false});
   for (const Polylines& section : lines) {
     std::vector<Polylines>& pieces = sections.emplace_back();
     for (const auto& line : section) {

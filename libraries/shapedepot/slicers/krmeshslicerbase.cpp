@@ -1,6 +1,6 @@
 #include "shapedepot/slicers/krmeshslicerbase.h"
 
-#include "cadcam/mesh/mergemeshpoints.h"
+#include "meshtools/orientmesh.h"
 #include "shapedepot/slicers/slicerstreams.h"
 
 void krMeshSlicerBase::WriteResults(misc::krBinOutputStream& stream, const Slices& slices) {
@@ -29,8 +29,7 @@ krMeshSlicerBase::Mesh krMeshSlicerBase::JoinWalls() const {
   if (walls_.empty()) return {};
   auto joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(walls_.front()->GetUnits());
   for (const Mesh& wall : walls_) joined->Append(*wall);
-  cadcam::MergeMeshPoints(*joined, 0.0, {});
-  return joined;
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(meshtools::MendMesh(std::move(*joined)));
 }
 
 void krMeshSlicerBase::WriteCommon(krSlicerOutput& output) const {

@@ -43,7 +43,7 @@ class KR_EXPORT krMeshSlicerBase {
   static void ReadResults(misc::krBinInputStream& stream, Slices& slices);
 
  protected:
-  // With equal points made one; nothing without walls.
+  // One mended mesh (see MendMesh); nothing without walls.
   Mesh JoinWalls() const;
   void WriteCommon(class krSlicerOutput& output) const;
   void ReadCommon(class krSlicerInput& input);

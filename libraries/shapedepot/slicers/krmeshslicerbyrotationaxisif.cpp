@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "cadcam/measure/krarcchords.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/krcontourlayerdefinition.h"
 #include "engine/slicer/raystopolylines.h"
@@ -70,6 +71,30 @@ std::vector<double> FindRings(const std::list<RotConfSpace::krRay>& rays) {
       rings.push_back((ray->GetV() + next.GetV()) / 2);
   }
   return rings;
+}
+
+// The parts of a way on the layer between which chords stay within the tolerance of it, without its ends.
+std::vector<double> SplitWay(const RotConfSpace::krLayerDefinition& layer,
+                             const cadcam::krTPoint2d<double>& from, const cadcam::krTPoint2d<double>& to,
+                             double tolerance) {
+  std::vector<double> parts;
+  const auto getPoint = [&](double part) {
+    const auto place = from + (to - from) * part;
+    return layer.GetPoint(place.x, place.y);
+  };
+  const auto split = [&](const auto& self, double start, double end) -> void {
+    const double middle = (start + end) / 2;
+    const Point a = getPoint(start), b = getPoint(end), between = getPoint(middle);
+    // Both ends of a long way round can lie side by side.
+    const bool isShort = std::abs(to.x - from.x) * (end - start) < 1;
+    if (isShort && cadcam::krMinSquaredDistance::PointToSegment3d(between, a, b) <= tolerance * tolerance)
+      return;
+    self(self, start, middle);
+    parts.push_back(middle);
+    self(self, middle, end);
+  };
+  split(split, 0, 1);
+  return parts;
 }
 
 Slices SliceWithoutTool(const Mesh& walls, const Space& space, const Contour& layer) {
@@ -146,7 +171,13 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
   };
   for (const auto& outline : RotConfSpace::TraceOutlines(rays)) {
     slices.emplace_back();
-    for (const RotConfSpace::krPosition* position : outline) addPlace(position->u, position->GetV());
+    for (const RotConfSpace::krPosition* position : outline) {
+      addPlace(position->u, position->GetV());
+      const double way = RotConfSpace::GetWayToNext(*position, 2 * std::numbers::pi);
+      for (const double part : SplitWay(*params.layer, {position->u, position->GetV()},
+                                        {position->u + way, position->GetNext().GetV()}, tolerance_))
+        addPlace(position->u + way * part, std::lerp(position->GetV(), position->GetNext().GetV(), part));
+    }
     slices.back().push_back(slices.back().front());
   }
   for (const double v : FindRings(rays)) {

@@ -4,6 +4,7 @@
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
+#include "platform/os/messagebox.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {
@@ -159,6 +160,40 @@ TEST(ImpellerRoughing, ClearsTheChannelsBetweenClamps) {
     const std::vector<double> beside = measure();
     for (size_t i = 0; i < free.size(); ++i)
       EXPECT_EQ(std::abs(beside[i] - free[i]) > 0.01 * free[i], i < 2) << "channel " << i;
+  }
+}
+
+// The next tool would be sent into full material. What the job doesn't ask for is no reason to warn.
+TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
+  for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
+                          krImpellerPatternParams::RoughingType::RtAdaptive}) {
+    for (const bool isBlocked : {false, true}) {
+      RoughingJob job(Wheel{.bladeCount = 3, .twist = 0});
+      krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+      impeller.GetPatternParams().SetRoughingType(type);
+      impeller.GetMachLayerDefParams().SetDistBetwLayers(10);
+      impeller.GetCutParams().SetStepover(8);
+      // It stands on the hub, below the upper layer.
+      const auto place = [](double angle, double height) {
+        const auto p = Wheel::GetHub(40) + (Wheel::GetTip(40) - Wheel::GetHub(40)) * height;
+        return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+      };
+      if (isBlocked) AddClamp(place(0.1, 0), place(2, 0), place(1, 0.2), job);
+      std::vector<std::wstring> warnings;
+      os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+        warnings.push_back(text);
+        return 1;
+      });
+      krShapeDepot::krCollisionsReport report;
+      EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
+      os::SetMessageBoxHandler({});
+      EXPECT_EQ(warnings,
+                std::vector<std::wstring>(
+                    isBlocked,
+                    L"Some places of the channels stay uncut: the tool has no room there, or finds no "
+                    L"free direction within the job's limits."))
+          << static_cast<int>(type);
+    }
   }
 }
 

@@ -167,6 +167,42 @@ TEST(ImpellerTilting, PathsDontJerk) {
   }
 }
 
+// Round the edges the tool has to turn, but only there.
+TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem) {
+  for (const Wheel& wheel :
+       {Wheel{.bladeCount = 3, .thickness = 2.2, .twist = 1.3, .from = 9, .to = 78, .lean = -0.2},
+        {.bladeCount = 3, .thickness = 2.6, .twist = 1.2, .from = 2, .to = 85, .lean = -0.1}}) {
+    SmallJob job(L"", 1, wheel);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
+    std::vector<std::pair<Point, Point>> places;  // of the ball, with the tool's axis
+    for (const auto& position : cutcheck::GetPositions(path)) {
+      if (!position.isLink) places.emplace_back(position.tip + position.axis * kBallRadius, position.axis);
+    }
+    constexpr double kBeside = 6;
+    double flanks = 0, leaning = 0, sharpest = 0;
+    size_t near = 0, before = 0, after = 0;
+    for (size_t i = 1; i < places.size(); ++i) {
+      const auto& [center, axis] = places[i];
+      const auto getWay = [&](size_t j) { return cadcam::Distance(center, places[j].first); };
+      while (getWay(near) > 1 && near < i) ++near;
+      sharpest = std::max(sharpest, std::acos(std::min(1.0, places[near].second.Dot(axis))));
+      while (before < i && getWay(before + 1) > kBeside) ++before;
+      while (after + 1 < places.size() && (after < i || getWay(after) < kBeside)) ++after;
+      if (getWay(before) < kBeside / 2 || getWay(after) < kBeside / 2) continue;  // at an end
+      const Point in = (center - places[before].first).Normalized();
+      const Point out = (places[after].first - center).Normalized();
+      if (in.Dot(out) < std::cos(20 * mathdef::kDegToRad)) continue;
+      const double step = getWay(i - 1);
+      flanks += step;
+      if (std::abs(axis.Dot((in + out).Normalized())) > std::sin(30 * mathdef::kDegToRad)) leaning += step;
+    }
+    EXPECT_LT(sharpest, 10 * mathdef::kDegToRad);
+    EXPECT_LT(leaning, 0.05 * flanks);
+  }
+}
+
 struct Viewer : glimpse::Viewer {
   void Add(const glimpse::Drawing& drawing) override { groups.insert(drawing.group); }
   void SetGroupVisibility(const std::string&, bool) override {}

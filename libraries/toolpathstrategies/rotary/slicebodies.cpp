@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
@@ -30,6 +31,23 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
   return parts;
+}
+
+// Where the part has faces straight across the axis, rising. Those within the tolerance are one.
+std::vector<double> FindPlaneWalls(const cadcam::krTMesh<double>& mesh,
+                                   const ConeLayerDefinition::Space& space, double tolerance) {
+  std::vector<double> walls;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    double heights[3];
+    for (uint32_t k = 0; k < 3; ++k) heights[k] = space.ToCylindrical(mesh.GetTrianglePoint(i, k)).height;
+    const auto [low, high] = std::ranges::minmax(heights);
+    if (high - low <= tolerance) walls.push_back((low + high) / 2);
+  }
+  std::ranges::sort(walls);
+  const auto repeated =
+      std::ranges::unique(walls, [=](double wall, double next) { return next - wall <= tolerance; });
+  walls.erase(repeated.begin(), repeated.end());
+  return walls;
 }
 
 // Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
@@ -75,6 +93,7 @@ class BodySlicer {
     const auto selected = rotary::SelectTrianglesOutsideCone(mesh, space_, GetCone(innermost - offset_));
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
+    if (isPart) planeWalls_ = FindPlaneWalls(selected, space_, tolerance_);
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
@@ -167,7 +186,21 @@ class BodySlicer {
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
     params.endDeviation = config_.cutTolerance / 2;
+    if (config_.coneAngle == 0) params.wantedHeights = GetNarrowGrooves(params.maxRayDist);
     return params;
+  }
+
+  // The middles of grooves around the axis that are hardly wider than the tool.
+  std::vector<double> GetNarrowGrooves(double maxPlay) const {
+    const double width = 2 * (config_.toolRadius + offset_);
+    std::vector<double> middles;
+    for (const double wall : planeWalls_) {
+      for (auto other = std::ranges::upper_bound(planeWalls_, wall + width);
+           other != planeWalls_.end() && *other <= wall + width + maxPlay; ++other) {
+        middles.push_back((wall + *other) / 2);
+      }
+    }
+    return middles;
   }
 
   // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.
@@ -187,6 +220,7 @@ class BodySlicer {
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
   double largestRadius_;
+  std::vector<double> planeWalls_;  // where they stand on the axis, rising
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
@@ -210,13 +244,20 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   if (layers.empty()) return slices;
   const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
   double done = 0;
-  const auto startStep = [&](const wchar_t* name) {
-    const double start = done;
-    done += 1.0 / static_cast<double>((layers.size() + 1) * (config.useStock ? 2 : 1));
-    return progress.IsSet() ? progress->CreateChild(name, 0, start, done) : Progress();
+  const auto startStep = [&](const wchar_t* name, double end) {
+    const double start = std::exchange(done, end);
+    return progress.IsSet() ? progress->CreateChild(name, 0, start, end) : Progress();
+  };
+  // Slices begin with what is known from farther out, and take less time the deeper they lie.
+  constexpr double kPrepared = 0.2;
+  double count = 0;
+  const auto startSlice = [&](const wchar_t* name) {
+    const double left = 1 - ++count / static_cast<double>(layers.size() * (config.useStock ? 2 : 1));
+    return startStep(name, 1 - (1 - kPrepared) * left * left);
   };
   const auto prepare = [&, from = innermost.distance, to = outermost.distance](bool isPart) {
-    return BodySlicer(config, isPart, from, to, startStep(L"Prepare Body"));
+    return BodySlicer(config, isPart, from, to,
+                      startStep(L"Prepare Body", isPart ? 0.9 * kPrepared : kPrepared));
   };
   const BodySlicer part = prepare(true);
   std::optional<BodySlicer> stock;
@@ -224,11 +265,11 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   for (const ConeNormalDistance& layer : layers) {
     const StockAndPartSlices* outer = FindNextOuter(slices, layer.distance);
     SlicerResult partSlice =
-        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startStep(L"Part Slicing"));
+        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startSlice(L"Part Slicing"));
     std::optional<SlicerResult> stockSlice;
     if (stock) {
       stockSlice = stock->Slice(layer.distance, outer && outer->stock ? &*outer->stock : nullptr,
-                                startStep(L"Stock Slicking"));
+                                startSlice(L"Stock Slicking"));
     }
     slices.push_back({std::move(partSlice), std::move(stockSlice), layer});
   }

@@ -127,19 +127,19 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   if (layers.empty()) return;
   logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
   const auto slices =
-      kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.7));
+      kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
 
   pass layerPass;
   ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance), config,
-                 progress->CreateChild(L"Creating Toolpaths", 0, 0.7, 0.9), logger, debug,
+                 progress->CreateChild(L"Creating Toolpaths", 0, 0.85, 0.95), logger, debug,
                  layerPass.GetSliceList());
   debug.ShowVisualizerAtLevel(1);
   if (!layerPass.GetSliceList().empty()) {
     cuts.GetPassList().push_back(std::move(layerPass));
     logger.ResetStartTime();
     LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
-             *progress->CreateChild(L"Linking", 0, 0.9, 1));
+             *progress->CreateChild(L"Linking", 0, 0.95, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
   }
   logger.WriteCSV();

@@ -1,9 +1,11 @@
 // Meshes whose measures are known, and the measures of any mesh.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <random>
 
 #include "cadcam/mesh/krtmesh.h"
 
@@ -45,6 +47,69 @@ krTMesh<T> MakeSoup(const krTMesh<T>& mesh) {
     }
   }
   return krTMesh<T>(std::move(points), std::move(triangles), mesh.GetUnits());
+}
+
+// The same surface as CAD systems write it: single triangles, of which one in twenty is stored again,
+// beginning at any corner, and another one in twenty looks the other way.
+inline krTMesh<double> Damage(const krTMesh<double>& mesh, unsigned seed = 1) {
+  std::mt19937 random(seed);
+  std::vector<krTTriangle<double>> triangles;
+  for (krTTriangle<double> triangle : mesh.GetTriangles()) {
+    auto& v = triangle.vertices;
+    const auto fate = random() % 20;
+    if (fate == 0) triangles.push_back(triangle);
+    if (fate == 1) std::swap(v[0], v[1]);
+    std::rotate(v, v + random() % 3, v + 3);
+    triangle.normal = GetFaceNormal(mesh.GetPoints()[v[0]], mesh.GetPoints()[v[1]], mesh.GetPoints()[v[2]]);
+    triangles.push_back(triangle);
+  }
+  return MakeSoup(krTMesh<double>(mesh.GetPoints(), std::move(triangles), mesh.GetUnits()));
+}
+
+// A cube with sides of 10 whose faces were meshed one by one: they share the corners, and have other points
+// along the seams.
+inline krTMesh<double> MakePatchedCube(unsigned seed) {
+  using Point = krTPoint3d<double>;
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> angle(0, 6);
+  // Turned, so that points lie on the seams but for rounding.
+  const double a = angle(random), b = angle(random);
+  const auto turn = [&](Point p) {
+    p = {p.x * std::cos(a) - p.y * std::sin(a), p.x * std::sin(a) + p.y * std::cos(a), p.z};
+    return Point(p.x, p.y * std::cos(b) - p.z * std::sin(b), p.y * std::sin(b) + p.z * std::cos(b));
+  };
+  std::vector<Point> points;
+  std::vector<krTTriangle<double>> triangles;
+  for (int face = 0; face < 6; ++face) {
+    const int axis = face / 2, u = (axis + 1 + face % 2) % 3, v = 3 - axis - u;
+    const auto getPlace = [&](double x, double y) {
+      Point place;
+      place[axis] = face % 2 ? 0 : 10;
+      place[u] = x;
+      place[v] = y;
+      return turn(place);
+    };
+    const auto middle = static_cast<uint32_t>(points.size());
+    points.push_back(getPlace(5, 5));
+    for (int side = 0; side < 4; ++side) {
+      std::vector<double> places(random() % 4);
+      for (double& place : places) place = std::uniform_real_distribution<double>(0.5, 9.5)(random);
+      std::sort(places.begin(), places.end());
+      places.insert(places.begin(), 0);
+      for (const double place : places) {
+        const double x[] = {place, 10, 10 - place, 0};
+        points.push_back(getPlace(x[side], x[(side + 3) % 4]));
+      }
+    }
+    const auto count = static_cast<uint32_t>(points.size()) - middle - 1;
+    for (uint32_t i = 0; i < count; ++i)
+      triangles.emplace_back(middle, middle + 1 + i, middle + 1 + (i + 1) % count);
+  }
+  for (auto& triangle : triangles) {
+    const auto& [i, j, k] = triangle.vertices;
+    triangle.normal = GetFaceNormal(points[i], points[j], points[k]);
+  }
+  return krTMesh<double>(std::move(points), std::move(triangles), measures::krUnitsFactory::Metric);
 }
 
 struct MeshMeasures {

@@ -9,6 +9,7 @@
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/krrotationutils.h"
+#include "misc/tests/getexception.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace {
@@ -283,6 +284,14 @@ TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
   }
   EXPECT_EQ(meshtools::RevolveMeshHull({}, axis, {}, 0.01, true)->GetNumberOfTriangles(), 0);
   EXPECT_THROW(meshtools::RevolveMeshHull({tube}, axis, {}, 0, true), misc::krException);
+  for (const double bad : {std::nan(""), 1e200}) {
+    const MeshPointer box = MakeBox({2, -1, 0}, {4, bad, 3});
+    for (const bool withUndercuts : {false, true}) {
+      EXPECT_EQ(
+          misc::GetExceptionCode([&] { meshtools::RevolveMeshHull({box}, axis, {}, 0.01, withUndercuts); }),
+          3514u);
+    }
+  }
 }
 
 }  // namespace

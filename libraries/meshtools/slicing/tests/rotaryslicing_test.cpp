@@ -100,6 +100,33 @@ TEST(SilhouetteIntersection, EachEdgeBetweenTheSidesIsCutOnce) {
   }
 }
 
+// Single triangles beside the ends of a profile, whose first and last segment tell sides beyond them, too.
+TEST(SilhouetteIntersection, LinesEndWhereTheProfileOrTheTriangleEnds) {
+  std::mt19937 random(1);
+  const auto any = [&](int low, int high) {
+    return static_cast<double>(low + static_cast<int>(random() % (high - low + 1)));
+  };
+  const Space space({}, {0, 0, 1});
+  size_t cuts = 0;
+  for (int i = 0; i < 20000; ++i) {
+    std::vector<Point> corners;
+    for (int k = 0; k < 3; ++k) corners.emplace_back(any(-25, 25), any(-25, 25), any(-5, 25));
+    Profile profile{{5, 0}, {20, 0}, {20, 20}};
+    if (i == 0) corners = {{24, 4, 16}, {2, 1, -1}, {13, -5, 15}};
+    if (i % 2) profile = {{any(1, 20), any(-3, 5)}, {any(1, 20), any(6, 12)}, {any(1, 20), any(13, 20)}};
+    if (cadcam::GetFaceNormal(corners[0], corners[1], corners[2]).Length() < 1) continue;
+    SCOPED_TRACE(i);
+    const Mesh triangle(Mesh::Points(corners), {{0, 1, 2}}, measures::krUnitsFactory::Metric);
+    const auto mesh = CreateOpenMesh(triangle, false);
+    for (const CutLine& line : krSilhouetteIntersectFinder(*mesh, space).FindIntersections(profile, {})) {
+      ++cuts;
+      for (const CutLinePoint& point : line)
+        EXPECT_LT(GetDistance(profile, space.ToCylindrical(point.position)), 1e-6);
+    }
+  }
+  EXPECT_GT(cuts, 5000u);
+}
+
 // Profiles that turn back make several pieces, whose lines meet on the circles between them.
 TEST(SilhouetteIntersection, LinesGoOnWhereTheProfileTurnsBack) {
   size_t closed = 0;

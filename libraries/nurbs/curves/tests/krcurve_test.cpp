@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <ctime>
 #include <functional>
 #include <limits>
 
@@ -212,6 +214,22 @@ TEST(CurveArray, Concatenation) {
     for (size_t i = 0; i < array.Size(); ++i) chains.push_back(GetCorners(array[i]));
     EXPECT_EQ(chains, row.chains);
   }
+}
+
+// As in drawings of hatches and gears. Looking at each line again and again would take 20 seconds.
+TEST(CurveArray, ManyLinesEndInOnePoint) {
+  constexpr int kCount = 80000;
+  krCurvArray star, same;
+  for (int i = 0; i < kCount; ++i) {
+    star.AddCurve(MakeLine({0, 0, 0}, {std::cos(1e-4 * i), std::sin(1e-4 * i), 1.0 * i}));
+    same.AddCurve(MakeLine({0, 0, 0}, {1, 0, 0}));
+  }
+  const std::clock_t start = std::clock();
+  krCurveArrayUtils::ConcatenateCurves(star, 1e-10);
+  krCurveArrayUtils::ConcatenateCurves(same, 1e-10);
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+  EXPECT_EQ(star.Size(), kCount / 2);
+  EXPECT_EQ(same.Size(), kCount / 2);
 }
 
 TEST(CurveArray, FailedConcatenationChangesNothing) {

@@ -9,38 +9,12 @@
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/opencascade/tests/boredcylinder.h"
-#include "nurbs/tessellation/joinedsurfaces.h"
+#include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
 
 using namespace kit;
 using exchange::CadModel;
-
-// In the file's unit; by the triangles between faces that share their borders.
-struct Measures {
-  double volume = 0, area = 0;
-};
-Measures Measure(const CadModel& model, double tolerance) {
-  std::vector<lattix::TrimmedSurface> surfaces;
-  for (const exchange::ModelFace& face : model.faces) {
-    lattix::ParameterLoops loops;
-    for (const Curve& loop : face.loops) {
-      loops.push_back(FollowCurveOnSurface(face.surface, loop, tolerance).value);
-    }
-    surfaces.push_back({face.surface, loops});
-  }
-  const std::vector<lattix::SurfaceMesh> meshes = lattix::TessellateJoined(surfaces, {tolerance});
-  Measures result;
-  for (size_t i = 0; i < meshes.size(); ++i) {
-    for (const auto& t : meshes[i].triangles) {
-      const Point &a = meshes[i].points[t[0]], &b = meshes[i].points[t[1]], &c = meshes[i].points[t[2]];
-      const Point normal = (b - a).Cross(c - a);
-      result.area += 0.5 * normal.Length();
-      result.volume += (model.faces[i].isReversed ? -1 : 1) * a.Dot(normal) / 6;
-    }
-  }
-  return result;
-}
 
 TEST(CadModel, StepSolidKeepsVolumeAndUnit) {
   std::istringstream stream(kBoredCylinder);

@@ -147,6 +147,29 @@ TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
   }
 }
 
+// A ring with something on its side: its outlines go round the whole axis.
+TEST(MeshSlicerByRotationAxis, OutlinesFollowTheFloorRoundTheAxis) {
+  const auto knob = misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(60, 40, 6, 3));
+  knob->ChangePoints([](auto& points) {
+    for (Point& point : points) point = Point(38, 0, 14) + Point(point.z, point.x, point.y);
+  });
+  Slices slices;
+  krMeshSlicingUtilIf::SliceMeshByRotationAxis(misc::MakeAutoPointer<cadcam::krEndMill>(), 0,
+                                               {GetTorus(), knob}, {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10,
+                                               slices);
+  ASSERT_EQ(slices.size(), 2u);
+  for (const auto& slice : slices) {
+    EXPECT_EQ(slice.front(), slice.back());
+    double turn = 0;
+    for (size_t i = 1; i < slice.size(); ++i) {
+      const Point &a = slice[i - 1].first, &b = slice[i].first, middle = (a + b) / 2;
+      EXPECT_GT(std::hypot(middle.x, middle.y), 30 - 0.0101);
+      turn += std::atan2(a.x * b.y - a.y * b.x, a.x * b.x + a.y * b.y);
+    }
+    EXPECT_NEAR(std::abs(turn), 2 * kPi, 1e-6);
+  }
+}
+
 TEST(MeshSlicerByRotationAxis, LeavesOutWhatIsHigherThanTheClip) {
   // A pyramid with its tip towards the axis, half as high as it is long.
   const std::vector<Point> points = {{25, 0, 0}, {65, -10, -20}, {65, 10, -20}, {65, 10, 20}, {65, -10, 20}};
@@ -200,6 +223,54 @@ TEST(MeshGapSlicerByPlane, KeepsThePiecesOfALineTogether) {
     ASSERT_EQ(pieces.size(), 1u);
     EXPECT_NEAR(pieces[0].GetLength(), 15 * kPi, 0.05);
     for (const Point& point : pieces[0].GetPoints()) EXPECT_LT(point.z, 1e-9);
+  }
+}
+
+double GetArea(const cadcam::kr3dPolyLine<double>& line) {
+  double area = 0;
+  const auto& points = line.GetPoints();
+  for (size_t i = 1; i < points.size(); ++i) area += points[i - 1].Cross(points[i]).z / 2;
+  return area;
+}
+
+TEST(MeshGapSlicerByPlane, DamagedMeshesGiveWhatCleanOnesGive) {
+  // One in eight of its patches looks the other way, and there are gaps between them.
+  Mesh patches(measures::krUnitsFactory::Metric);
+  const auto& torus = std::as_const(*GetTorus());
+  for (size_t patch = 0; patch < 8; ++patch) {
+    const size_t size = torus.GetNumberOfTriangles() / 8;
+    std::vector<cadcam::krTTriangle<double>> triangles(torus.GetTriangles().begin() + patch * size,
+                                                       torus.GetTriangles().begin() + (patch + 1) * size);
+    if (patch == 3) {
+      for (auto& triangle : triangles) std::swap(triangle.vertices[0], triangle.vertices[1]);
+    }
+    std::vector<Point> points = torus.GetPoints();
+    for (Point& point : points) point.x += 0.01 * static_cast<double>(patch);
+    patches.Append(Mesh(std::move(points), std::move(triangles), torus.GetUnits()));
+  }
+  const struct {
+    const char* name;
+    Mesh mesh;
+    double gap;
+  } cases[] = {{"clean", torus, 0},
+               {"single triangles, some repeated and some turned", cadcam::test::Damage(torus), 0},
+               {"patches apart", patches, 0.5}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    krMeshGapSlicerByPlaneIf slicer;
+    slicer.SetMesh(row.mesh);
+    slicer.SetFirstPlanePoint({0, 0, 5});
+    slicer.SetFixGaps(row.gap > 0);
+    slicer.SetGapTolerance(row.gap);
+    std::vector<krMeshGapSlicerByPlaneIf::Polylines> sections;
+    slicer.SliceMesh(sections);
+    ASSERT_EQ(sections[0].size(), 2u);
+    double areas[] = {GetArea(sections[0][0]), GetArea(sections[0][1])};
+    if (areas[0] > areas[1]) std::swap(areas[0], areas[1]);
+    const double width = std::sqrt(15 * 15 - 5 * 5);
+    EXPECT_NEAR(areas[0], -kPi * std::pow(40 - width, 2), 10);
+    EXPECT_NEAR(areas[1], kPi * std::pow(40 + width, 2), 10);
+    for (const auto& line : sections[0]) EXPECT_TRUE(line.IsClosed());
   }
 }
 
@@ -313,6 +384,57 @@ TEST(MeshDecimator, StaysWithinTheTolerance) {
       // The torus itself bulges by 0.02 over its triangles.
       EXPECT_NEAR(std::hypot(std::hypot(middle.x, middle.y) - 40, middle.z), 15, 0.13);
     }
+  }
+}
+
+double GetDistance(const Mesh& mesh, const Point& p) {
+  double nearest = 1e308;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    const cadcam::krTriangleCorners corners{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                                            mesh.GetTrianglePoint(i, 2)};
+    nearest = std::min(nearest, Distance(p, ClosestPointOnTriangle3d(corners, p)));
+  }
+  return nearest;
+}
+
+TEST(MeshDecimator, BothSurfacesStayWithinTheTolerance) {
+  const Mesh torus = cadcam::test::MakeTorus(60, 30);
+  for (const Mesh& source : {torus, cadcam::test::Damage(torus)}) {
+    Mesh mesh = source;
+    krMeshDecimatorIf::Decimate(mesh, 0.1, krMeshDecimatorIf::MeshDecimationMode::Careful);
+    EXPECT_TRUE(cadcam::test::Measure(mesh).closed);
+    EXPECT_LT(mesh.GetNumberOfTriangles(), 2500u);
+    const Mesh* meshes[] = {&torus, &mesh};
+    for (int side = 0; side < 2; ++side) {
+      const Mesh& from = *meshes[side];
+      for (size_t i = 0; i < from.GetNumberOfTriangles(); ++i) {
+        const Point a = from.GetTrianglePoint(i, 0), b = from.GetTrianglePoint(i, 1),
+                    c = from.GetTrianglePoint(i, 2);
+        for (const Point& p : {(a + b + c) / 3, (a + b) / 2, (b + c) / 2, (c + a) / 2})
+          EXPECT_LT(GetDistance(*meshes[1 - side], p), 0.1001);
+      }
+    }
+  }
+}
+
+TEST(MeshDecimator, BordersKeepTheirShape) {
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i <= 20; ++i) {
+    for (uint32_t k = 0; k <= 20; ++k) {
+      points.emplace_back(i, k, 0);
+      if (i == 20 || k == 20) continue;
+      const uint32_t a = 21 * i + k;
+      triangles.push_back({a, a + 21, a + 22});
+      triangles.push_back({a, a + 22, a + 1});
+    }
+  }
+  using Mode = krMeshDecimatorIf::MeshDecimationMode;
+  for (const Mode mode : {Mode::Old, Mode::Careful, Mode::Fast}) {
+    Mesh sheet(Mesh::Points(points), Mesh::Triangles(triangles), measures::krUnitsFactory::Metric);
+    krMeshDecimatorIf::Decimate(sheet, 0.02, mode);
+    EXPECT_NEAR(cadcam::test::Measure(sheet).area, 400, 1e-9);
+    EXPECT_LT(sheet.GetNumberOfTriangles(), 120u);
   }
 }
 

@@ -10,6 +10,7 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kZero = 1e-12;
+constexpr double kReached = 1e-6;  // in a and in b
 
 // The layer between two elements of its profile: a cone, or a cylinder.
 class Piece {
@@ -174,7 +175,15 @@ krImpPrimPtr ConnectByGeodesic(const krCachedContour& profile, double aStart, do
     const double wanted = std::abs(end.b - bEnd) <= 1e-9 ? aEnd : middle;
     (end.a > wanted ? high : low) = along;
   }
-  return way;
+  // Along the profile and then round the part the way is this long. Where a cone is unrolled to more than
+  // half a turn, a way found here leads far out, round its apex.
+  const double angle = std::abs(bEnd - bStart);
+  const double longest = std::abs(aEnd - aStart) + angle * std::min(r, profile.FindT(aEnd).x);
+  const auto isThere = [&](const krImpPrim::Place& end) {
+    return std::abs(end.a - aEnd) <= kReached && std::abs(end.b - bEnd) <= kReached;
+  };
+  if (way && way->GetLength() <= longest + kReached && isThere(way->GetEnd())) return way;
+  return krImpPrimLine::Create(profile, aStart, bStart, aEnd, bEnd);
 }
 
 }  // namespace RotConfSpace

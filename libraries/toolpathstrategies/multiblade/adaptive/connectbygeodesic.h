@@ -11,7 +11,8 @@ namespace RotConfSpace {
 // given. A way that leaves the profile otherwise raises a krException.
 krImpPrimPtr ShootGeodesic(const krCachedContour& profile, const krImpPrim::Place& start,
                            std::optional<double> bEnd);
-// To another place. Where no shortest way leads there it ends at the place's angle, as close as one does.
+// To another place: the shortest way, or where none is found the one that is straight in a and b. Nothing
+// when both places are one.
 krImpPrimPtr ConnectByGeodesic(const krCachedContour& profile, double aStart, double bStart, double aEnd,
                                double bEnd);
 

@@ -212,7 +212,7 @@ bool Planner::SetReferenceCurves() {
   const bool isForBlade = blade_.range == Range::RdmReferenceTool;
   const bool isForHub = hub_.range == Range::RdmReferenceTool;
   if (!isForBlade && !isForHub) return true;
-  if (input_.filletRadius > params_.GetReferenceToolRadius()) {
+  if (input_.filletRadius > input_.referenceRadius) {
     if (isForBlade && isForHub) return false;
     (isForBlade ? blade_ : hub_).count = 0;
   }

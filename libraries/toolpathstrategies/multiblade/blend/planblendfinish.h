@@ -30,6 +30,7 @@ struct krBlendFinishInput {
   std::function<Curves(double offset)> getCurves;
   std::function<Curves()> getReferenceCurves;  // of the tool that cut before, in the corner
   double toolRadius = 0;
+  double referenceRadius = 0;  // of the tool that cut before, no smaller than this one
   double filletRadius = 0;
   double impellerSize = 0;  // offsets end at ten times this size
   double cutTolerance = 0;

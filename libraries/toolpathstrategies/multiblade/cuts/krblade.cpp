@@ -41,7 +41,9 @@ void krBlades::SetHeights() {
 double krBlades::MeasureLength() {
   SetHeights();
   double length = 0;
-  for (const auto& blade : *this) length += blade->GetLength();
+  for (const auto& blade : *this) {
+    for (const auto& slice : *blade) length += slice->IsNonCutting() ? 0 : slice->GetLength();
+  }
   return length;
 }
 

@@ -66,7 +66,7 @@ class krBlades : public std::list<std::shared_ptr<krBlade>> {
   krBlades Clone() const;
   void Filter();  // also takes out blades without slices
   void SetHeights();
-  double MeasureLength();  // of all cuts as they are now
+  double MeasureLength();  // of all cuts as they are now, without the ways between them
 };
 
 }  // namespace RotConfSpace

@@ -42,4 +42,21 @@ double krImpellerLayer::GetImpellerSize() const {
   return GetTBounds(lowest, highest) ? highest - lowest : 0;
 }
 
+double krImpellerLayer::MeasureLength() {
+  double length = blades_.MeasureLength() + adaptivePaths.MeasureLength();
+  roughAreas_.SetHeights();
+  for (const auto& area : roughAreas_) {
+    double longest = 0;  // the directions go the same ways
+    for (const auto& direction : {area->first, area->second}) {
+      double sum = 0;
+      if (direction) {
+        for (const auto& [place, slice] : *direction) sum += slice->GetLength();
+      }
+      longest = std::max(longest, sum);
+    }
+    length += longest;
+  }
+  return length;
+}
+
 }  // namespace RotConfSpace

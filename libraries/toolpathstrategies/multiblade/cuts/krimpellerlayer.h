@@ -46,6 +46,9 @@ class krImpellerLayer {
   const misc::krAutoPointer<krStaticPosCreator>& GetPointCreator() const { return pointCreator_; }
   void SetPointCreator(const misc::krAutoPointer<krStaticPosCreator>& creator) { pointCreator_ = creator; }
 
+  // Of the cuts round blades, along both walls of channels, and of the arcs in them.
+  double MeasureLength();
+
   // All cuts end on the hub, none where the layer leaves it.
   bool HasHubCutsOnly() const { return hasHubCutsOnly_; }
   void SetHubCutsOnly(bool hasHubCutsOnly) { hasHubCutsOnly_ = hasHubCutsOnly; }
@@ -65,7 +68,7 @@ class krImpellerLayer {
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;
 
-  double plannedLength = 0;      // of the cuts round blades, before tools were tilted
+  double plannedLength = 0;      // of the cuts before tools were tilted, as MeasureLength gives it
   double layerHeight = 0;        // the distance to the layer above
   bool isFinalCutLayer = false;  // made for final cuts only
   int place = 0;                 // among the other layers, where these aren't machined one beside the other

@@ -17,8 +17,10 @@ struct krSliceExtender::End {
 
 namespace {
 
-// How the angle changes with t at an end of a cut, by the end and two positions before it.
+// How the angle changes with t at an end of a cut, by the end and two positions before it. Round a blade's
+// edge t hardly changes there: what is left is rounding, and must not turn the cut back.
 double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, const krToolPosition& second) {
+  constexpr double kLeastRate = 1e-9;
   const double angle = end.GetAngleAroundPart();
   const auto getAngle = [&](const krToolPosition& position) {
     return mathdef::WrapToNearest(angle, position.GetAngleAroundPart(), 2 * mathdef::kPi);
@@ -27,8 +29,9 @@ double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, con
       krQuadraticFit::ThroughThreePoints(0, angle, 1, getAngle(first), 2, getAngle(second)).b;
   const double tRate = krQuadraticFit::ThroughThreePoints(0, end.GetT(), 1, first.GetT(), 2, second.GetT()).b;
   if (angleRate == 0) return 0;
+  const double inwards = first.GetT() < end.GetT() ? -1 : 1;
   const double steepest = end.GetR() > 0 ? 5 / end.GetR() : 0;
-  return std::clamp(angleRate / tRate, -steepest, steepest);
+  return std::clamp(inwards * angleRate / std::max(inwards * tRate, kLeastRate), -steepest, steepest);
 }
 
 }  // namespace
@@ -101,10 +104,13 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, Lengths lengths) co
 
   const double height = last.GetLayerDistance() + blades_->GetRadius();
   double turned = 0;
+  const auto getCenter = [&](double t) {
+    const krContourElement element = contour_->FindT(t);
+    return element.GetPoint() + element.GetUnitNormal() * height;
+  };
   const auto getContact = [&](double way) {
     const double t = last.GetT() + (isRising ? way : -way);
-    const krContourElement element = contour_->FindT(t);
-    const auto center = element.GetPoint() + element.GetUnitNormal() * height;
+    const auto center = getCenter(t);
     const krBallOnContourCollisionChecker::Ball ball{center.x, center.y};
     auto contact = blades_->MoveOutOfCollision(ball, angles.Evaluate(t) + turned, turnsToLargerAngles);
     if (checkSurfaces_)
@@ -126,18 +132,22 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, Lengths lengths) co
     return true;
   };
 
-  // Where the ball is turned aside steps are as short as asked for. Elsewhere they may turn so far that the
-  // straight way between them stays that near to the arc.
+  const auto getWay = [&](double way) {  // of a ball that nothing turns aside
+    const double t = last.GetT() + (isRising ? way : -way), angle = angles.Evaluate(t);
+    const auto center = getCenter(t);
+    return krToolPosition::Point(center.x * std::cos(angle), center.x * std::sin(angle), center.y);
+  };
+
+  // Where the ball is turned aside steps are as short as asked for. Elsewhere the straight way between them
+  // stays that near to the arc: about the part, or round a corner of the layer.
   const double shortest = options_.stepLength;
   const double longStep = std::max(shortest, 0.1 * blades_->GetRadius());
-  const double longTurn = std::sqrt(8 * shortest / last.GetR());
   const int stepCount = std::max(1, static_cast<int>(total / longStep));
   for (int i = 0; i < stepCount; ++i) {
     const double from = total * i / stepCount, to = total * (i + 1) / stepCount;
-    const double angle = angles.Evaluate(last.GetT() + (isRising ? to : -to));
-    const double turn = std::abs(angle - angles.Evaluate(last.GetT() + (isRising ? from : -from)));
-    const bool isFree = getContact(to).angle == angle + turned;
-    const double share = isFree ? turn / longTurn : (to - from) / shortest;
+    const double bulge = cadcam::Distance(getWay((from + to) / 2), (getWay(from) + getWay(to)) / 2);
+    const bool isFree = getContact(to).angle == angles.Evaluate(last.GetT() + (isRising ? to : -to)) + turned;
+    const double share = isFree ? std::sqrt(bulge / shortest) : (to - from) / shortest;
     const int parts = shortest > 0 ? std::max(1, static_cast<int>(std::ceil(share))) : 1;
     for (int k = 1; k <= parts; ++k) {
       if (!extendTo(from + (to - from) * k / parts)) return;

@@ -272,7 +272,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   Show(layer, "04_BeforeTilting");
   if (IsBarrel()) DoFindContacts(layer);
 
-  layer.plannedLength = layer.GetBlades().MeasureLength();
+  layer.plannedLength = layer.MeasureLength();
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);

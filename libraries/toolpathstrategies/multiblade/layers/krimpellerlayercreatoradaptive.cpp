@@ -84,20 +84,21 @@ struct ClearedChannel {
   krImpellerAdaptive walls;
   std::shared_ptr<const krBlade> paths;
   std::vector<krNewTilterInterface::krGap> gaps;
+  double plannedLength;  // of the cuts, before tools were tilted
 };
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
 // beside one of them.
-std::shared_ptr<krBlade> RepeatPaths(const std::vector<ClearedChannel>& cleared,
-                                     const krImpellerAdaptive& channel, double tolerance,
-                                     const krToolPositionCreator& creator,
-                                     const krNewTilterInterface& tilter) {
+std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<ClearedChannel>& cleared,
+                                                        const krImpellerAdaptive& channel, double tolerance,
+                                                        const krToolPositionCreator& creator,
+                                                        const krNewTilterInterface& tilter) {
   for (const ClearedChannel& other : cleared) {
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
     auto paths = other.paths->Clone();
     for (const auto& slice : *paths) creator.TurnAboutPart(*slice, *turn);
-    if (tilter.AreFree({paths->begin(), paths->end()})) return paths;
+    if (tilter.AreFree({paths->begin(), paths->end()})) return {paths, other.plannedLength};
   }
   return {};
 }
@@ -196,6 +197,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
   std::vector<ClearedChannel> cleared;
+  layer.plannedLength = 0;  // in place of the walls
   for (const auto& area : layer.GetRoughAreas()) {
     krImpellerAdaptive channel(layer.contour);
     channel.Do(*area);
@@ -205,19 +207,26 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
-    auto blade = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
+    auto [blade, plannedLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
       blade = std::make_shared<krBlade>();
-      for (const krImpPrimPtr& way : ways)
+      for (const krImpPrimPtr& way : ways) {
+        if (surroundings_.progress) surroundings_.progress->CheckAbort();
         blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
+      }
       const auto untilted = blade->Clone();
+      krBlades planned;
+      planned.push_back(untilted);
+      plannedLength = planned.MeasureLength();
       tilter.TiltBlade(*blade);
       cleared.push_back(
           {channel, blade,
-           layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()})});
+           layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
+           plannedLength});
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
     }
     layer.adaptivePaths.push_back(blade);
+    layer.plannedLength += plannedLength;
     AdvanceProgress(1);
   }
   layer.GetRoughAreas().clear();

@@ -101,6 +101,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
+  input.referenceRadius = GetReferenceRadius();
   input.filletRadius = GetFilletRadius(*inCorner);
   // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
   // it stands higher by what it lacks, a tolerance at most.

@@ -38,7 +38,7 @@ bool LaysToolsAlongBlades(const kr5axParams& params) {
 }
 
 // Where tools found no free direction, cuts were taken apart. Without any cuts the path is empty, which is
-// told anyway.
+// told anyway. Of channels, only their cuts tell what is left.
 void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double toolRadius) {
   bool hasCuts = false, hasGaps = false;
   for (const auto& layer : layers) {
@@ -142,6 +142,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
     layerInfo.isAdaptivePreFinish = true;
     const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
+    walls->plannedLength += layer->plannedLength;
     layer = walls;
   }
   layer->layerHeight = progression_.layerDistance;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <vector>
 
 #include "params/krimpellerparamshelper.h"
@@ -21,6 +22,15 @@ void ForEachSlice(const Layers& layers, const Work& work) {
       for (const auto& slice : *blade) work(*slice);
     }
   }
+}
+
+bool HasCuts(const krImpellerLayer& layer) {
+  const auto isCut = [](const auto& slice) {
+    return std::ranges::any_of(*slice, [](const auto& cut) { return !cut->empty(); });
+  };
+  return !layer.GetRoughAreas().empty() || !layer.adaptivePaths.empty() ||
+         std::ranges::any_of(layer.GetBlades(),
+                             [&](const auto& blade) { return std::ranges::any_of(*blade, isCut); });
 }
 
 void KeepCoveredCuts(const krSixParameterCoverage& coverage, krSlice& slice) {
@@ -142,6 +152,11 @@ krLayerCoverageSettings::krLayerCoverageSettings(const kr5axParams& params) {
 }
 
 void TrimLayers(const krLayerCoverageSettings& settings, krMultiLayerRotConfSpace::Layers& layers) {
+  // Where a layer has nothing to cut the job may end. So those that lose everything here go, too.
+  std::set<const krImpellerLayer*> cut;
+  for (const auto& layer : layers) {
+    if (HasCuts(*layer)) cut.insert(layer.Get());
+  }
   if (settings.coverage) {
     ForEachSlice(layers, [&](krSlice& slice) { KeepCoveredCuts(*settings.coverage, slice); });
   } else if (settings.hasStripe && settings.isHelical) {
@@ -149,6 +164,7 @@ void TrimLayers(const krLayerCoverageSettings& settings, krMultiLayerRotConfSpac
   } else if (settings.hasStripe) {
     TrimSlicesToStripe(settings, layers);
   }
+  std::erase_if(layers, [&](const auto& layer) { return cut.contains(layer.Get()) && !HasCuts(*layer); });
 }
 
 }  // namespace RotConfSpace

@@ -1,5 +1,5 @@
 // Leaves of all layers only what the job asks for: a stripe between two of them, or a region round the
-// blades.
+// blades. Layers of which nothing stays are taken out.
 #pragma once
 
 #include <optional>

@@ -50,6 +50,20 @@ void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
       {}, kWarning);
 }
 
+void WarnOfUncutChannels() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
+      L"within "
+      L"the job's limits.",
+      {}, kWarning);
+}
+
+// Shorter than its tip the tool leaves nothing out.
+bool HasGaps(krImpellerLayer& layer) {
+  return layer.MeasureLength() < layer.plannedLength - layer.GetPointCreator()->toolCenterToTipDist;
+}
+
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
@@ -81,6 +95,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
+  const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
+  bool hasGaps = false;  // in the last layer: it takes what others left above it
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -93,6 +109,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const bool isIncomplete =
         !layer->GetRoughAreas().empty() &&
         roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    hasGaps = clearsChannels && (isIncomplete || HasGaps(*layer));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
@@ -105,6 +122,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
+    if (hasGaps) WarnOfUncutChannels();
   }
   progress.SetFraction(1);
 }

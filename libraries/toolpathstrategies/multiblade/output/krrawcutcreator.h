@@ -20,7 +20,7 @@ class krRawCutCreator {
   // One pass for all, and one slice for each path.
   void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
   // Mostly one pass for each layer. Jobs that avoid incomplete layers end in front of the first one.
-  // Warns the user when there is no cut at all.
+  // Warns the user when there is no cut at all, or when some of a channel is left.
   void AddLayers(const krMultiLayerRotConfSpace::Layers& layers, interact::krUpdateHandlerExecutant& progress,
                  TPCuts& cuts);
 

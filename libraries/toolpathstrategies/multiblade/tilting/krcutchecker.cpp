@@ -6,14 +6,12 @@
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
 
-// As parts of the wheel's size: the longest move that is checked at once, and how close samples may come
-// before the tool turns on the spot.
-constexpr double kLongestMove = 0.05, kOnTheSpot = 0.01;
-constexpr double kSharpTurn = 10 * mathdef::kDegToRad;
+constexpr double kLongestMove = 0.05;  // that is checked at once, as a part of the wheel's size
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
@@ -184,8 +182,8 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
     krPositionTiltInfo& infoB = infos[*to];
     if ((b.GetSphereCenter() - a.GetSphereCenter()).Length() < params_.calcTolerance) continue;
     if (!infoA.hasMap || !infoB.hasMap || (infoA.keepDirection && infoB.keepDirection)) continue;
-    if (b.GetHeight() - a.GetHeight() < kOnTheSpot * params_.impellerSize &&
-        a.GetToolDir().Dot(b.GetToolDir()) < std::cos(kSharpTurn)) {
+    if (b.GetHeight() - a.GetHeight() < kShortWay * params_.impellerSize &&
+        a.GetToolDir().Dot(b.GetToolDir()) < std::cos(kTurnOnTheSpot)) {
       turns.push_back(&infoB);
       continue;
     }

@@ -37,7 +37,6 @@ struct krPositionTiltInfo {
   bool sideTiltFailed = false;  // nothing is free at the lead tilt
   bool hasCurrentDirection = false;
   bool extended = false;
-  bool takesAllFree = false;  // the path may lead past the target: the tool would turn too fast else
 
   collMap::krSweepPolySet rawMap;      // all free directions
   collMap::krSweepPolySet reducedMap;  // those that the path may use

@@ -6,15 +6,11 @@
 #include <optional>
 #include <vector>
 
-#include "mathdef/krangles.h"
 #include "mathdef/krlinearspline.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
 namespace {
-
-// Within this part of the wheel's size.
-constexpr double kSharpTurn = 8 * mathdef::kDegToRad, kReach = 0.01;
 
 // The positions of a cut. Those of a closed one come again behind its end, which is its start.
 class Walk {
@@ -40,7 +36,7 @@ struct Turn {
   size_t from, to;
 };
 std::optional<Turn> FindSharpTurn(double size, const Walk& walk, size_t start = 0) {
-  const double reach = kReach * size;
+  const double reach = kShortWay * size;
   for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
     const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
     while (getWay() > reach && from + 1 < to) ++from;
@@ -57,7 +53,7 @@ void LevelTurns(double size, krCut& cut) {
   mathdef::krLinearSpline<double, krToolPosition::Point> directions;
   for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
   constexpr int kSteps = 4;  // to both sides, over three times the reach
-  const double step = 3 * kReach * size / kSteps, length = cut.GetLength();
+  const double step = 3 * kShortWay * size / kSteps, length = cut.GetLength();
   const bool isClosed = cut.EndsAtStart();
   const auto getInside = [&](double height) {
     return isClosed ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
@@ -82,40 +78,9 @@ std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd) {
   return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
 }
 
-bool HasSharpTurn(double size, krCut& cut) {
+bool HasSharpTurn(double size, krCut& cut, bool isClosed) {
   cut.SetHeights();
-  return FindSharpTurn(size, Walk(cut, cut.EndsAtStart())).has_value();
-}
-
-bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed) {
-  const Walk walk(cut, isClosed);
-  const size_t count = walk.GetCount();
-  constexpr double kFarAway = 2;
-  bool isLoosened = false;
-  // Twice as many each time, but none far away. Goes back with a step of count - 1.
-  const auto loosen = [&](size_t at, size_t step) {
-    const size_t end = isClosed ? at : step == 1 ? 0 : count - 1;
-    double way = 0;
-    int more = 1;
-    do {
-      krPositionTiltInfo& info = infos[walk[at]];
-      if (info.keepDirection) return;
-      if (info.hasMap) {
-        more += info.takesAllFree ? 1 : -1;
-        isLoosened |= !info.takesAllFree;
-        info.takesAllFree = true;
-      }
-      const krToolPosition& last = *walk[at];
-      at = (at + step) % count;
-      way += cadcam::Distance(last.GetSphereCenter(), walk[at]->GetSphereCenter());
-    } while (more > 0 && at != end && way < kFarAway * size);
-  };
-  for (auto turn = FindSharpTurn(size, walk); turn; turn = FindSharpTurn(size, walk, turn->to)) {
-    loosen(turn->from % count, count - 1);
-    loosen(turn->to % count, 1);
-  }
-  if (isClosed) infos[cut.back()].takesAllFree = infos[cut.front()].takesAllFree;
-  return isLoosened;
+  return FindSharpTurn(size, Walk(cut, isClosed)).has_value();
 }
 
 void LevelSharpTurns(double size, krCut& cut) {

@@ -4,9 +4,15 @@
 
 #include <optional>
 
-#include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/krcut.h"
 
 namespace RotConfSpace {
+
+// Within this part of the wheel's size. Cuts are split where the tool turns on the spot; turns are spread
+// before it comes to that.
+inline constexpr double kShortWay = 0.01;
+inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.8 * kTurnOnTheSpot;
 
 // The heights between which the tool turns.
 struct krTurn {
@@ -14,11 +20,10 @@ struct krTurn {
 };
 // The first one of an open cut, or the next one behind the end of another. The size is always the wheel's.
 std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd = -1);
-bool HasSharpTurn(double size, krCut& cut);
-
-// Beside each sharp turn, lets further samples of the tilt path take all that is free. Returns whether there
-// are any: the path is to be sought again then.
-bool LoosenSharpTurns(double size, krCut& cut, krPositionTiltInfos& infos, bool isClosed);
+bool HasSharpTurn(double size, krCut& cut, bool isClosed);
+inline bool HasSharpTurn(double size, krCut& cut) {
+  return HasSharpTurn(size, cut, cut.EndsAtStart());
+}
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
 void LevelSharpTurns(double size, krCut& cut);

@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/showpositions.h"
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 
 namespace RotConfSpace {
 namespace {
@@ -68,6 +69,7 @@ class CutTilting {
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
       ++piece;
       passes = 0;
+      isEven_ = false;
       window_ = GetNarrowestWindow();
     }
     ReplaceCutInSlice(cursor);
@@ -121,6 +123,22 @@ class CutTilting {
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
+    if (!(isEven_ && TurnEvenly(tilter_, piece, infos_, isClosed, true)) && !FindTiltPath(at, isClosed))
+      return false;
+    ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
+    if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
+        !checker_.CheckUnsampledPositions(piece, infos_) ||
+        !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
+      return false;
+    }
+    const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
+    // Near turns that are still sharp the path may take all that is free: wider windows don't help.
+    return !ChangeMethodOrSplit(at, isDone) && isDone;
+  }
+
+  // Gives the piece its directions. Returns false where it has to come again.
+  bool FindTiltPath(Pieces::iterator at, bool isClosed) {
+    krCut& piece = **at;
     bool hasDirections = true;
     if (method_ == kTiltSingleDirection) {
       hasDirections = TiltSingleDirection(tilter_, piece, infos_);
@@ -145,19 +163,10 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      if (method_ == kTiltWindowBand && LoosenSharpTurns(params_.impellerSize, piece, infos_, isClosed)) {
-        return false;
-      }
+      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(params_.impellerSize, piece, isClosed) &&
+                TurnEvenly(tilter_, piece, infos_, isClosed, false);
     }
-    ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
-    if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
-        !checker_.CheckUnsampledPositions(piece, infos_) ||
-        !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
-      return false;
-    }
-    const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    // Near turns that are still sharp the path may take all that is free: wider windows don't help.
-    return !ChangeMethodOrSplit(at, isDone) && isDone;
+    return true;
   }
 
   std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
@@ -205,6 +214,7 @@ class CutTilting {
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       window_ = GetNarrowestWindow();
+      isEven_ = false;
       SplitAtUnusablePositions(at);
       return false;
     }
@@ -376,6 +386,7 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
+  bool isEven_ = false;  // the piece would turn too fast from target to target
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;

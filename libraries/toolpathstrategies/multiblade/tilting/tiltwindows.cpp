@@ -243,7 +243,7 @@ void TiltWindowBand(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& 
   for (const Sample& sample : CollectSamples(cut, infos)) {
     krPositionTiltInfo& info = *sample.info;
     info.reducedMap = info.rawMap;
-    if (!info.hasTarget || info.targetFilled || info.takesAllFree) continue;
+    if (!info.hasTarget || info.targetFilled) continue;
     double low = sample.height - window / 2;
     if (isClosed && low < 0) low += length + kSlack;
     cadcam::kr2dBoundingBox<double> box;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "cadcam/measure/krdistcalcpolyline.h"
 #include "mathdef/krangles.h"
 #include "meshtools/silhouettes/partitionbladesilhouette.h"
-#include "misc/krexception.h"
 
 namespace RotConfSpace {
 namespace {
@@ -33,18 +33,15 @@ Point GetPointNear(const Space& space, const meshtools::krMeshes& blade, const P
   return count > 0 ? sum / static_cast<double>(count) : nearest;
 }
 
-krMeridianEdge MakeEdge(const Space& space, const meshtools::krMeshes& blade, const PolyLine& line,
-                        double radius) {
+std::optional<krMeridianEdge> MakeEdge(const Space& space, const meshtools::krMeshes& blade,
+                                       const PolyLine& line, double radius) {
   const Point a = GetPointNear(space, blade, line.GetStartPoint(), radius);
   const Point b = GetPointNear(space, blade, line.GetEndPoint(), radius);
-  if (a == b) {
-    throw misc::krException(
-        0, L"A blade of an impeller job has no leading or trailing edge between hub and tip");
-  }
+  if (a == b) return {};
   const Point chord = (b - a).Normalized();
   const double lean = space.GetAngle(space.GetOrigin() + (b - a)) - space.GetAngle(a);
-  return {line, mathdef::NormalizeAngleSigned(lean),
-          mathdef::SafeAcos(chord.Dot(space.GetRotationAxis()), 1e-10)};
+  return krMeridianEdge{line, mathdef::NormalizeAngleSigned(lean),
+                        mathdef::SafeAcos(chord.Dot(space.GetRotationAxis()), 1e-10)};
 }
 
 bool IsNear(const PolyLine& a, const PolyLine& b, double distance) {
@@ -66,10 +63,12 @@ std::vector<krMeridianEdge> FindMeridianEdges(const std::vector<meshtools::krMes
   for (const meshtools::krMeshes& blade : blades) {
     const krBladeSilhouette silhouette =
         PartitionBladeSilhouette(space.GetOrigin(), space.GetRotationAxis(), blade, hub, 1e-12);
-    trailing = MakeEdge(space, blade, silhouette.trailingEdge, radius);
-    const krMeridianEdge edge = MakeEdge(space, blade, silhouette.leadingEdge, radius);
-    const auto isSame = [&](const krMeridianEdge& other) { return IsNear(other.line, edge.line, radius); };
-    if (std::ranges::none_of(leading, isSame)) leading.push_back(edge);
+    const auto first = MakeEdge(space, blade, silhouette.trailingEdge, radius);
+    const auto last = MakeEdge(space, blade, silhouette.leadingEdge, radius);
+    if (!first || !last) return {};
+    trailing = *first;
+    const auto isSame = [&](const krMeridianEdge& other) { return IsNear(other.line, last->line, radius); };
+    if (std::ranges::none_of(leading, isSame)) leading.push_back(*last);
   }
   std::map<double, krMeridianEdge> byPlace;
   for (const krMeridianEdge& edge : leading) {

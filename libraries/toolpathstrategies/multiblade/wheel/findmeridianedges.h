@@ -15,8 +15,8 @@ struct krMeridianEdge {
 };
 
 // The trailing edge, one for all blades, then the leading edges by their places along the hub. Edges closer
-// to each other than a hundredth of the root's length are one, and so are those with the same place. A blade
-// that ends in a corner, such as a single triangle, raises a krException.
+// to each other than a hundredth of the root's length are one, and so are those with the same place. Nothing
+// if a blade ends in a corner, as a single triangle does.
 std::vector<krMeridianEdge> FindMeridianEdges(const std::vector<meshtools::krMeshes>& blades,
                                               const cadcam::krTCylCoordSpace<double>& space,
                                               const krContour& hub, double rootLength);

@@ -163,16 +163,15 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
                                     : SplitBlades(bare, fillets_.fillets, input.toolRadius);
     checkAbort();
   }
-  if (options.joinFillets) {
-    bladesWithFillets_ = SplitBlades(bladesAndFillets, {}, input.toolRadius);
-    if (bladesWithFillets_.size() != separatedBlades_.size()) bladesWithFillets_ = separatedBlades_;
+  std::vector<Meshes> joined = separatedBlades_;
+  if ((options.joinFillets || options.adaptive) && !(input.fillets.empty() && fillets_.fillets.empty())) {
+    joined = SplitBlades(bladesAndFillets, {}, input.toolRadius);
     checkAbort();
   }
+  bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
   if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
   checkAbort();
-  if (options.adaptive) {
-    bladeEdges_ = FindMeridianEdges(separatedBlades_, *space_, *hubContour_, silhouette_.rootLength);
-  }
+  if (options.adaptive) FindBladeEdges(joined);
 
   stockSilhouette_ =
       ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
@@ -285,6 +284,16 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, do
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
   const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
+}
+
+// Large fillets may leave flanks that end in a corner, or part them. All fillets together may be one surface.
+void krImpellerAnalysis::FindBladeEdges(const std::vector<Meshes>& joined) {
+  for (const std::vector<Meshes>* blades : {&std::as_const(bladesWithFillets_), &joined}) {
+    bladeEdges_ = FindMeridianEdges(*blades, *space_, *hubContour_, silhouette_.rootLength);
+    if (!bladeEdges_.empty()) return;
+  }
+  throw misc::krException(0,
+                          L"A blade of an impeller job has no leading or trailing edge between hub and tip");
 }
 
 std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,

@@ -16,7 +16,7 @@ namespace RotConfSpace {
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
   bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
-  bool joinFillets = false;  // sort them once more, given fillets included
+  bool joinFillets = false;  // sort them once more, given fillets included; adaptive jobs always do
   bool adaptive = false;     // find the edges of the blades
   // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
   // hub.
@@ -102,6 +102,7 @@ class krImpellerAnalysis {
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
   std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
+  void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;

@@ -74,6 +74,26 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
   }
 }
 
+// A groove that the mill just fits, beside a wider one that isn't as deep.
+TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double play : {0.05, 0.2}) {
+    for (const double start : {30.0, 30.17, 30.34, 30.51}) {
+      const double end = start + 2 * config.toolRadius + play;
+      config.partMesh = shaft::Revolve(
+          {{0, 14}, {start, 14}, {start, 6}, {end, 6}, {end, 9}, {end + 15, 9}, {end + 15, 14}, {80, 14}});
+      const auto slices = CreateStockAndPartSlices(config, {{0, 7}}, {});
+      const double middle = (start + end) / 2;
+      for (const double side : {-1.0, 1.0}) {
+        EXPECT_TRUE(slices[0].part.IsInside({1, middle + side * (play / 2 - 0.01)})) << start << " " << play;
+        EXPECT_FALSE(slices[0].part.IsInside({1, middle + side * (play / 2 + 0.01)})) << start << " " << play;
+      }
+    }
+  }
+}
+
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.
 TEST(SliceBodies, KeepsHoldersOffBossesNearTheAxis) {
   const BossedShaft job;

@@ -66,6 +66,22 @@ TEST(ConnectByGeodesic, TakesTheShortestWay) {
   EXPECT_NEAR(ConnectByGeodesic(*cylinder, 20, 0, 60, 3)->GetLength(), 50, 1e-6);
 }
 
+// Unrolled, a flat cone is a disc with a gap: more than half way round it, straight lines lead past the apex
+// on the other side. Ways right up the profile turn by less than a rounding.
+TEST(ConnectByGeodesic, LeadsEverywhere) {
+  const auto cone = MakeProfile({{100, 0}, {70, 10}, {40, 20}});
+  const double length = cone->GetContour()->GetLength();
+  for (const double angle : {1e-12, 0.5, 3.0, 3.4, 4.0, 5.8, 6.2}) {
+    for (const double from : {0.1, 0.5, 0.9}) {
+      SCOPED_TRACE(std::to_string(angle) + " from " + std::to_string(from));
+      const krImpPrimPtr way = ConnectByGeodesic(*cone, from * length, 1, 0.6 * length, 1 - angle);
+      EXPECT_NEAR(way->GetEnd().a, 0.6 * length, 1e-4);
+      EXPECT_NEAR(way->GetEnd().b, 1 - angle, 1e-6);
+      EXPECT_LT(way->GetLength(), length + 100 * angle);
+    }
+  }
+}
+
 TEST(krImpPrim, PartsAndReversesAreTheSameCurve) {
   const auto hub = MakeHub();
   const krImpPrimPtr arc = CreateTangentArc(hub, {40, 0, 0.6, 0.8 / hub->FindT(40).x}, 3, true, 7);

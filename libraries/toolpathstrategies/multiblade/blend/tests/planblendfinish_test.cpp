@@ -41,7 +41,7 @@ struct BlendFinish : testing::Test {
       return Curves{MakeLine(r + away, r + up), MakeLine(0, r + up), MakeLine(r + away, 0)};
     };
     input.getReferenceCurves = [&] {
-      const double r = params.GetReferenceToolRadius();
+      const double r = input.referenceRadius;
       return Curves{MakeLine(r, r), MakeLine(0, r), MakeLine(r, 0)};
     };
   }
@@ -84,7 +84,7 @@ TEST_F(BlendFinish, CutsCoverTheirRange) {
   ExpectOffsets(GetOffsets(), {1.67, 0.83, 0, -0.75, -1.5}, "spread over the largest offset");
 
   // The larger ball touches blade and hub 4 further out.
-  params.SetReferenceToolRadius(7);
+  input.referenceRadius = 7;
   params.SetBladeOverlap(1.2);
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   ExpectOffsets(GetOffsets(), {5, 4, 3, 2, 1, 0, -1, -2, -3, -4}, "reference tool");
@@ -94,7 +94,7 @@ TEST_F(BlendFinish, CutsCoverTheirRange) {
 
 // The larger ball touches a blade that goes on above the real one.
 TEST_F(BlendFinish, CutsAreSpreadUpToTheBladesTop) {
-  params.SetReferenceToolRadius(40);
+  input.referenceRadius = 40;
   params.SetBladeCutCount(3);
   params.SetHubCutCount(1);
   SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
@@ -123,8 +123,8 @@ TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
   input.getCurves = [&](double offset) {
     return makeCurves(input.toolRadius, std::max(offset, 0.0), std::max(-offset, 0.0));
   };
-  input.getReferenceCurves = [&] { return makeCurves(params.GetReferenceToolRadius(), 0, 0); };
-  params.SetReferenceToolRadius(input.toolRadius + 4);
+  input.getReferenceCurves = [&] { return makeCurves(input.referenceRadius, 0, 0); };
+  input.referenceRadius = input.toolRadius + 4;
   params.SetStepover(7);
   params.SetBladeCutCount(4);
   params.SetHubRangeDeterminationMode(Range::RdmCutCount);
@@ -136,11 +136,11 @@ TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
 
 // Where the blade ends the tool touches the hub alone. The blade's line then tells nothing about the hub's.
 TEST_F(BlendFinish, EndsAtTheLineOnTheHubWhereTheBladesLineHasAGap) {
-  params.SetReferenceToolRadius(7);
+  input.referenceRadius = 7;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   const std::vector<double> whole = GetOffsets();
   input.getReferenceCurves = [&] {
-    const double r = params.GetReferenceToolRadius();
+    const double r = input.referenceRadius;
     Curves curves{MakeLine(r, r), {}, MakeLine(r, 0)};
     for (int i = 0; i <= 5; ++i) curves.bladeContacts.AddPoint({0, 10.0 * i, r});
     curves.bladeContacts.AddPoint({20, 60, r});
@@ -158,7 +158,7 @@ TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
     const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
     return Curves{MakeLine(r + away, r + up), MakeLine(0, r + getHeight(up)), MakeLine(r + away, 0)};
   };
-  params.SetReferenceToolRadius(11);
+  input.referenceRadius = 11;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_GT(input.toolRadius + getHeight(GetOffsets().front()), 11 - 1.2);
 }
@@ -263,7 +263,7 @@ TEST_F(BlendFinish, StepsAreMeasuredWhereTheyAreWidest) {
 // A reference tool that fits into the fillet left nothing.
 TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
   input.filletRadius = 10;
-  params.SetReferenceToolRadius(7);
+  input.referenceRadius = 7;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_TRUE(GetOffsets().empty());
 }

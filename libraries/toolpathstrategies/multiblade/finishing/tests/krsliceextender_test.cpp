@@ -96,6 +96,44 @@ TEST_F(SliceExtender, SteepEndsKeepTheirHeightBetweenPositions) {
   }
 }
 
+// Round a blade's edge t has its extremum near the end of the cut.
+TEST_F(SliceExtender, EndsAtEdgesGoOnInTheirDirection) {
+  const auto original = slice.Clone();
+  for (const double extremum : {0.0, 0.05, 0.1}) {  // before the end
+    slice = *original->Clone();
+    for (const auto& position : *slice.front()) {
+      const double way = 0.2 * (110 - position->GetT());
+      position->SetT(110 - (way - extremum) * (way - extremum));
+      position->SetAngleAroundPart(-way / channel.kHubRadius);
+      creator->UpdateSphereCenter(*position);
+    }
+    Extend();
+    EXPECT_GT(slice.front()->back()->GetAngleAroundPart(), 0.1) << extremum;
+  }
+}
+
+TEST_F(SliceExtender, BallsStayOnTheirWayRoundTheRimOfTheHub) {
+  options.stepLength = 1e-4;
+  std::vector<krContour::Point> profile;
+  for (double y = -100; y < 12; y += 0.1) profile.emplace_back(channel.kHubRadius, y);
+  for (double x = channel.kHubRadius; x > 2; x -= 0.1) profile.emplace_back(x, 12);
+  contour = misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints(profile));
+  krToolPositionCreator::Layer layer;
+  layer.cylCoordSpace = space;
+  layer.contour = contour;
+  layer.toolRadius = channel.kBallRadius;
+  creator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
+  for (const auto& position : *slice.front()) creator->UpdateSphereCenter(*position);
+  Extend();
+  for (auto next = std::next(slice.front()->begin()); next != slice.front()->end(); ++next) {
+    const krToolPosition &a = **std::prev(next), &b = **next;
+    if (!b.IsExtended()) continue;
+    const krContourElement middle = contour->FindT((a.GetT() + b.GetT()) / 2);
+    const krContour::Point center = middle.GetPoint() + middle.GetUnitNormal() * channel.kBallRadius;
+    EXPECT_LT(Distance(center, krContour::Point(a.GetR() + b.GetR(), a.GetH() + b.GetH()) / 2), 1.1e-4);
+  }
+}
+
 TEST_F(SliceExtender, IncompleteEndsStay) {
   slice.front()->isStartComplete = slice.front()->isEndComplete = false;
   Extend();

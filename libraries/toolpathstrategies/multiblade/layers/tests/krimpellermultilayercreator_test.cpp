@@ -197,6 +197,20 @@ TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
   }
 }
 
+// Then the tool is its own reference, and one cut in the corner finishes it.
+TEST_F(ImpellerJob, BlendFinishingNeedsNoReferenceTool) {
+  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 1);
+  ASSERT_EQ(layers.front()->GetBlades().size(), 5);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
+  for (const auto& position : *layers.front()->GetBlades().front()->front()->front()) {
+    const Wheel::Point center = position->GetSphereCenter();
+    EXPECT_NEAR(distance.GetDistance(center), kBallRadius, 2 * kTolerance);
+    EXPECT_NEAR(Wheel::GetWayFromHub(center).first, kBallRadius, 0.05);
+  }
+}
+
 // The blades lean most at a few places only.
 TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
   constexpr double kStepover = 2.5;

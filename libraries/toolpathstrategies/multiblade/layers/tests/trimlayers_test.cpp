@@ -65,11 +65,11 @@ TEST(TrimLayers, StripesKeepWholeLayersOrWholeRounds) {
   } cases[] = {
       {L"", false, {9, 9, 9, 9, 9}},
       {L"Stripe=1", false, {9, 9, 9, 9, 9}},
-      {L"Stripe=1\nStripeTop=0.25\nStripeBottom=0.6", false, {0, 9, 9, 0, 0}},
+      {L"Stripe=1\nStripeTop=0.25\nStripeBottom=0.6", false, {9, 9}},
       // v runs the other way then.
-      {L"Stripe=1\nStripeTop=0.8\nStripeBottom=0.3\nKeepOldParameterDirection=1", false, {0, 9, 9, 0, 0}},
+      {L"Stripe=1\nStripeTop=0.8\nStripeBottom=0.3\nKeepOldParameterDirection=1", false, {9, 9}},
       // The path starts at blade position 3, where each round begins and ends.
-      {L"Stripe=1\nStripeTop=0.5\nStripeBottom=1", true, {0, 0, 9, 9, 1}},
+      {L"Stripe=1\nStripeTop=0.5\nStripeBottom=1", true, {9, 9, 1}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -95,13 +95,13 @@ TEST(TrimLayers, SideEntryKeepsWhatLiesInTheRegion) {
     const Params params(switches);
     const krSixParameterCoverage coverage(params);
     Layers layers = MakeLayers(7, 5);
-    const Layers all = MakeLayers(7, 5);
+    const Layers all = layers;  // the same ones
     TrimLayers(krLayerCoverageSettings(params), layers);
-    for (size_t k = 0; k < layers.size(); ++k) {
+    for (size_t k = 0; k < all.size(); ++k) {
       const double v = k / 6.0;
       for (double u = 3.001; u < 7; u += 0.01) {
         bool isKept = false;
-        for (const auto& cut : *layers[k]->GetBlades().front()->front()) {
+        for (const auto& cut : *all[k]->GetBlades().front()->front()) {
           isKept |= cut->front()->GetSphereCenter().x <= u && u <= cut->back()->GetSphereCenter().x;
         }
         const double around = std::fmod(u, 4), slack = 1e-6;

@@ -102,21 +102,6 @@ TEST(SharpTurns, AreSeenRoundTheEndOfClosedCuts) {
     EXPECT_EQ(HasSharpTurn(kSize, open), c.isSeenInOpenCut);
     ASSERT_TRUE(HasSharpTurn(kSize, closed));
 
-    krPositionTiltInfos infos(false);
-    std::vector<krPositionTiltInfo*> samples;
-    int i = 0;
-    for (const auto& position : closed) {
-      if (i++ % (c.count / 12) != c.count / 24) continue;
-      samples.push_back(&infos[position]);
-      samples.back()->hasMap = true;
-    }
-    EXPECT_TRUE(LoosenSharpTurns(kSize, closed, infos, true));
-    EXPECT_TRUE(samples.front()->takesAllFree && samples.back()->takesAllFree);
-    EXPECT_FALSE(samples[6]->takesAllFree);
-    while (LoosenSharpTurns(kSize, closed, infos, true)) {
-    }
-    EXPECT_TRUE(samples[6]->takesAllFree);
-
     LevelSharpTurns(kSize, closed);
     EXPECT_FALSE(HasSharpTurn(kSize, closed));
     EXPECT_NEAR(cadcam::Distance(closed.front()->GetToolDir(), closed.back()->GetToolDir()), 0, 1e-12);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "misc/krexception.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 
 namespace {
@@ -31,12 +30,7 @@ TEST(FindMeridianEdges, BladesThatEndInACornerHaveNone) {
   triangle.AddTriangle(wheel.GetPlace(0, 5, 0), wheel.GetPlace(0, 20, 0), wheel.GetPlace(0, 20, 1));
   const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
   blade->Assign(triangle);
-  try {
-    RotConfSpace::FindMeridianEdges({{blade}}, {{0, 0, 0}, {0, 0, 1}}, *hub, 50);
-    ADD_FAILURE();
-  } catch (const misc::krException& exception) {
-    EXPECT_EQ(exception.GetErrorCode(), 0);
-  }
+  EXPECT_TRUE(RotConfSpace::FindMeridianEdges({{blade}}, {{0, 0, 0}, {0, 0, 1}}, *hub, 50).empty());
 }
 
 }  // namespace

@@ -1,0 +1,104 @@
+#include "nurbs/opencascade/convertshape.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepLib.hxx>
+#include <Geom2d_Line.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+#include <TopoDS_Face.hxx>
+#include <gp_Cone.hxx>
+#include <gp_Pln.hxx>
+
+#include <numbers>
+
+#include "nurbs/opencascade/tests/measuremodel.h"
+
+namespace {
+
+using namespace kit;
+constexpr double kPi = std::numbers::pi, kHeight = 10;
+
+// A closed spline without weights, round z; its parameter runs from 0 to 12.
+Handle(Geom_BSplineCurve) MakeWavyRing() {
+  TColgp_Array1OfPnt poles(1, 12);
+  TColStd_Array1OfReal knots(1, 13);
+  TColStd_Array1OfInteger multiplicities(1, 13);
+  multiplicities.Init(1);
+  for (int i = 0; i < 12; ++i) {
+    const double angle = i * kPi / 6, radius = i % 2 == 0 ? 20 : 16;
+    poles(i + 1) = gp_Pnt(radius * std::cos(angle), radius * std::sin(angle), 0);
+  }
+  for (int i = 0; i <= 12; ++i) knots(i + 1) = i;
+  return new Geom_BSplineCurve(poles, knots, multiplicities, 3, true);
+}
+
+double GetLength(const Handle(Geom_Curve) & curve, double from, double to) {
+  constexpr int kSteps = 10000;
+  double length = 0;
+  for (int i = 0; i < kSteps; ++i) {
+    length += curve->Value(from + (to - from) * i / kSteps)
+                  .Distance(curve->Value(from + (to - from) * (i + 1) / kSteps));
+  }
+  return length;
+}
+
+// Along these places of the parameter plane.
+TopoDS_Face MakeFace(const Handle(Geom_Surface) & surface, const std::vector<gp_Pnt2d>& corners) {
+  BRepBuilderAPI_MakeWire wire;
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const gp_Pnt2d &from = corners[i], &to = corners[(i + 1) % corners.size()];
+    wire.Add(
+        BRepBuilderAPI_MakeEdge(new Geom2d_Line(from, gp_Vec2d(from, to)), surface, 0, from.Distance(to)));
+  }
+  TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, wire.Wire());
+  BRepLib::BuildCurves3d(face);
+  return face;
+}
+
+TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  const Handle(Geom_Surface) sweep = new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1));
+  const Handle(Geom_Surface) spline =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(sweep, 0, kHeight, false));
+  const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 20);
+  const auto patch = [](double from, double to) {
+    return std::vector<gp_Pnt2d>{{from, 0}, {to, 0}, {to, kHeight}, {from, kHeight}};
+  };
+  const struct {
+    const char* name;
+    TopoDS_Face face;
+    double length;  // of the curve that it stands on
+  } cases[] = {
+      {"whole spline", BRepBuilderAPI_MakeFace(spline, 1e-7), GetLength(ring, 0, 12)},
+      {"spline across its seam", MakeFace(spline, patch(10, 15)), GetLength(ring, 10, 15)},
+      {"sweep across its seam", MakeFace(sweep, patch(10, 15)), GetLength(ring, 10, 15)},
+      {"cylinder across its seam", MakeFace(cylinder, patch(5, 7)), 40},
+      {"cylinder whose seam is a helix",
+       MakeFace(cylinder, {{0, 0}, {2 * kPi, 0}, {2 * kPi + 4, kHeight}, {4, kHeight}}), 40 * kPi},
+  };
+  for (const auto& [name, face, length] : cases) {
+    exchange::CadModel model;
+    exchange::ConvertShape(face, model);
+    EXPECT_EQ(model.failedFaces, 0) << name;
+    EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight) << name;
+  }
+}
+
+// Planes and cones without an end can't be meshed.
+TEST(ConvertShape, ConstructionGeometryIsNoFace) {
+  exchange::CadModel model;
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(gp_Pln()), model);
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(gp_Cone(gp_Ax3(), 0.5, 10)), model);
+  EXPECT_EQ(model.faces.size(), 0);
+  EXPECT_EQ(model.failedFaces, 0);
+}
+
+}  // namespace

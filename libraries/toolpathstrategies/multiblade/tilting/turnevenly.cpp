@@ -1,0 +1,363 @@
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <optional>
+#include <vector>
+
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+
+namespace RotConfSpace {
+namespace {
+
+using mathdef::kDegToRad;
+using mathdef::kPi;
+using Point = krToolPosition::Point;
+
+// Stations lie so far apart, as a part of the wheel's size; from one to the next the tool turns no farther
+// than this.
+constexpr double kStep = kShortWay, kLargestTurn = 0.95 * kTurnOnTheSpot;
+// The path goes back to its targets within about this part of the wheel's size.
+constexpr double kWayBack = 0.08;
+constexpr double kTargetWeight = 0.25;  // against that of the lead
+constexpr float kBlocked = std::numeric_limits<float>::infinity();
+
+// Directions spread evenly over the sphere: a spiral from pole to pole that goes on by the golden angle.
+class Lattice {
+ public:
+  struct Neighbour {
+    uint16_t cell;
+    float squaredTurn;
+  };
+
+  Lattice(int count, double largestTurn) : neighbours_(static_cast<size_t>(count)) {
+    const double turn = kPi * (3 - std::sqrt(5.0));
+    for (int i = 0; i < count; ++i) {
+      const double z = 1 - (2 * i + 1.0) / count, r = std::sqrt(1 - z * z);
+      directions_.emplace_back(r * std::cos(i * turn), r * std::sin(i * turn), z);
+    }
+    for (size_t i = 0; i < directions_.size(); ++i) {
+      VisitNear(directions_[i], largestTurn, [&](uint16_t cell, double cosine) {
+        const double angle = mathdef::SafeAcos(cosine, 1e-9);
+        neighbours_[i].push_back({cell, static_cast<float>(angle * angle)});
+      });
+    }
+  }
+
+  size_t GetCount() const { return directions_.size(); }
+  const Point& GetDirection(size_t cell) const { return directions_[cell]; }
+  // With the cell itself.
+  const std::vector<Neighbour>& GetNeighbours(size_t cell) const { return neighbours_[cell]; }
+
+  // Calls visit(cell, cosine of the angle between) in ascending order.
+  template <class Visit>
+  void VisitNear(const Point& direction, double angle, const Visit& visit) const {
+    const double nearest = std::cos(angle), reach = 2 * std::sin(angle / 2);
+    const auto getCell = [&](double z) {
+      return std::clamp((1 - z) / 2 * static_cast<double>(GetCount()), 0.0, static_cast<double>(GetCount()));
+    };
+    const auto end = static_cast<size_t>(std::ceil(getCell(direction.z - reach)));
+    for (auto cell = static_cast<size_t>(getCell(direction.z + reach)); cell < end; ++cell) {
+      const double cosine = direction.Dot(directions_[cell]);
+      if (cosine >= nearest) visit(static_cast<uint16_t>(cell), cosine);
+    }
+  }
+
+ private:
+  std::vector<Point> directions_;
+  std::vector<std::vector<Neighbour>> neighbours_;
+};
+
+// Some 4 and 2 degrees apart. The coarse one finds the way, the fine one follows it through narrow places.
+constexpr double kCoarse = 4 * kDegToRad, kFine = 2 * kDegToRad;
+const Lattice& GetCoarseLattice() {
+  static const Lattice lattice(3000, kLargestTurn + kCoarse / 2);
+  return lattice;
+}
+const Lattice& GetFineLattice() {
+  static const Lattice lattice(12000, kLargestTurn);
+  return lattice;
+}
+
+// A place on the cut, in the rotator's frame.
+struct Station {
+  Point cut, hub, target, current;
+  double lead = 0;
+  bool hasLead = false, hasTarget = false, isLimited = true;
+  std::optional<collMap::krSweepPolySet> map{};  // of the samples there
+  std::optional<Point> fixed{};
+};
+
+// A direction that the tool may have at a station.
+struct Candidate {
+  uint16_t cell;
+  float cost;
+};
+using Candidates = std::vector<std::vector<Candidate>>;
+
+class EvenPath {
+ public:
+  EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+           bool isEvenAlready)
+      : tilter_(tilter),
+        params_(tilter.GetParams()),
+        cut_(cut),
+        infos_(infos),
+        isClosed_(isClosed),
+        isEvenAlready_(isEvenAlready) {}
+
+  bool Run() {
+    const double length = cut_.GetLength();
+    if (!(length > 0)) return false;
+    for (const int fineness : {1, 2, 4}) {  // then the tool turns faster
+      count_ = std::max<size_t>(
+          2, static_cast<size_t>(std::ceil(length * fineness / (kStep * params_.impellerSize))));
+      step_ = length / static_cast<double>(count_);
+      MakeStations();
+      if (!FindPath()) continue;
+      Smooth();
+      Apply();
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  Point ToFrame(const Point& direction) const { return tilter_.GetFrame().Rotate(direction); }
+  Point ToPart(const Point& d) const {
+    const collMap::krVirtualRotator& frame = tilter_.GetFrame();
+    return frame.GetZeroDegreeVector() * d.x + frame.Get90DegreeVector() * d.y + frame.GetAxis() * d.z;
+  }
+
+  void MakeStations() {
+    stations_.assign(count_ + 1, {});
+    auto next = std::next(cut_.begin());
+    for (size_t i = 0; i <= count_; ++i) {
+      const double height = step_ * static_cast<double>(i);
+      while ((*next)->GetHeight() < height && std::next(next) != cut_.end()) ++next;
+      stations_[i] = MakeStation(*std::prev(next), *next, height);
+    }
+    for (const auto& position : cut_) {
+      const krPositionTiltInfo& info = infos_[position];
+      const auto i = static_cast<size_t>(std::lround(position->GetHeight() / step_));
+      const auto mark = [&](Station& station) {
+        if (info.keepDirection) {
+          station.fixed = ToFrame(position->GetToolDir());
+        } else if (info.hasMap) {
+          collMap::krSweepPolySet common = station.map ? Intersect(*station.map, info.rawMap) : info.rawMap;
+          if (!common.IsEmpty()) station.map = std::move(common);
+        }
+      };
+      mark(stations_[i]);
+      if (isClosed_ && i == 0) mark(stations_[count_]);
+      if (isClosed_ && i == count_) mark(stations_[0]);
+    }
+  }
+
+  Station MakeStation(const std::shared_ptr<krToolPosition>& a, const std::shared_ptr<krToolPosition>& b,
+                      double height) {
+    const krPositionTiltInfo &infoA = infos_[a], &infoB = infos_[b];
+    const double span = b->GetHeight() - a->GetHeight();
+    const double share = span > 0 ? std::clamp((height - a->GetHeight()) / span, 0.0, 1.0) : 0;
+    const auto mix = [&](const Point& from, const Point& to) {
+      const Point sum = from * (1 - share) + to * share;
+      return ToFrame(sum.SquaredLength() > 1e-12 ? sum.Normalized() : from);
+    };
+    Station station;
+    station.cut = mix(infoA.cutDir, infoB.cutDir);
+    station.hub = mix(a->GetHubDir(), b->GetHubDir());
+    station.current = mix(a->GetToolDir(), b->GetToolDir());
+    station.hasTarget = infoA.hasTarget && infoB.hasTarget;
+    if (station.hasTarget) {
+      station.target = mix(DirectionFromAngles(tilter_.GetFrame(), infoA.target),
+                           DirectionFromAngles(tilter_.GetFrame(), infoB.target));
+    }
+    station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
+    station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));
+    station.isLimited = !a->IsNonCutting() && !b->IsNonCutting();
+    return station;
+  }
+
+  static krAnglePair GetAngles(const Point& d) {
+    return {std::atan2(d.y, d.x), mathdef::SafeAcos(d.z, 1e-9)};
+  }
+  // Maps hold the limits, too.
+  bool IsFree(const Station& station, const Point& d, double slack = 0) const {
+    if (station.map) return IsInside(*station.map, GetAngles(d), true);
+    if (d.Dot(station.hub) < -slack) return false;
+    if (!station.isLimited) return true;
+    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep() + slack;
+    const double lead = d.Dot(station.cut);
+    return lead >= std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin)) &&
+           lead <= std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin));
+  }
+  // The direction, or a free one within the angle: gaps may be narrower than the lattice.
+  std::optional<Point> FindFree(const Station& station, const Point& d, double reach) const {
+    if (IsFree(station, d, reach)) return d;
+    if (!station.map) return {};
+    const krAnglePair angles = GetAngles(d);
+    const double farthest = std::min(kPi, reach / std::max(1e-3, std::sin(angles.y)));
+    const collMap::krNearestPoint none{angles, farthest * farthest};
+    const auto nearest = FindNearestPoint(*station.map, angles, collMap::krXAxis::Angle, none);
+    if (nearest.squaredDistance >= none.squaredDistance) return {};
+    const double across = std::sin(nearest.point.y);
+    const Point found(across * std::cos(nearest.point.x), across * std::sin(nearest.point.x),
+                      std::cos(nearest.point.y));
+    return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
+  }
+
+  void AddCandidate(const Station& station, const Point& d, uint16_t cell,
+                    std::vector<Candidate>& candidates) const {
+    const double lead = station.hasLead ? d.Dot(station.cut) - station.lead : 0;
+    const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
+    candidates.push_back(
+        {cell, static_cast<float>(lead * lead + (station.hasLead ? kTargetWeight : 1) * away)});
+  }
+
+  bool FindPath() {
+    const Lattice &coarse = GetCoarseLattice(), &fine = GetFineLattice();
+    Candidates candidates(count_ + 1);
+    const auto collect = [&](const Lattice& lattice, size_t i, const Point& middle, double reach) {
+      const Station& station = stations_[i];
+      candidates[i].clear();
+      lattice.VisitNear(middle, reach, [&](uint16_t cell, double) {
+        const Point& d = lattice.GetDirection(cell);
+        const bool isFree =
+            station.fixed ? (d - *station.fixed).Length() < kCoarse
+                          : FindFree(station, d, &lattice == &coarse ? kCoarse / 2 : kFine / 2).has_value();
+        if (isFree) AddCandidate(station, d, cell, candidates[i]);
+      });
+    };
+    const auto refine = [&](const auto& getMiddle, double reach) {
+      for (size_t i = 0; i <= count_; ++i) collect(fine, i, getMiddle(i), reach);
+      const std::vector<uint16_t> way = FindWay(fine, candidates);
+      path_.clear();
+      for (size_t i = 0; i < way.size(); ++i) {
+        const Station& station = stations_[i];
+        path_.push_back(station.fixed ? *station.fixed
+                                      : *FindFree(station, fine.GetDirection(way[i]), kFine / 2));
+      }
+      return !way.empty();
+    };
+    if (isEvenAlready_ && refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
+    for (size_t i = 0; i <= count_; ++i) collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
+    const std::vector<uint16_t> way = FindWay(coarse, candidates);
+    if (way.empty()) return false;
+    const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };
+    return refine(getMiddle, 3 * kCoarse) || refine(getMiddle, 8 * kCoarse);
+  }
+
+  std::vector<uint16_t> FindWay(const Lattice& lattice, const Candidates& candidates) const {
+    if (!isClosed_) return FindWay(lattice, candidates, 0, count_ + 1, {});
+    // Far from its ends, a way of two rounds doesn't depend on them.
+    const std::vector<uint16_t> twice = FindWay(lattice, candidates, 0, 2 * count_ + 1, {});
+    if (twice.empty()) return {};
+    size_t start = count_ / 2;
+    while (start <= count_ && twice[start] != twice[start + count_]) ++start;
+    std::vector<uint16_t> round;
+    if (start <= count_) {
+      round.assign(twice.begin() + static_cast<std::ptrdiff_t>(start), twice.end());
+    } else {
+      start = count_ / 2;
+      round = FindWay(lattice, candidates, start, count_ + 1, twice[start]);
+      if (round.empty()) return {};
+    }
+    std::vector<uint16_t> way(count_ + 1);
+    for (size_t i = 0; i < count_; ++i) way[(start + i) % count_] = round[i];
+    way[count_] = way[0];
+    return way;
+  }
+
+  // The cheapest one from station to station, round the end of a closed cut. Both ends may be given.
+  std::vector<uint16_t> FindWay(const Lattice& lattice, const Candidates& candidates, size_t first,
+                                size_t length, std::optional<uint16_t> end) const {
+    const double reach = kWayBack * params_.impellerSize / step_;
+    const auto weight = static_cast<float>(reach * reach);
+    // Where the tool has to turn faster, it's to do so evenly.
+    const double share = step_ / (kStep * params_.impellerSize);
+    const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 20 * weight;
+    const auto get = [&](size_t i) -> const std::vector<Candidate>& {
+      return candidates[(first + i) % (isClosed_ ? count_ : count_ + 1)];
+    };
+    std::vector<float> sums(lattice.GetCount(), kBlocked), next = sums;
+    std::vector<std::vector<uint16_t>> before(length);
+    for (const Candidate& candidate : get(0)) {
+      if (!end || *end == candidate.cell) sums[candidate.cell] = candidate.cost;
+    }
+    for (size_t i = 1; i < length; ++i) {
+      for (const auto& [cell, cost] : get(i)) {
+        float best = kBlocked;
+        uint16_t from = 0;
+        for (const auto& [neighbour, squaredTurn] : lattice.GetNeighbours(cell)) {
+          const float sum =
+              sums[neighbour] + weight * squaredTurn + sharpWeight * std::max(0.0f, squaredTurn - sharp);
+          if (sum >= best) continue;
+          best = sum;
+          from = neighbour;
+        }
+        next[cell] = best + cost;
+        before[i].push_back(from);
+      }
+      for (const Candidate& candidate : get(i - 1)) sums[candidate.cell] = kBlocked;
+      sums.swap(next);
+    }
+    const auto last = end ? sums.begin() + *end : std::ranges::min_element(sums);
+    if (*last == kBlocked) return {};
+    std::vector<uint16_t> way(length);
+    way.back() = static_cast<uint16_t>(last - sums.begin());
+    for (size_t i = length - 1; i > 0; --i) {
+      const auto at = std::ranges::lower_bound(get(i), way[i], {}, &Candidate::cell);
+      way[i - 1] = before[i][static_cast<size_t>(at - get(i).begin())];
+    }
+    return way;
+  }
+
+  // Takes the lattice's steps out of the path, as far as it stays free.
+  void Smooth() {
+    constexpr int kRounds = 12;
+    for (int round = 0; round < kRounds; ++round) {
+      for (size_t i = 0; i <= count_; ++i) {
+        if (stations_[i].fixed || (!isClosed_ && (i == 0 || i == count_))) continue;
+        const Point& last = path_[i == 0 ? count_ - 1 : i - 1];
+        const Point& next = path_[i == count_ ? 1 : i + 1];
+        const Point smoothed = (last + path_[i] * 2 + next).Normalized();
+        if (IsFree(stations_[i], smoothed)) path_[i] = smoothed;
+      }
+      if (isClosed_) path_[0] = path_[count_];
+    }
+  }
+
+  void Apply() {
+    for (const auto& position : cut_) {
+      if (infos_[position].keepDirection) continue;
+      const double place = position->GetHeight() / step_;
+      const size_t i = std::min(static_cast<size_t>(std::max(0.0, place)), count_ - 1);
+      const double share = std::min(1.0, place - static_cast<double>(i));
+      position->SetToolDir(ToPart(path_[i] * (1 - share) + path_[i + 1] * share).Normalized());
+      krToolPositionCreator::UpdateToolDirReverse(*position);
+    }
+  }
+
+  const krNewTilter& tilter_;
+  const krNewTilterParams& params_;
+  krCut& cut_;
+  krPositionTiltInfos& infos_;
+  bool isClosed_, isEvenAlready_;
+  size_t count_ = 0;
+  double step_ = 0;
+  std::vector<Station> stations_;
+  std::vector<Point> path_;  // in the rotator's frame
+};
+
+}  // namespace
+
+bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                bool isEvenAlready) {
+  return EvenPath(tilter, cut, infos, isClosed, isEvenAlready).Run();
+}
+
+}  // namespace RotConfSpace

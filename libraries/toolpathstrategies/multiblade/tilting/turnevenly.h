@@ -1,0 +1,15 @@
+// The tilt path for cuts along which the tool would have to turn too fast from one target to the next.
+#pragma once
+
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+#include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+
+namespace RotConfSpace {
+
+// Of all paths through the maps of the samples that turn evenly, the one that leaves the lead and the targets
+// least. False, and nothing changed, when there is none. A cut that had one before, and whose maps have changed
+// a little, keeps near it.
+bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
+                bool isEvenAlready);
+
+}  // namespace RotConfSpace
