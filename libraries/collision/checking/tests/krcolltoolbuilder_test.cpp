@@ -227,7 +227,10 @@ TEST(CollToolBuilder, ConicalShanksGrowWithNothingOnTop) {
   for (const double angle : {5.0, 30.0, 60.0}) {
     for (const double offset : {0.0, 0.4, 5.0}) {
       SCOPED_TRACE(testing::Message() << angle << " degrees grown by " << offset);
-      ExpectGrownProfile(cadcam::krTaperMill(dimensions, {.angle = angle, .cornerRadius = 1}), offset);
+      const cadcam::krTaperMill::Taper taper{.angle = angle, .cornerRadius = 1};
+      ExpectGrownProfile(cadcam::krTaperMill(dimensions, taper), offset);
+      // A shank that begins where the tool ends isn't there.
+      ExpectGrownProfile(cadcam::krTaperMill(dimensions.WithShoulder(1.5, 40), taper), offset);
     }
   }
 }
