@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "cadcam/geometry/krlineintersectors.h"
+#include "collision/checking/krretracttool.h"
 
 namespace cc {
 

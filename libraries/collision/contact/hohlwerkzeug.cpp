@@ -52,7 +52,7 @@ void forEachEdge(size_t corners, const Visit& visit) {
 HohlWerkzeug::HohlWerkzeug(const Werkzeug& outer, const Werkzeug& inner)
     : outer_(asPart(outer)), inner_(asPart(inner)) {
   const auto fits = [](Profilpunkt inside, Profilpunkt outside) {
-    return std::abs(inside.z - outside.z) <= kLaenge && inside.r <= outside.r;
+    return std::abs(inside.z - outside.z) <= kLaenge && inside.r <= outside.r + kLaenge;
   };
   if (!fits(inner_.GetUnten(), outer_.GetUnten()) || !fits(inner_.GetOben(), outer_.GetOben())) {
     throw HohlWerkzeugFehler();
