@@ -72,11 +72,9 @@ void WriteWholeAxis(TiXmlElement& parent, const GenericAxis& axis) {
 }
 
 // Everything but the value of a fixed axis comes from the kinematics.
-void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis, const krGenericPostDef& definition) {
+void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis) {
   TiXmlElement& element = AppendAxis(parent, axis);
-  const bool mayBeFixed = definition.machineType == Machines::Turn ||
-                          (definition.machineType == Machines::Mill && definition.axes.size() == 6);
-  if (mayBeFixed && axis.hasLimits && misc::krAreEqual(axis.minimum, axis.maximum))
+  if (axis.hasLimits && misc::krAreEqual(axis.minimum, axis.maximum))
     SetNumber(element, L"value", axis.minimum);
 }
 
@@ -85,7 +83,7 @@ void WriteAxes(TiXmlElement& parent, const krGenericPostDef& definition) {
     if (HasSpindles(definition) || definition.detectionMode == Modes::Manual) {
       WriteWholeAxis(parent, axis);
     } else {
-      WriteNamedAxis(parent, axis, definition);
+      WriteNamedAxis(parent, axis);
     }
   }
 }
@@ -109,6 +107,8 @@ void WriteAdditionalAxes(TiXmlElement& parent, const krGenericPostDef& definitio
 }
 
 void WriteUse(TiXmlElement& parent, const krGenericPostDef& definition) {
+  if (definition.toolName.IsEmpty() && definition.workpiece.IsEmpty() && definition.workpieceName.IsEmpty())
+    return;
   TiXmlElement& element = Append(parent, "use");
   Set(element, L"tool_name", definition.toolName);
   if (definition.workpiece.IsEmpty()) {
@@ -123,17 +123,16 @@ void WriteDefinition(TiXmlElement& parent, const krGenericPostDef& definition) {
   Set(element, L"id", definition.id);
   WriteModeAndType(HasSpindles(definition) ? Append(element, "post_data") : element, definition);
   WriteDynamics(element, definition);
-  const Modes mode = definition.detectionMode;
+  // Readers take all of this in every mode.
   if (HasSpindles(definition)) {
     WriteSpindles(element, definition);
-    WriteAxes(element, definition);
-    WriteUse(element, definition);
-  } else if (mode == Modes::AutodetectSemiautomatic || mode == Modes::Manual) {
+  } else {
     WriteTransforms(element, definition);
-    WriteAxes(element, definition);
-    if (mode == Modes::AutodetectSemiautomatic) WriteAdditionalAxes(element, definition);
-    WriteUse(element, definition);
   }
+  WriteAxes(element, definition);
+  if (!HasSpindles(definition) && definition.detectionMode != Modes::Manual)
+    WriteAdditionalAxes(element, definition);
+  WriteUse(element, definition);
   if (definition.dynamicDirection && *definition.dynamicDirection != Point()) {
     SetPoint(Append(element, "dynamic_direction"), kDirection, *definition.dynamicDirection);
   }
