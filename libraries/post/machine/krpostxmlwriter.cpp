@@ -11,9 +11,10 @@ using Modes = krGenericPostDef::DetectionMode;
 using Machines = krGenericPostDef::MachineType;
 
 // In the older layout the directions of the tools stand in the post definition, in the newer one they come
-// from the transforms.
-bool HasSpindles(const krGenericPostDef& definition) {
-  return !definition.spindles.empty();
+// from the transforms. A definition from an older file needs none: its tools point up then.
+bool IsOlder(const krGenericPostDef& definition) {
+  const bool isFromFile = definition.machineDataVersion > 0;
+  return !definition.spindles.empty() || (isFromFile && definition.postDataVersion == 0);
 }
 
 void SetNumber(TiXmlElement& element, const krstring& name, double value) {
@@ -80,7 +81,7 @@ void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis) {
 
 void WriteAxes(TiXmlElement& parent, const krGenericPostDef& definition) {
   for (const GenericAxis& axis : definition.axes) {
-    if (HasSpindles(definition) || definition.detectionMode == Modes::Manual) {
+    if (IsOlder(definition) || definition.detectionMode == Modes::Manual) {
       WriteWholeAxis(parent, axis);
     } else {
       WriteNamedAxis(parent, axis);
@@ -121,16 +122,16 @@ void WriteUse(TiXmlElement& parent, const krGenericPostDef& definition) {
 void WriteDefinition(TiXmlElement& parent, const krGenericPostDef& definition) {
   TiXmlElement& element = Append(parent, "post_settings");
   Set(element, L"id", definition.id);
-  WriteModeAndType(HasSpindles(definition) ? Append(element, "post_data") : element, definition);
+  WriteModeAndType(IsOlder(definition) ? Append(element, "post_data") : element, definition);
   WriteDynamics(element, definition);
   // Readers take all of this in every mode.
-  if (HasSpindles(definition)) {
+  if (IsOlder(definition)) {
     WriteSpindles(element, definition);
   } else {
     WriteTransforms(element, definition);
   }
   WriteAxes(element, definition);
-  if (!HasSpindles(definition) && definition.detectionMode != Modes::Manual)
+  if (!IsOlder(definition) && definition.detectionMode != Modes::Manual)
     WriteAdditionalAxes(element, definition);
   WriteUse(element, definition);
   if (definition.dynamicDirection && *definition.dynamicDirection != Point()) {
@@ -145,11 +146,11 @@ void krPostXMLWriter::Append(TiXmlElement& machineDefinition,
                              const std::vector<krGenericPostDef>& definitions) {
   if (definitions.empty()) return;
   TiXmlElement& section = post::xml::Append(machineDefinition, "post_definition");
-  bool hasSpindles = true;  // what readers expect at first
+  bool isOlder = true;  // what readers expect at first
   for (const krGenericPostDef& definition : definitions) {
-    if (HasSpindles(definition) != hasSpindles) {
-      hasSpindles = !hasSpindles;
-      Set(post::xml::Append(section, "post_data"), L"version", hasSpindles ? L"0.0" : L"1.0");
+    if (IsOlder(definition) != isOlder) {
+      isOlder = !isOlder;
+      Set(post::xml::Append(section, "post_data"), L"version", isOlder ? L"0.0" : L"1.0");
     }
     WriteDefinition(section, definition);
   }

@@ -55,6 +55,10 @@ const std::string kSpindles =
     "<axis id='mill' type='spindle' x='0' y='1' z='0'/>" +
     kXYZ + kRotary +
     "<use tool_name='mill' workpiece='table'/><dynamic_direction x='0' y='0' z='-1'/></post_settings>";
+// Of the older layout, though it says nothing of its tools.
+const std::string kOlder =
+    "<post_settings id='older'><post_data detection_mode='autodetect_semiautomatic' machine_type='mill'/>" +
+    kXYZ + kRotary + "</post_settings>";
 const std::string kManual =
     "<post_settings id='manual' detection_mode='manual_mode' machine_type='turn'><transform id='tool' "
     "initialvalue='1,0,0,10,0,1,0,20,0,0,1,30,0,0,0,1'/>" +
@@ -145,12 +149,12 @@ std::string Describe(const krGenericPostDef& definition) {
 }
 
 TEST(krPostXMLWriter, WhatIsWrittenReadsTheSame) {
-  const auto definitions = Read(InMachine(kSpindles + kNewer + kManual + kNamed + kAutomatic + kLaser +
-                                          "<post_data version='0'/>" + kSpindles));
+  const auto definitions = Read(InMachine(kOlder + kSpindles + kNewer + kManual + kNamed + kAutomatic +
+                                          kLaser + "<post_data version='0'/>" + kSpindles));
   const std::string text = Write(definitions);
   const auto again = ReadWritten(text);
   EXPECT_EQ(Write(again), text);
-  ASSERT_EQ(again.size(), 6);
+  ASSERT_EQ(again.size(), 7);
   for (size_t i = 0; i < again.size(); ++i) EXPECT_EQ(Describe(again[i]), Describe(definitions[i]));
 }
 
