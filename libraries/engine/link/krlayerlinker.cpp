@@ -330,8 +330,11 @@ krLayerLinker::Contours krLayerLinker::BuildApproachPart(const CContour& to, con
                                                          const Rise& rise) {
   const CIntersectionPoint& start = to.points.front();
   const double height = std::min(GetClearanceHeight(start), rise.limit);
-  const double feedHeight =
-      std::min(height, GetMaterialHeight(start) + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  const double safety = params_.GetLinkParams().GetApproachFeedPlaneIncremental();
+  double feedHeight = std::min(height, GetMaterialHeight(start) + safety);
+  const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); }, cutsDone_,
+                                            feedHeight, height);
+  if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
   way.AddTail(MakePoint(GoUp(start, feedHeight, rise), params_.GetRapidFeedrate(), true));

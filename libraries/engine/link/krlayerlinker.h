@@ -66,6 +66,12 @@ class krLayerLinker {
   virtual double GetUncutHeight(const CIntersectionPoint&, size_t /*cutsDone*/, double lowest) const {
     return lowest;
   }
+  // How high a tool that comes down to a cut stands just before it meets what the first cuts have left; at
+  // least the lowest height.
+  virtual double GetStandingHeight(const std::function<CIntersectionPoint(double height)>& /*getPlace*/,
+                                   size_t /*cutsDone*/, double lowest, double /*highest*/) const {
+    return lowest;
+  }
   // A smooth curve from cut to cut.
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
   // Where a tool can't go straight down.
