@@ -261,9 +261,33 @@ krOrientedMesh OrientMesh(const Mesh& mesh, const krOrientOptions& options) {
   return Orienter(mesh, options).Run();
 }
 
+namespace {
+
+// Whether as many triangles run along each edge one way as the other: closed meshes without repeated or
+// turned triangles need no tables to be told. Sums up random numbers of the edges, which cancel each other
+// then.
+bool IsClosedAndOriented(const Mesh& mesh) {
+  uint64_t sum = 0;
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t from = triangle.vertices[i], to = triangle.vertices[(i + 1) % 3];
+      if (from == to) return false;
+      uint64_t number = (uint64_t{std::min(from, to)} << 32 | std::max(from, to)) + 0x9E3779B97F4A7C15;
+      number = (number ^ number >> 30) * 0xBF58476D1CE4E5B9;
+      number = (number ^ number >> 27) * 0x94D049BB133111EB;
+      number ^= number >> 31;
+      sum += from < to ? number : -number;
+    }
+  }
+  return sum == 0;
+}
+
+}  // namespace
+
 Mesh MendMesh(Mesh mesh) {
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
+  if (IsClosedAndOriented(mesh)) return mesh;
   return Orienter(mesh, {.byArea = true}).Mend();
 }
 

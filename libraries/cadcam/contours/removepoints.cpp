@@ -127,7 +127,11 @@ PolyLine Reduce(const PolyLine& polyline, double tolerance, bool keepSeam, const
   Reducer reducer(points, tolerance);
   for (size_t anchor = 0; anchor + 1 < points.size();) {
     anchor = reducer.FindNext(anchor);
-    if (!IsSamePoint(points[anchor], points[kept.back()])) kept.push_back(anchor);
+    if (!IsSamePoint(points[anchor], points[kept.back()])) {
+      kept.push_back(anchor);
+    } else if (kept.size() > 1) {
+      kept.back() = anchor;  // a closed polyline ends exactly at its start
+    }
     if (handler) {
       handler->SetProgress(from +
                            (to - from) * static_cast<double>(anchor) / static_cast<double>(points.size()));

@@ -54,11 +54,8 @@ class Restorer {
       const std::optional<Arc> arc = FindArc(*elements[first]);
       size_t end = first + 1;
       while (arc && end < elements.size() && Continues(*elements[end], *arc)) ++end;
-      if (end == first + 1) {
-        Append(*elements[first], result);
-      } else {
-        Append(*GetPart(*arc, elements[first]->GetStartPoint(), elements[end - 1]->GetEndPoint()), result);
-      }
+      const Point from = elements[first]->GetStartPoint(), to = elements[end - 1]->GetEndPoint();
+      Append(end == first + 1 ? *elements[first] : *GetPart(*arc, from, to), from, to, result);
       first = end;
     }
     return result;
@@ -105,9 +102,13 @@ class Restorer {
     return found;
   }
 
-  // Whether the next element goes on along the arc. Back at its start, only a circle has come round.
+  // Whether the next element goes on along the arc, and not back. Back at its start, only a circle has come
+  // round.
   bool Continues(const Geometry& element, const Arc& arc) const {
-    const Point end = element.GetEndPoint();
+    const Point start = element.GetStartPoint(), end = element.GetEndPoint();
+    const Point middle = krGeometryEvaluator::GetPointFromParameter(element, 0.5);
+    const double turn = (start - arc.GetCenter()).Cross(middle - arc.GetCenter());
+    if (turn * arc.GetSweepAngle() <= 0) return false;
     return element.GetLength() != 0 && IsPointOnGeometry(arc, end, kTolerance) &&
            (end != arc.GetStartPoint() || IsFullCircle(arc)) && IsNear(element, arc);
   }
@@ -118,11 +119,11 @@ class Restorer {
     return intersect::GetSubGeometry(arc, from, to);
   }
 
-  // Appends a copy that starts exactly at the end of the contour, and ends at its start if that is there.
-  static void Append(const Geometry& geometry, Contour& contour) {
+  // Appends a copy that starts exactly at the end of the contour, and ends at its start if that is there. The
+  // polygon's own points join exactly, those computed from an arc don't.
+  static void Append(const Geometry& geometry, const Point& from, Point end, Contour& contour) {
     const bool isFirst = contour.GetElements().empty();
-    const Point start = isFirst ? geometry.GetStartPoint() : contour.GetEndPoint();
-    Point end = geometry.GetEndPoint();
+    const Point start = isFirst ? from : contour.GetEndPoint();
     if (!isFirst && SquaredDistance(end, contour.GetStartPoint()) <= kSquaredTolerance) {
       end = contour.GetStartPoint();
     }
@@ -130,7 +131,7 @@ class Restorer {
     geometry.AcceptVisitor(visitor);
     if (const Arc* arc = visitor.arc) {
       contour.AddGeometry(misc::MakeAutoPointer<Arc>(arc->GetCenter(), arc->GetRadius(), arc->GetStartAngle(),
-                                                     arc->GetSweepAngle(), start, end));
+                                                     arc->GetSweepAngle(), start, end, Arc::kPartSlack));
     } else {
       contour.AddGeometry(misc::MakeAutoPointer<Line>(start, end));
     }

@@ -63,8 +63,7 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
     const size_t i = order[k].second;
     const PolyLine& inner = polylines[i];
     parents[i] = i;
-    tree.Traverse(boxes[k], [&](size_t larger) {
-      if (larger <= k) return false;
+    tree.TraverseBehind(k, [&](size_t larger) {
       const PolyLine& outer = polylines[order[larger].second];
       auto& [comparisons, prepared] = outers[larger];
       if (++comparisons == 16) prepared = std::make_unique<krPointLocator>(outer);

@@ -10,6 +10,7 @@
 #include "cadcam/measure/lengthtests.h"
 #include "cadcam/offset/kroffsetcontours.h"
 #include "cadcam/planar/krpolygonizer.h"
+#include "mathdef/krangles.h"
 #include "platform/os/largepages.h"
 
 namespace cadcam::kr2dContourOffsetter {
@@ -180,6 +181,66 @@ Result OffsetClosed(const Contours& contours, double distance, decltype(OffsetRe
   return {{}, false};
 }
 
+Contours OffsetAtOnce(const Contours& contours, double distance) {
+  Result result = OffsetRegions(contours, distance, 1);
+  if (!result.areClosed) result = OffsetClosed(contours, distance, OffsetRegions);
+  if (!result.areClosed) Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
+  return std::move(result.contours);
+}
+
+size_t CountElements(const Contours& contours) {
+  size_t count = 0;
+  for (const Contour& contour : contours) count += contour.GetElements().size();
+  return count;
+}
+
+struct Outline {
+  double size;   // half the way round the box
+  double turns;  // radians that are turned to and fro, without what leads once round
+};
+
+Outline Measure(const Contours& contours) {
+  kr2dBoundingBox<double> box;
+  double turns[2] = {0, 0};
+  for (const Contour& contour : contours) {
+    box.Extend(contour.GetBoundingBox());
+    const auto& elements = contour.GetElements();
+    for (size_t i = 0; i < elements.size(); ++i) {
+      const krLineOrArc curve = ToLineOrArc(*elements[i]);
+      const krMonotoneCurve before(curve);
+      const krMonotoneCurve after(ToLineOrArc(*elements[(i + 1) % elements.size()]));
+      const Point from = before.GetLeftNormalAtEnd(), to = after.GetLeftNormalAtStart();
+      const auto* arc = std::get_if<kr2dArc<double>>(&curve);
+      const double sweep = arc ? arc->GetSweepAngle() * mathdef::kDegToRad : 0;
+      for (const double turn : {std::atan2(from.Cross(to), from.Dot(to)), sweep}) {
+        if (std::isfinite(turn)) turns[turn < 0] += std::abs(turn);
+      }
+    }
+  }
+  return {box.GetSizeX() + box.GetSizeY(), std::min(turns[0], turns[1])};
+}
+
+// At a large distance the joins round the tips of teeth are long, and each meets thousands of others. A short
+// way off hardly anything is left of the teeth, so that the first steps are short.
+Contours OffsetInSteps(const Contours& contours, double distance) {
+  constexpr size_t kManyElements = 1000;
+  constexpr double kManyTurns = 10;  // joins as long, together, as that many outlines
+  Contours passed;
+  const Contours* from = &contours;
+  double step = 0;
+  while (CountElements(*from) >= kManyElements) {
+    const Outline outline = Measure(*from);
+    if (outline.turns * std::abs(distance) < kManyTurns * outline.size) break;
+    step = std::max(4 * step, 8 * outline.size / static_cast<double>(CountElements(*from)));
+    if (2 * step > std::abs(distance)) break;
+    passed = OffsetAtOnce(*from, std::copysign(step, distance));
+    if (passed.empty()) return passed;
+    from = &passed;
+    distance -= std::copysign(step, distance);
+  }
+  return OffsetAtOnce(*from, distance);
+}
+
 // Thins closed polylines as far as the tolerance of offsetting allows. Tiny ones become points.
 Contours PreparePolylines(PolyLines polylines, double distance) {
   double scale = 0;
@@ -204,10 +265,7 @@ bool HasNothingToDo(const PolyLines& polylines, double distance) {
 Contours Offset(const Contours& contours, double distance) {
   if (contours.empty() || std::abs(distance) <= kZeroDistance) return contours;
   if (!AreClosed(contours)) Throw(L"ValidateInput", L"Doesn't support open contours.");
-  Result result = OffsetRegions(contours, distance, 1);
-  if (!result.areClosed) result = OffsetClosed(contours, distance, OffsetRegions);
-  if (!result.areClosed) Throw(L"ValidateOutput", L"Produces open contour by unknown mistake.");
-  return std::move(result.contours);
+  return OffsetInSteps(contours, distance);
 }
 
 Contours OffsetVariant(const Contours& contours, double distance) {

@@ -229,6 +229,12 @@ class Fitter {
     return arc.GetLength() <= 2 * length ? std::optional(deviation) : std::nullopt;
   }
 
+  // Counter-clockwise positive. The way from the run's end back to its start is straight.
+  double GetSignedArea(size_t first, size_t end) const {
+    return GetContourSignedArea(std::span(elements_).subspan(first, end - first)) +
+           pieces_[end - 1].end.Cross(pieces_[first].start) / 2;
+  }
+
   std::optional<Arc> TryFitArc(size_t first, size_t end) {
     const std::optional<Point> centre = FindCentre(first, end);
     if (!centre) return {};
@@ -243,21 +249,24 @@ class Fitter {
     const std::optional<double> deviation = GetDeviation(arc, run), ofOther = GetDeviation(other, run);
     if (!deviation && !ofOther) return {};
     bool takesOther = ofOther && (!deviation || *ofOther <= *deviation);
-    if (isClosed && deviation && ofOther) {
-      const double area = GetContourSignedArea(std::span(elements_).subspan(first, end - first));
-      if (area == 0) return {};
-      takesOther = area > 0;
-    }
+    if (isClosed && deviation && ofOther) takesOther = GetSignedArea(first, end) > 0;
     const Arc& chosen = takesOther ? other : arc;
+    // A run that goes out along the circle and back beside it is as near to the circle as one that goes
+    // round, but surrounds next to nothing. More than half a circle has at least 1.5 squared radii.
+    if (std::abs(chosen.GetSweepAngle()) > 180 && std::abs(GetSignedArea(first, end)) < radius * radius) {
+      return {};
+    }
     return std::abs(chosen.GetSweepAngle() / 360) > 1e-12 ? std::optional(chosen) : std::nullopt;
   }
 
   const std::vector<Element>& elements_;
   const std::vector<Piece> pieces_;
   const double maxRadius_, tolerance_;
-  // Of the run tried last: the element farthest from its line; those that leave the centers the least room on
-  // either side, and the one that left none.
-  size_t farthest_ = 0, lowest_ = 0, highest_ = 0, last_ = 0;
+  // Elements at which the runs before failed, tested first since the next run most likely fails there, too.
+  // They change the time that it takes, never the result.
+  size_t farthest_ = 0;              // from the line that was tried
+  size_t lowest_ = 0, highest_ = 0;  // leave the centers the least room on either side
+  size_t last_ = 0;                  // left them none
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// A fixed search tree over planar boxes. Take it to find which of them meet another one, or each other; what is
-// nearest krbinaryspatialtree.h finds. It answers with the indices of the boxes; what they enclose stays
+// A fixed search tree over planar boxes. Take it to find which of them meet another one, or each other; what
+// is nearest krbinaryspatialtree.h finds. It answers with the indices of the boxes; what they enclose stays
 // with the caller.
 #pragma once
 
@@ -40,6 +40,10 @@ class KR_EXPORT krBoundingBoxesTree {
   // The same for the boxes that isNear(box) accepts; it accepts every box around one that it accepts.
   template <class IsNear, class Visit>
   void TraverseIf(const IsNear& isNear, Visit&& visit) const;
+
+  // The same for the boxes with a higher index than the given one that meet its box.
+  template <class Visit>
+  void TraverseBehind(size_t index, Visit&& visit) const;
 
   // Calls visit(other) for each box that comes within the distance of the one with that index along both
   // axes, in no certain order. Asked for every index, each pair comes once.
@@ -97,6 +101,14 @@ void krBoundingBoxesTree::TraverseIf(const IsNear& isNear, Visit&& visit) const 
   Walk(1, isNear, [&](size_t leaf) { return found.push_back(order_[leaf]), false; });
   std::sort(found.begin(), found.end());
   std::any_of(found.begin(), found.end(), call);
+}
+
+template <class Visit>
+void krBoundingBoxesTree::TraverseBehind(size_t index, Visit&& visit) const {
+  const Box& searched = GetBox(index);
+  const auto isNear = [&](const Box& box) { return kr2dBoundingBoxesOverlap(box, searched); };
+  if (order_.empty()) return Walk(GetNextSubtree(GetLeaf(index)), isNear, visit);
+  TraverseIf(isNear, [&](size_t other) { return other > index && visit(other); });
 }
 
 template <class Visit>

@@ -17,17 +17,14 @@ kr2dPolyLine<double> krRevolvedSolidDefinition::GetPolyLine(double tolerance) co
 }
 
 void krRevolvedSolidDefinition::Measure() {
-  const std::vector<krTPoint2d<double>> points = GetPolyLine().GetPoints();
+  // Not from chords: of a round side they leave out the widest place, in inches by tenths of a millimetre.
+  const kr2dBoundingBox<double> outline = profile_.GetBoundingBox();
   maxRadius_ = minZ_ = 0;
   box_ = {};
-  if (points.empty()) return;
-  minZ_ = points.front().y;
-  for (const auto& point : points) {
-    maxRadius_ = std::max(maxRadius_, point.x);
-    minZ_ = std::min(minZ_, point.y);
-  }
-  const double height = profile_.GetBoundingBox().GetSizeY();
-  box_ = {{-maxRadius_, -maxRadius_, minZ_}, {maxRadius_, maxRadius_, minZ_ + height}};
+  if (!outline.IsInitialized()) return;
+  maxRadius_ = std::max(0.0, outline.max.x);
+  minZ_ = outline.min.y;
+  box_ = {{-maxRadius_, -maxRadius_, minZ_}, {maxRadius_, maxRadius_, outline.max.y}};
 }
 
 void krRevolvedSolidDefinition::Scale(Units, const double& factor) {

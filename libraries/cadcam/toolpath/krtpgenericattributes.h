@@ -26,7 +26,16 @@ class KR_EXPORT krTPGenericAttributes {
     RightSide = 6,
     LeftSide = 7,
     Incomplete = 8,
+    SliceIndex = 9,     // of the blade or channel
+    PassIndex = 10,     // of the channel
+    BladeIndex = 11,    // in the layer; of adaptive paths the channel's
+    ChannelIndex = 12,  // in the layer
+    LayerIndex = 13,
+    LostChannels = 16,  // on the first contour: the tool reached nothing in some channel
     NonCutting = 22,
+    FinalCut = 36,
+    ShiftedLevel = 37,  // above the layer, for final cuts
+    LeansBack = 40,     // somewhere the tool leans against its motion
   };
 
   static constexpr int kCount = 76;

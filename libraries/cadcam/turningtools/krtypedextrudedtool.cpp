@@ -7,7 +7,9 @@ namespace cadcam {
 namespace {
 
 using Contour = kr2dContour<double>;
-constexpr double kHolderPlaneOffset = 0.005, kBoxTolerance = 2e-12;
+// So far the holder lies below the insert, in mm.
+constexpr double kHolderPlaneOffset = 0.005;
+constexpr double kBoxTolerance = 2e-12;
 
 const krTypedExtrudedSolidDefinition& GetHolderSolid(const krTypedExtrudedTool& tool) {
   const krSolidDefinition& solid = tool.GetHolder().GetSolidDefinition();
@@ -69,7 +71,10 @@ krExtrudedSolidDefinition ExtrudeTurningOutline(const Contour& outline, krToolHa
 krExtrudedSolidDefinition ExtrudeHolderOutline(const Contour& outline,
                                                const krTypedExtrudedSolidDefinition& holder,
                                                double tolerance) {
-  return ExtrudeTurningOutline(outline, holder.GetHand(), holder.GetDepth(), kHolderPlaneOffset, tolerance,
+  using measures::krUnitsFactory;
+  const double offset =
+      kHolderPlaneOffset * krUnitsFactory::GetScaleFactor(krUnitsFactory::Metric, holder.GetUnits());
+  return ExtrudeTurningOutline(outline, holder.GetHand(), holder.GetDepth(), offset, tolerance,
                                holder.GetUnits());
 }
 

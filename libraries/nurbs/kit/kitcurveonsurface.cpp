@@ -22,9 +22,35 @@ class Follower {
     return box.GetDiagonalLength();
   }
 
-  // Adds the parameters behind the start of a piece.
+  // Adds the parameters behind the start of the first span. Imported curves can have a thousand spans where
+  // two points would do: those that are flat together get no points between them.
+  void Refine(std::span<const Interval> spans, double tolerance, std::vector<double>& parameters) const {
+    if (spans.size() == 1) return Refine(spans[0], tolerance, parameters);
+    const Interval piece{spans.front().low, spans.back().high};
+    std::vector<double> between;
+    for (const Interval& span : spans) {
+      between.push_back(0.5 * (span.low + span.high));
+      between.push_back(span.high);
+    }
+    // What lies between these places may be off by the rest.
+    const double flat = 0.3 * tolerance, deviation = GetDeviation(piece, between);
+    if (deviation <= flat) {
+      parameters.push_back(piece.high);
+      return;
+    }
+    const double wanted = std::clamp(std::ceil(std::sqrt(deviation / flat)), 2.0, 16.0);
+    const size_t count = std::min(static_cast<size_t>(wanted), spans.size());
+    for (size_t i = 0; i < count; ++i) {
+      const size_t first = spans.size() * i / count, end = spans.size() * (i + 1) / count;
+      Refine(spans.subspan(first, end - first), tolerance, parameters);
+    }
+  }
+
   void Refine(const Interval& piece, double tolerance, std::vector<double>& parameters) const {
-    const double deviation = GetDeviation(piece);
+    std::vector<double> between;
+    for (const double fraction : {0.12, 0.26, 0.38, 0.51, 0.64, 0.77, 0.89})
+      between.push_back(piece.low + fraction * piece.GetLength());
+    const double deviation = GetDeviation(piece, between);
     const int count =
         deviation <= tolerance
             ? 1
@@ -49,8 +75,9 @@ class Follower {
   Point GetPlace(const ParameterPoint& p) const { return Evaluate(surface_, p.x, p.y); }
   Point GetPlace(double t) const { return GetPlace(GetParameters(t)); }
 
-  // How far a piece of the curve is from its chord in the parameter plane, both drawn on the surface.
-  double GetDeviation(const Interval& piece) const {
+  // How far a piece of the curve is from its chord in the parameter plane at these parameters, both drawn on
+  // the surface.
+  double GetDeviation(const Interval& piece, std::span<const double> between) const {
     const ParameterPoint start = GetParameters(piece.low), chord = GetParameters(piece.high) - start;
     // One step of u and one of v may be of different length.
     SurfaceDerivatives derivatives;
@@ -62,8 +89,8 @@ class Follower {
     };
     const double squaredLength = dot(chord, chord);
     double deviation = 0;
-    for (const double fraction : {0.12, 0.26, 0.38, 0.51, 0.64, 0.77, 0.89}) {
-      const ParameterPoint p = GetParameters(piece.low + fraction * piece.GetLength());
+    for (const double t : between) {
+      const ParameterPoint p = GetParameters(t);
       const double share =
           squaredLength > 0 ? std::clamp(dot(p - start, chord) / squaredLength, 0.0, 1.0) : 0;
       deviation = std::max(deviation, (GetPlace(p) - GetPlace(start + share * chord)).Length());
@@ -75,6 +102,17 @@ class Follower {
   const Curve& curve_;
 };
 
+// The spans up to each place where the curve may have a corner.
+std::vector<std::vector<Interval>> GetPieces(const Curve& curve) {
+  std::vector<std::vector<Interval>> pieces(1);
+  for (const Interval& span : GetSpans(curve)) {
+    const auto [first, last] = std::equal_range(curve.knots.begin(), curve.knots.end(), span.low);
+    if (!pieces.back().empty() && last - first >= curve.degree) pieces.emplace_back();
+    pieces.back().push_back(span);
+  }
+  return pieces;
+}
+
 }  // namespace
 
 Result<std::vector<ParameterPoint>> FollowCurveOnSurface(const Surface& surface, const Curve& curve,
@@ -83,7 +121,7 @@ Result<std::vector<ParameterPoint>> FollowCurveOnSurface(const Surface& surface,
   const Follower follower(surface, curve);
   tolerance = std::max(std::min(tolerance, 0.01 * follower.GetSize()), kSmallestTolerance);
   std::vector<double> parameters{curve.GetDomain().low};
-  for (const Interval& span : GetSpans(curve)) follower.Refine(span, tolerance, parameters);
+  for (const auto& spans : GetPieces(curve)) follower.Refine(spans, tolerance, parameters);
 
   std::vector<ParameterPoint> points;
   for (const double t : parameters) {

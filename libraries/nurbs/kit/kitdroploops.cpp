@@ -10,6 +10,13 @@ namespace {
 
 using Box = cadcam::kr2dBoundingBox<double>;
 
+// An example: the side of a cylinder, with u round it from 0 to 1, and two borders, its upper and its lower
+// circle. Dropped into the parameter plane, each starts at some u and ends a period further, at u + 1 or u -
+// 1: that difference is its turn. It isn't closed there, so it is a rim. Both rims are moved by whole periods
+// and begun anew at the place where the cylinder is cut open, and two straight pieces along that cut join
+// them to one closed loop. A hole in the side comes back to where it started: its turn is 0, and it is a loop
+// already.
+
 // A border that runs once round the surface, along the parameter k.
 struct Rim {
   Curve curve;
@@ -26,7 +33,7 @@ Interval GetRange(const Curve& curve, int k) {
   const Box box = GetBox(curve);
   return k == 0 ? Interval{box.min.x, box.max.x} : Interval{box.min.y, box.max.y};
 }
-double GetArea(const Curve& curve) {
+double GetBoxArea(const Curve& curve) {
   const Box box = GetBox(curve);
   return box.GetSizeX() * box.GetSizeY();
 }
@@ -65,7 +72,6 @@ double GetSize(const std::vector<Curve>& loop) {
 class LoopDropper {
  public:
   LoopDropper(const Surface& surface, double tolerance)
-
       : dropper_(surface),
         surface_(dropper_.GetSurface()),
         domains_{surface.GetDomainU(), surface.GetDomainV()},
@@ -121,8 +127,9 @@ class LoopDropper {
     }
     if (closed_.empty()) return false;
     std::iter_swap(closed_.begin(),
-                   std::max_element(closed_.begin(), closed_.end(),
-                                    [](const Curve& a, const Curve& b) { return GetArea(a) < GetArea(b); }));
+                   std::max_element(closed_.begin(), closed_.end(), [](const Curve& a, const Curve& b) {
+                     return GetBoxArea(a) < GetBoxArea(b);
+                   }));
     for (const Curve& loop : closed_) {
       for (int k = 0; k < 2; ++k) {
         const Interval range = GetRange(loop, k);
@@ -154,7 +161,7 @@ class LoopDropper {
     const Curve joined = Join(pieces).value;
     Point turn = -GetTurn(joined);
     const bool comesBack = turn == Point();
-    if (comesBack && GetSignedArea(joined) < 1e-9 * domains_[0].GetLength() * domains_[1].GetLength()) {
+    if (comesBack && GetLoopArea(joined) < 1e-9 * domains_[0].GetLength() * domains_[1].GetLength()) {
       const Point pole = GetStart(pieces[next]), periods(surface_.GetPeriod(0), surface_.GetPeriod(1), 0);
       const bool isHigh = 2 * pole.y > domains_[1].low + domains_[1].high;
       turn = {isHigh ? -periods.x : periods.x, 0, 0};
@@ -169,7 +176,8 @@ class LoopDropper {
     }
   }
 
-  static double GetSignedArea(const Curve& curve) {
+  // Positive when the curve, closed by a straight piece, runs counter-clockwise.
+  static double GetLoopArea(const Curve& curve) {
     const Point start = GetStart(curve);
     Point last;
     double area = 0;

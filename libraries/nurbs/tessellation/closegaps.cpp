@@ -321,20 +321,20 @@ class FlatTriangles {
       if (near.contains(t[0]) + near.contains(t[1]) + near.contains(t[2]) > 1) Register(i);
     }
     // From the last of a row of flat triangles, which has a neighbour with an area.
-    isWaiting_.assign(triangles_.size(), false);
+    isSeen_.assign(triangles_.size(), false);
     std::vector<uint32_t> row;
     for (const uint32_t first : flat) {
       row.assign(1, first);
       while (!row.empty()) {
         const uint32_t i = row.back();
         const std::optional<uint32_t> next = IsFlat(triangles_[i]) ? FindNeighbour(i) : std::nullopt;
-        if (next && IsFlat(triangles_[*next]) && !isWaiting_[*next]) {
-          isWaiting_[i] = true;
+        if (next && IsFlat(triangles_[*next]) && !isSeen_[*next]) {
+          isSeen_[i] = true;
           row.push_back(*next);
           continue;
         }
         if (next && !IsFlat(triangles_[*next])) Exchange(i, *next);
-        isWaiting_[i] = true;
+        isSeen_[i] = true;
         row.pop_back();
       }
     }
@@ -396,7 +396,7 @@ class FlatTriangles {
   const Points points_;
   Triangles& triangles_;
   std::unordered_map<uint64_t, std::vector<uint32_t>> edges_;
-  std::vector<bool> isWaiting_;
+  std::vector<bool> isSeen_;
 };
 
 // Whether the ring is the whole border of a single surface.

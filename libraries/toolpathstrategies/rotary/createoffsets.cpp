@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cadcam/contours/closecontour.h"
 #include "cadcam/intersect/krcontourinclusion.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/measure/kr2dpolylinereduction.h"
@@ -64,10 +63,7 @@ Contours RestoreUncleared(const Contours& contours, Contours rounded, const Offs
   const double inside = ring * settings.stepOver, rounding = settings.smoothCornersFactor * settings.stepOver;
   const double tolerance = settings.cutTolerance, reach = settings.reach + tolerance;
   const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
-    Contours result = cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
-    // Restored arcs may miss the start by a rounding error, which the next operation would refuse.
-    for (auto& contour : result) cadcam::kr2dContourUtils::CloseContour(contour);
-    return result;
+    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
   };
   if (rounding + settings.stepOver <= reach) return rounded;
   const Contours beyondOuterRing = Offset(contours, -(inside - settings.stepOver + reach));

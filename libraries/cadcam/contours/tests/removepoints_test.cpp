@@ -47,6 +47,13 @@ TEST(RemovePoints, KeepsTurnsAndSeams) {
   }
 }
 
+TEST(RemovePoints, KeepsPolylinesClosedWhoseLastCornerAllButMeetsTheEnd) {
+  PolyLine polyline;
+  polyline.GetPoints() = {{0, 0}, {4, 0}, {4, 4}, {1e-13, -1e-13}, {0, 0}};
+  const PolyLine reduced = kr2dPolyLineUtils::CreateReduced(polyline, 1e-14, true);
+  EXPECT_EQ(reduced.GetPoints(), (Points{{0, 0}, {4, 0}, {4, 4}, {0, 0}}));
+}
+
 TEST(RemovePoints, ClosedPolylineWithoutExtentStays) {
   PolyLine polyline;
   polyline.GetPoints() = {{1, 1}, {1, 1 + 1e-13}, {1, 1}};

@@ -298,6 +298,32 @@ TEST(Offset, HasTheKnownArea) {
   }
 }
 
+// Far inside only the innermost points of a toothed outline count.
+TEST(Offset, LeavesTeethBehind) {
+  constexpr int kTeeth = 4000;
+  const auto getPoint = [](double radius, double tooth) {
+    const double angle = 2 * kPi * tooth / kTeeth;
+    return Point(std::cos(angle), std::sin(angle)) * radius;
+  };
+  kr2dPolyLine<double> outline;
+  for (int i = 0; i < kTeeth; ++i) {
+    outline.AddPoint(getPoint(100, i));
+    outline.AddPoint(getPoint(101, i + 0.5));
+  }
+  outline.Close();
+  for (const double distance : {-1.0, -10.0, -40.0}) {
+    const Contours result = Offset({Contour(outline)}, distance);
+    EXPECT_EQ(result.size(), 1u);
+    EXPECT_NEAR(GetArea(result), kPi * std::pow(100 + distance, 2), 0.7) << distance;
+    for (const Contour& contour : result) {
+      for (const auto& element : contour.GetElements()) {
+        const double radius = element->GetStartPoint().Length();
+        EXPECT_NEAR(radius, 100 + distance, 0.0035) << distance;
+      }
+    }
+  }
+}
+
 TEST(OffsetVariant, GoesToTheLeft) {
   const Contour clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
   Contour line;

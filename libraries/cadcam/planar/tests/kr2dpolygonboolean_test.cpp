@@ -104,6 +104,36 @@ TEST(PolygonBoolean, CombinesRegions) {
   }
 }
 
+// Circles that are equal but for rounding, and such that share a part of their outline.
+TEST(PolygonBoolean, TellsEqualCirclesFromDiscs) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> coordinate(-100, 100), shift(-1e-12, 1e-12);
+  for (int round = 0; round < 300; ++round) {
+    const double x = coordinate(random), y = coordinate(random), radius = 1 + std::abs(coordinate(random));
+    const Contours circle{MakeCircle(x, y, radius)};
+    const Contours same{MakeCircle(x + shift(random), y + shift(random), radius)};
+    const Contours half{kr2dPolygonBoolean::Run(same, {MakeSquare(x + 2 * radius, y, 2 * radius)},
+                                                Operation::Difference, 0.01)};
+    const double disc = mathdef::kPi * radius * radius;
+    const struct {
+      const Contours& other;
+      Operation operation;
+      double area;
+    } cases[] = {{same, Operation::Difference, 0},      {same, Operation::Union, disc},
+                 {same, Operation::Intersection, disc}, {half, Operation::Difference, disc / 2},
+                 {half, Operation::Union, disc},        {half, Operation::Intersection, disc / 2}};
+    for (const auto& [other, operation, area] : cases) {
+      const Contours result = kr2dPolygonBoolean::Run(circle, other, operation, 0.01);
+      EXPECT_NEAR(GetArea(result), area, 0.1 * radius) << round << ' ' << static_cast<int>(operation);
+      for (const Contour& contour : result) {
+        EXPECT_EQ(contour.GetStartPoint(), contour.GetEndPoint()) << round;
+      }
+      // The next operation takes it.
+      EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(result, {}, Operation::Union, 0.01)), area, 0.1 * radius);
+    }
+  }
+}
+
 // At most angles rounding parts the edges that they share, and hides some of the places where they touch.
 TEST(PolygonBoolean, KeepsAreasWhereTurnedEdgesCoincide) {
   const struct {

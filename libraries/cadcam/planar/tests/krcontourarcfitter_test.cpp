@@ -150,6 +150,27 @@ TEST(FitArcs, JoinsPiecesOfAnArcButNotTinyOnes) {
   EXPECT_EQ(GetSingleArc(corner), nullptr);
 }
 
+// Out along a circle and back beside it, closed or nearly so: the area between is next to nothing.
+TEST(FitArcs, KeepsThinOutlinesAlongACircle) {
+  for (const double sweep : {90.0, 170.0, 250.0, -250.0}) {
+    PolyLine outline = SampleArc(10, 0, sweep, 90), back = SampleArc(10.001, 0, sweep, 90);
+    back.Reverse();
+    for (const Point& p : back.GetPoints()) outline.AddPoint(p);
+    outline.Close();
+    for (const int begin : {0, 1, 45, 95}) {
+      for (const double gap : {0.0, 0.001}) {
+        PolyLine turned = outline;
+        turned.SetBegin(turned.GetPoints().begin() + begin);
+        turned.GetPoints().back().y += gap;
+        const Contour fitted = *ConvertToContour(turned, 100, 0.01);
+        EXPECT_LE(std::abs(GetContourSignedArea(fitted.GetElements())), 0.5)
+            << sweep << ' ' << begin << ' ' << gap;
+        EXPECT_EQ(fitted.IsClosed(), gap == 0);
+      }
+    }
+  }
+}
+
 // Of the circle only a point on its far side lies away from the lines, by a whole diameter.
 TEST(FitArcs, KeepsLoops) {
   const Arc circle(Point(0, 0), 1, 355, 360);

@@ -48,6 +48,15 @@ void ExpectBox(const Box& box, const Box& expected) {
 
 TEST(krSolidDefinition, Boxes) {
   ExpectBox(Cylinder(3, 10).GetBoundingBox(), {{-3, -3, 0}, {3, 3, 10}});
+  // A side that is widest between two chords of its polyline.
+  kr2dContour<double> bulge;
+  bulge.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(krTPoint2d<double>(0.1, 0.2), 0.2, 270.0, 160.0));
+  for (const krTPoint2d<double>& p : Points{{0, bulge.GetEndPoint().y}, {0, 0}, bulge.GetStartPoint()}) {
+    bulge.AddGeometry(misc::MakeAutoPointer<kr2dLine<double>>(bulge.GetEndPoint(), p));
+  }
+  const krRevolvedSolidDefinition round(bulge, kInch);
+  EXPECT_NEAR(round.GetMaxRadius(), 0.3, 1e-12);
+  EXPECT_NEAR(round.GetHeight(), bulge.GetBoundingBox().max.y, 1e-12);
   EXPECT_FALSE(krRevolvedSolidDefinition(kMetric).GetBoundingBox().IsInitialized());
   EXPECT_EQ(krRevolvedSolidDefinition(kMetric).GetHeight(), 0);
   ExpectBox(krWireSolidDefinition(0.5, -20, kMetric, false).GetBoundingBox(),

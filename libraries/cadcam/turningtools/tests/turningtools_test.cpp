@@ -237,8 +237,10 @@ TEST(krTurningTools, InsertsAndHoldersForAllForms) {
       EXPECT_GE(box.GetSizeX(), outline.GetBoundingBox().GetSizeX() - 1e-9);
       EXPECT_GT(tool->GetBoundingBox(HolderPart).GetSizeZ(), 50);
       const double before = tool->GetBoundingBox(CuttingPart).GetDiagonalLength();
+      const double top = tool->GetBoundingBox(HolderPart).max.y;
       tool->ChangeUnits(kInch);
       EXPECT_NEAR(tool->GetBoundingBox(CuttingPart).GetDiagonalLength() * 25.4, before, 1e-6);
+      EXPECT_NEAR(tool->GetBoundingBox(HolderPart).max.y * 25.4, top, 1e-6);
     }
   }
   EXPECT_EQ(combinations, 5 + 3 * 10 + 4 * 3 + 3);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "nurbs/kit/kitconics.h"
+#include "nurbs/kit/kitfit.h"
 
 namespace {
 
@@ -57,6 +58,20 @@ TEST(KitCurveOnSurface, StaysWithinTheTolerance) {
     EXPECT_GT(points.size(), fewest);
     EXPECT_LT(double(points.size()), 1.6 * std::acos(-1) / std::acos(1 - tolerance / 40) + 16);
     fewest = points.size();
+  }
+}
+
+// As CAD files give it: interpolated through many points.
+TEST(KitCurveOnSurface, ManySpansNeedNoMorePoints) {
+  const Surface surface = MakeCylinder();
+  std::vector<Point> points;
+  for (int i = 0; i <= 1024; ++i) points.push_back(Evaluate(MakeLoop(0.4), i / 1024.0));
+  const Curve fine = Interpolate(points, 3).value;
+  for (const double tolerance : {1.0, 0.1, 0.01}) {
+    const auto few = FollowCurveOnSurface(surface, MakeLoop(0.4), tolerance).value;
+    const auto many = FollowCurveOnSurface(surface, fine, tolerance).value;
+    EXPECT_LT(many.size(), 2.5 * static_cast<double>(few.size())) << tolerance;
+    EXPECT_GT(2 * many.size(), few.size()) << tolerance;
   }
 }
 

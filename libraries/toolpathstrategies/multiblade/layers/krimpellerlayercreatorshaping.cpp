@@ -35,6 +35,7 @@
 #include "toolpathstrategies/multiblade/roughing/krroughingcutcorrector.h"
 #include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
+#include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
 #include "toolpathstrategies/multiblade/tool/krcheckcutcollisions.h"
 
 namespace RotConfSpace {
@@ -119,6 +120,8 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
+  // No job says yet where the order begins: the channels keep theirs.
+  SortRoughingAreas(layer.GetRoughAreas(), {});
   krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
   reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = impellerParams_.GetSmoothParams();

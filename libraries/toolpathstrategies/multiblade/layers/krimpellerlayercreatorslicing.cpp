@@ -23,7 +23,7 @@
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
-#include "toolpathstrategies/multiblade/roughing/copysyspttvalstoroughingarea.h"
+#include "toolpathstrategies/multiblade/roughing/setwallends.h"
 
 namespace RotConfSpace {
 
@@ -200,7 +200,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   if (krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false))
     std::swap(first, last);
   krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
-  for (const auto& area : layer.GetRoughAreas()) CopySysPtTValsToRoughingArea(layer, *area);
+  for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
 }
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.

@@ -216,11 +216,8 @@ void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {
   if (!checkSurfaceChecker_ || krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false) ||
       krResearchProject::GetBoolParam(*GetParams(), L"SkipCollCheck", false))
     return;
-  krCheckCollisions::Options options;
-  options.ballChecker = checkSurfaceChecker_;
-  options.temporaryTolerance = GetCalcTol();
   krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
-  krCheckCutCollisions(options).Do(layer);
+  krCheckCutCollisions(checkSurfaceChecker_, GetCalcTol()).Do(layer);
   krRemoveTemporaryPositions().Do(layer);
 }
 

@@ -114,9 +114,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   krImpellerAnalysisOptions options;
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
-  options.joinFillets = Helper::IsSwarfTilt(params_);
-  options.adaptive = Helper::IsAdaptive(params_);
-  options.withFillets = hasFlatTip && hasFillets;
+  options.findEdges = Helper::IsAdaptive(params_);
+  if (hasFlatTip && hasFillets) options.fillets = krImpellerAnalysisOptions::Fillets::Given;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);

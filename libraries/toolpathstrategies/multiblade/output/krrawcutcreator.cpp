@@ -30,9 +30,9 @@ Attributes MakeAttributes(const krSlice& slice, int sliceIndex, int bladeIndex, 
   attributes.SetAttribute<Attributes::RightSide>(slice.IsRight());
   attributes.SetAttribute<Attributes::LeftSide>(slice.IsLeft());
   attributes.SetAttribute<Attributes::Incomplete>(slice.IsIncomplete());
-  attributes.SetAttribute<9>(sliceIndex);
-  attributes.SetAttribute<11>(bladeIndex);
-  attributes.SetAttribute<13>(layerIndex);
+  attributes.SetAttribute<Attributes::SliceIndex>(sliceIndex);
+  attributes.SetAttribute<Attributes::BladeIndex>(bladeIndex);
+  attributes.SetAttribute<Attributes::LayerIndex>(layerIndex);
   return attributes;
 }
 
@@ -121,7 +121,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) WarnOfEmptyToolPath(i < layers.size());
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
-    first.SetAttribute<16>(roughingCutCreator_.HasEmptiedAreas());
+    first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
   }
   progress.SetFraction(1);
@@ -138,8 +138,8 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
     slice cuts;
     for (const auto& path : *channel) {
       Attributes attributes;
-      attributes.SetAttribute<11>(channelIndex);
-      attributes.SetAttribute<13>(layerIndex);
+      attributes.SetAttribute<Attributes::BladeIndex>(channelIndex);
+      attributes.SetAttribute<Attributes::LayerIndex>(layerIndex);
       attributes.SetAttribute<Attributes::NonCutting>(path->IsNonCutting());
       for (const auto& cut : *path) {
         progress.CheckAbort();
@@ -204,7 +204,7 @@ void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {
       for (const auto& contour : cutsSlice.GetContList()) {
         for (size_t i = 0; i < contour->points.size(); ++i) {
           if (!isSteep(contour->points, i)) continue;
-          contour->SetAttribute<40>(true);
+          contour->SetAttribute<Attributes::LeansBack>(true);
           break;
         }
       }

@@ -31,12 +31,12 @@ Attributes MakeAttributes(const krRoughingCut& cut, bool isIncomplete, int areaI
   attributes.SetAttribute<Attributes::RightSide>(isWall(0, krRoughingCut::Kind::FinalFirstWall));
   attributes.SetAttribute<Attributes::LeftSide>(isWall(1, krRoughingCut::Kind::FinalSecondWall));
   attributes.SetAttribute<Attributes::Incomplete>(isIncomplete);
-  attributes.SetAttribute<9>(cut.number);
-  attributes.SetAttribute<10>(cut.passIndex);
-  attributes.SetAttribute<12>(areaIndex);
-  attributes.SetAttribute<13>(layerIndex);
-  attributes.SetAttribute<36>(cut.IsFinal());
-  attributes.SetAttribute<37>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
+  attributes.SetAttribute<Attributes::SliceIndex>(cut.number);
+  attributes.SetAttribute<Attributes::PassIndex>(cut.passIndex);
+  attributes.SetAttribute<Attributes::ChannelIndex>(areaIndex);
+  attributes.SetAttribute<Attributes::LayerIndex>(layerIndex);
+  attributes.SetAttribute<Attributes::FinalCut>(cut.IsFinal());
+  attributes.SetAttribute<Attributes::ShiftedLevel>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
   return attributes;
 }
 

@@ -144,8 +144,8 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   RequireFinite(input);
   FindHub(params, input, options);
   checkAbort();
-  const bool detectFillets = options.detectFillets || isHubFromSecondAttempt_;
-  const bool hasFillets = detectFillets || options.withFillets;
+  using Fillets = krImpellerAnalysisOptions::Fillets;
+  const Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
   ExtractShroudContour(input.shroud, input.blades);
 
   Meshes bladesAndFillets = input.blades;
@@ -153,25 +153,24 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   ExtractBladeContours(bladesAndFillets, input.toolRadius);
   checkAbort();
 
-  if (detectFillets) {
+  if (fillets == Fillets::Detected) {
     fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
     checkAbort();
   }
-  if (hasFillets || options.splitBlades || options.adaptive) {
+  std::vector<Meshes> joined;  // with their fillets
+  if (fillets != Fillets::PartOfBlades || options.splitBlades || options.findEdges) {
     const Meshes& bare = fillets_.bladesWithoutFillets;
     separatedBlades_ = bare.empty() ? SplitBlades(input.blades, input.fillets, input.toolRadius)
                                     : SplitBlades(bare, fillets_.fillets, input.toolRadius);
     checkAbort();
-  }
-  std::vector<Meshes> joined = separatedBlades_;
-  if ((options.joinFillets || options.adaptive) && !(input.fillets.empty() && fillets_.fillets.empty())) {
-    joined = SplitBlades(bladesAndFillets, {}, input.toolRadius);
+    const bool areSame = input.fillets.empty() && bare.empty();
+    joined = areSame ? separatedBlades_ : SplitBlades(bladesAndFillets, {}, input.toolRadius);
     checkAbort();
   }
   bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
-  if (hasFillets) FindBladeExtensionsToHub(input.contactBasedSlicing);
+  if (fillets != Fillets::PartOfBlades) FindBladeExtensionsToHub(input.contactBasedSlicing);
   checkAbort();
-  if (options.adaptive) FindBladeEdges(joined);
+  if (options.findEdges) FindBladeEdges(joined);
 
   stockSilhouette_ =
       ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
@@ -237,13 +236,11 @@ bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
   const double tolerance = options.nonRotary ? 0.1 * kHubTolerance : kHubTolerance;
   for (const bool isSecond : {false, true}) {
     if (isSecond && !options.nonRotary) break;
-    const bool seenFromLeft = isSecond && !options.plainSecondAttempt;
     krAutoReverseContourFinder::Found found = {{}, input.reversed};
     if (input.autoReverse) {
-      found =
-          krAutoReverseContourFinder::FindContourAutoReverse(hub, input.blades, origin, axis, seenFromLeft);
+      found = krAutoReverseContourFinder::FindContourAutoReverse(hub, input.blades, origin, axis, isSecond);
     } else {
-      found.profile = ExtractProfileContour(hub, origin, axis, {seenFromLeft, input.reversed});
+      found.profile = ExtractProfileContour(hub, origin, axis, {isSecond, input.reversed});
     }
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hubContour_ = found.profile.contour;

@@ -15,16 +15,14 @@ namespace RotConfSpace {
 
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
-  bool splitBlades = false;  // sort the surfaces by blades; adaptive jobs always do
-  bool joinFillets = false;  // sort them once more, given fillets included; adaptive jobs always do
-  bool adaptive = false;     // find the edges of the blades
-  // There are fillets, given or to be told from the blades. Both split the blades and continue them to the
-  // hub.
-  bool withFillets = false, detectFillets = false;
+  enum class Fillets { PartOfBlades, Given, Detected };
+  // Where they aren't part of the blades, these are continued to the hub without them.
+  Fillets fillets = Fillets::PartOfBlades;
+  bool splitBlades = false;  // sort the surfaces by blades; the other options do so where they need it
+  bool findEdges = false;    // of the blades
   // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
-  // it from the other side, unless it shall be plain. Parts that need it have fillets.
+  // it from the other side. The fillets of parts that need it are detected.
   bool nonRotary = false;
-  bool plainSecondAttempt = false;
 };
 
 struct krImpellerAnalysisInput {
@@ -81,7 +79,7 @@ class krImpellerAnalysis {
     return bladeEdgesDist_;
   }
 
-  // The surfaces of each blade, in their order about the axis. Only where blades are split.
+  // The surfaces of each blade, in their order about the axis. Only where something needs them.
   const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
   // The same with their fillets. Without them if one fillet belongs to several blades.
   const std::vector<Meshes>& GetBladesWithFillets() const { return bladesWithFillets_; }
@@ -90,7 +88,7 @@ class krImpellerAnalysis {
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
   // What continues blades without their fillets down to the hub.
   const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
-  // Only for adaptive jobs.
+  // Only where they are asked for.
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:

@@ -205,8 +205,13 @@ TEST_F(RawCuts, MarksContoursOnWhichTheToolLeansBack) {
     Convert(
         {MakeLayer({{MakeCut({MakePosition({0, 0, 0}, c.degrees), MakePosition({9, 0, 0}, c.degrees)})}})});
     MarkSteepContours(cuts, c.minLeadAngle * mathdef::kDegToRad);
-    EXPECT_EQ(c.isMarked,
-              cuts.GetPassList().front().GetSliceList().front().GetContList().front()->HasAttribute<40>())
+    EXPECT_EQ(c.isMarked, cuts.GetPassList()
+                              .front()
+                              .GetSliceList()
+                              .front()
+                              .GetContList()
+                              .front()
+                              ->HasAttribute<cadcam::krTPGenericAttributes::LeansBack>())
         << c.degrees << " " << c.minLeadAngle;
   }
 }

@@ -19,6 +19,7 @@ using meshtools::test::Wheel;
 using RotConfSpace::krContour;
 using RotConfSpace::krImpellerAnalysis;
 using RotConfSpace::krImpellerAnalysisInput;
+using Fillets = RotConfSpace::krImpellerAnalysisOptions::Fillets;
 
 const krImpellerParams kParams(measures::krUnitsFactory::Metric);
 
@@ -231,7 +232,7 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
       }));
     }
   }
-  const krImpellerAnalysis analysis(kParams, input, {.adaptive = true});
+  const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
   ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
   for (size_t i = 0; i < 6; ++i) {
     const auto& blade = analysis.GetSeparatedBlades()[i];
@@ -266,7 +267,7 @@ TEST(krImpellerAnalysis, FindsTheEdgesOfBladesAboveLargeFillets) {
       input.blades.push_back(wheel.MakeBlade(i, Filleted::Part::Flank));
       input.fillets.push_back(wheel.MakeBlade(i, Filleted::Part::Fillet));
     }
-    const krImpellerAnalysis analysis(kParams, input, {.adaptive = true});
+    const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
     ASSERT_EQ(analysis.GetBladeEdges().size(), 2) << fillet;
     for (const size_t i : {0, 1}) {
       const auto tip = Filleted::GetTip(i == 0 ? wheel.from : wheel.to);
@@ -295,7 +296,7 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
       if (hasOwnFeet) add(0, 1);
       add(hasOwnFeet, 19);
     }
-    const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+    const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Given});
     EXPECT_EQ(analysis.GetSeparatedBlades().size(), count);
   }
 }
@@ -401,7 +402,7 @@ TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
     }));
   }
-  const krImpellerAnalysis analysis(kParams, input, {.withFillets = true});
+  const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Given});
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
   EXPECT_TRUE(analysis.GetBladeExtensionsToHub().empty());
 }
@@ -441,7 +442,7 @@ TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
   const distTool::krDistToolMeshPoint toSharp(sharpByKey);
   for (const bool contactBasedSlicing : {false, true}) {
     input.contactBasedSlicing = contactBasedSlicing;
-    const krImpellerAnalysis analysis(kParams, input, {.detectFillets = true});
+    const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Detected});
     EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
     EXPECT_EQ(analysis.GetFillets().size(), 5u);
     EXPECT_EQ(analysis.GetBladesWithoutFillets().size(), 5u);

@@ -1,8 +1,8 @@
-#include "toolpathstrategies/multiblade/roughing/copysyspttvalstoroughingarea.h"
+#include "toolpathstrategies/multiblade/roughing/setwallends.h"
 
 namespace RotConfSpace {
 
-void CopySysPtTValsToRoughingArea(const krImpellerLayer& layer, krRoughingArea& area) {
+void SetWallEnds(const krImpellerLayer& layer, krRoughingArea& area) {
   std::vector<double> ts = {-1e308, 1e308, 1e308, -1e308};
   bool isFound = false;
   const auto copy = [&](uint64_t id, bool isLeftWall) {

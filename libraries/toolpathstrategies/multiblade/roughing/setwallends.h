@@ -6,6 +6,6 @@ namespace RotConfSpace {
 
 // Gives a channel the t of its walls' ends from the blades at both sides. Without such a blade it keeps what
 // it has; with one, the ends of the other wall are open.
-void CopySysPtTValsToRoughingArea(const krImpellerLayer& layer, krRoughingArea& area);
+void SetWallEnds(const krImpellerLayer& layer, krRoughingArea& area);
 
 }  // namespace RotConfSpace
