@@ -80,7 +80,7 @@ class Moving {
   }
   // Of the many long triangles beside which a tool cuts, most are told by their own planes only.
   bool CrossesPlaneOf(const collTri& triangle) const {
-    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0).Normalized();
+    const Vektor normal = GetPlaneNormal(triangle);
     return MayCross([&](const Tippunkt& tip) { return TouchingPlane(primitive_, tip, triangle, normal); },
                     from_, to_, middle_);
   }

@@ -11,6 +11,7 @@
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcolltoolbuilder.h"
+#include "collision/checking/krretracttool.h"
 #include "collision/contact/dreieck.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -328,6 +329,27 @@ TEST(CheckCollTool, GrazesSliversWhateverTheirNormal) {
     const CollOptMesh mesh = MakeMesh(MakeTriangles(corners));
     EXPECT_TRUE(CheckPosition(mesh, kHalfBall, position)) << i;
     EXPECT_TRUE(CheckMove(mesh, kHalfBall, move)) << i;
+  }
+}
+
+// The tree cuts them into parts, some of which have corners on one line.
+TEST(CheckCollTool, AnswersBesideSliversFarFromTheOrigin) {
+  const std::vector<krCollPrimitive> mills[] = {
+      kBullMill, kRing, {krCollPrimitive({krCollCylinder{5, 20}, 0})}};
+  for (int i = 1; i < 40; ++i) {
+    const CollOptMesh mesh =
+        MakeMesh(MakeTriangles({{9000, 9000, 9000}, {10000, 9000, 9000}, {9500, 9000 + i * 1e-11, 9000}}));
+    for (const double aside : {0.0, 20.0}) {
+      SCOPED_TRACE(testing::Message() << i << ", " << aside);
+      const krStaticPos start({9480, 9000 + aside, 8995}, {0, 0, 1}, {1, 0, 0});
+      const krDynamicPos move(start, {start.point + Point(30, 0, 1), {0.1, 0, 1}, {1, 0, 0}});
+      const bool isTouching = aside == 0;
+      for (const auto& mill : mills) {
+        EXPECT_EQ(CheckPosition(mesh, mill, start), isTouching);
+        EXPECT_EQ(CheckMove(mesh, mill, move), isTouching);
+        EXPECT_EQ(Retract(mesh, mill, start, {0, 1, 0}).distance > 0, isTouching);
+      }
+    }
   }
 }
 
