@@ -13,8 +13,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
-
 bool HoldsPieces(const krCollToolPart& part) {
   return std::any_of(part.vectors.begin(), part.vectors.end(), [](const auto& v) { return !v.IsEmpty(); });
 }

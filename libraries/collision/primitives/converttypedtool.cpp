@@ -10,7 +10,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kPoint = 1e-5;  // the radius of a pointed tip
 constexpr auto kSide = krCollOrigin::Side;
 

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "collision/primitives/stretchpiece.h"
 
@@ -11,7 +12,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kSameRadius = 1e-6;
 
 [[noreturn]] void ThrowTooSmallOuterRadius() {

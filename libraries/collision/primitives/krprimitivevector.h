@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "cadcam/toolparts/krsoliddefinition.h"
-#include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
+#include "collision/primitives/krtolerance.h"
 
 namespace cc {
 

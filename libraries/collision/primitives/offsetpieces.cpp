@@ -11,7 +11,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kThinnest = 1e-9;      // tube of a torus
 constexpr double kSmallestCone = 1e-5;  // radius of a cone's end that would cross the axis
 constexpr double kSmallestBore = 1e-6;
