@@ -357,6 +357,26 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_EQ(count, whole.front().size());
 }
 
+// Beside this blade the tool's side lies too deep at one place, by a few thousandths.
+TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const Wheel thin = {
+      .bladeCount = 1, .thickness = 1.32, .twist = -0.48, .from = 10.48, .to = 68.97, .lean = 0.24};
+  const meshtools::krMeshes blade = {thin.MakeBlade(0)};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blade);
+  const auto paths = Create()->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  for (const Wheel::Point& point : std::as_const(*blade.front()).GetPoints()) {
+    for (const auto& tool : paths.front()) {
+      const Wheel::Point way = point - tool.point;
+      if (way.Dot(tool.axis) < kBallRadius) continue;
+      ASSERT_GT(way.Cross(tool.axis).Length(), kBallRadius - 1.1 * kTolerance);
+    }
+  }
+}
+
 // All of the surface comes with its other side, so that no triangle has to be turned.
 TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
