@@ -6,6 +6,7 @@
 #include "collision/checking/krcollopmeshset.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "mathdef/krangles.h"
+#include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
@@ -14,6 +15,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellertrimandextendparams.h"
+#include "params/krresearchproject.h"
 #include "params/krswarfmillingbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
@@ -100,9 +102,18 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
   const double size = geo_->GetImpellerSize();
-  const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
+  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
       *geo_->trailContour, {.spike = 0.001 * size, .join = 0.005 * size});
+  if (!rails.lower.GetPoints().empty() &&
+      krResearchProject::GetBoolParam(params_, L"SwarfCalcLowestSphereContactPath", false)) {
+    const auto spline = MakeBladeSpline(geo_->bladesWithFillets[blade]);
+    // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
+    if (spline->GetSplines().size() == 1) {
+      rails.lower = meshtools::FindLowestSphereContactPath(*spline, 0, *geo_->GetFloorContour(),
+                                                           *cylCoordSpace_, rails.lower);
+    }
+  }
   const std::string name = "SwarfCurves/" + std::to_string(blade);
   visualizer_->ShowPolyline(rails.upper, name + "/upper", krMultibladeDebugVisualizer::ProcessedGeometry,
                             false);

@@ -377,6 +377,35 @@ TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
   }
 }
 
+// A ball that rolls in the corner touches twisted blades higher than where they meet the hub.
+TEST_F(ImpellerJob, SwarfPassesCanFollowTheLowestContactOfABall) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const Wheel wheel = {.bladeCount = 2, .twist = 0.5, .from = 10, .to = 70};
+  const meshtools::krMeshes two = {wheel.MakeBlade(0), wheel.MakeBlade(1)};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(two);
+  const auto plain = Create()->GetSwarfPaths();
+  job.SetResearchProjectSettings(L"GenericSlicing=true\nSwarfCalcLowestSphereContactPath=true");
+  const auto changed = Create()->GetSwarfPaths();
+  ASSERT_EQ(plain.size(), 2);
+  ASSERT_EQ(changed.size(), 2);
+  for (int i = 0; i < 2; ++i) {
+    const auto &path = *std::next(changed.begin(), i), &before = *std::next(plain.begin(), i);
+    const distTool::krDistToolMeshPoint distance({{0, two[i].Get()}});
+    double aside = 0;
+    for (const auto& tool : path) {
+      const double gap = distance.GetDistance(tool.point + tool.axis * kBallRadius) - kBallRadius;
+      EXPECT_GT(gap, -1.5 * kTolerance);
+      EXPECT_LT(gap, 10 * kTolerance);
+      double nearest = 1e9;
+      for (const auto& other : before) nearest = std::min(nearest, cadcam::Distance(other.axis, tool.axis));
+      aside = std::max(aside, nearest);
+    }
+    EXPECT_GT(aside, 0.005);
+  }
+}
+
 // All of the surface comes with its other side, so that no triangle has to be turned.
 TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
