@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krcollopmeshset.h"
+#include "collision/checking/krretracttool.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "mathdef/krangles.h"
 #include "meshtools/blades/krbladespline.h"
