@@ -109,7 +109,11 @@ bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition
   const double length = to.GetHeight() - from.GetHeight();
   if (length > kShortWay * params_.impellerSize) return true;
   for (int i = 1; i < kSteps; ++i) {
-    if (IsTiltColliding(*cut.GetPointByHeight(from.GetHeight() + length * i / kSteps))) return true;
+    // The tool goes straight, while the cut may bend between the two.
+    const double part = static_cast<double>(i) / kSteps;
+    const auto between = cut.GetPointByHeight(from.GetHeight() + length * part);
+    between->SetSphereCenter(from.GetSphereCenter() + (to.GetSphereCenter() - from.GetSphereCenter()) * part);
+    if (IsTiltColliding(*between)) return true;
   }
   return false;
 }
