@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "collision/checking/krcheckcolltool.h"
+#include "collision/checking/krretracttool.h"
 
 namespace {
 

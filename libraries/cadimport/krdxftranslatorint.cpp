@@ -25,7 +25,8 @@ struct Block {
   kit::Point basePoint;
   std::vector<kit::Curve> curves;
   std::vector<Insert> inserts;
-  bool isOpen = false;  // being placed: it can't be placed inside itself
+  bool isOpen = false;   // being placed: it can't be placed inside itself
+  bool isGiven = false;  // at its own place, by an insert
 };
 
 Matrix MakeMove(const kit::Point& by) {
@@ -41,6 +42,12 @@ Insert ReadInsert(const DxfObject& object) {
   return {object.GetText(2), GetDxfFrame(object) * MakeMove(GetDxfPoint(object, 10)) * rotation * scale};
 }
 
+bool IsIdentity(const Matrix& matrix) {
+  const Matrix identity;
+  return std::equal(std::begin(matrix.values), std::end(matrix.values), std::begin(identity.values),
+                    [](double a, double b) { return std::abs(a - b) <= 1e-12; });
+}
+
 class Drawing {
  public:
   explicit Drawing(std::string_view text);
@@ -52,7 +59,7 @@ class Drawing {
   void Place(const Insert& insert, const Matrix& outer, int depth, const Visit& visit);
   template <class Visit>
   void PlaceAll(const Visit& visit);
-  void CheckCount();
+  void FindGivenBlocks();
 
   std::vector<Block> blocks_;                 // in the order of the file; the first is outside of all
   std::map<std::string_view, size_t> names_;  // of blocks
@@ -89,19 +96,24 @@ void Drawing::Place(const Insert& insert, const Matrix& outer, int depth, const 
   block.isOpen = false;
 }
 
+// Blocks that an insert has put at their own place aren't given there again.
 template <class Visit>
 void Drawing::PlaceAll(const Visit& visit) {
-  for (const Block& block : blocks_) {
+  for (Block& block : blocks_) {
+    if (block.isGiven) continue;
+    block.isOpen = true;
     for (const Insert& insert : block.inserts) Place(insert, Matrix(), 0, visit);
+    block.isOpen = false;
   }
 }
 
 // Few blocks that are inserted in each other can give any number of curves, or of placements without one.
-void Drawing::CheckCount() {
+void Drawing::FindGivenBlocks() {
   size_t count = 0;
-  PlaceAll([&](const Block& block, const Matrix&) {
+  PlaceAll([&](Block& block, const Matrix& placement) {
     count += block.curves.size() + 1;
     if (count > kMaxCurves) throw VException("The inserted blocks of the drawing have too many curves");
+    block.isGiven = block.isGiven || IsIdentity(placement);
   });
 }
 
@@ -114,7 +126,7 @@ void Append(kit::Curve curve, krCurvArrayInt& curves) {
 }
 
 void Drawing::AppendTo(krCurvArrayInt& curves) {
-  CheckCount();
+  FindGivenBlocks();
   PlaceAll([&](const Block& block, const Matrix& placement) {
     for (kit::Curve curve : block.curves) {
       kit::TransformPoints(curve.points, placement);
@@ -122,6 +134,7 @@ void Drawing::AppendTo(krCurvArrayInt& curves) {
     }
   });
   for (Block& block : blocks_) {
+    if (block.isGiven) continue;
     for (kit::Curve& curve : block.curves) Append(std::move(curve), curves);
   }
 }

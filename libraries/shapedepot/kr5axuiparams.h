@@ -17,6 +17,7 @@ class KR_EXPORT kr5axUIParams : public measures::krMeasurable {
   // Adds the path's file name. One that is there already gets " (1)" behind it, or the next number that is
   // free.
   void AddFileName(const misc::krstring& path);
+  void ClearFileNames() { names_.clear(); }
 
   const krAxisDefinition& GetAxisDefinition() const { return axisDefinition_; }
   // An axis whose points are equal raises kr5axParamsEx.

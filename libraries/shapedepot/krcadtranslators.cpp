@@ -2,7 +2,7 @@
 
 #include "cadimport/krdxftranslatorint.h"
 #include "cadimport/krigestranslatorintif.h"
-#include "cadimport/readcad.h"
+#include "cadimport/readstep.h"
 
 using misc::krstring;
 

@@ -191,7 +191,7 @@ TEST(DxfRead, BlocksInThemselvesAndTooManyOfThemEndWell) {
   EXPECT_EQ(
       Read(ToLines("0 BLOCK|2 a|0 LINE|10 0|20 0|11 1|21 0|0 INSERT|2 a|0 SECTION|2 ENTITIES|0 INSERT|2 a"))
           .size(),
-      3);
+      1);
   std::string doubling;
   for (int i = 0; i < 60; ++i) {
     const std::string inner = "|0 INSERT|2 b" + std::to_string(i + 1);
@@ -205,7 +205,36 @@ TEST(DxfRead, EntitiesOfTheDrawingBelongToNoBlock) {
   for (const std::string section : {"ENTITIES", "Entities", "entities"}) {
     const std::string text = "0 BLOCK|2 a|0 LINE|10 0|20 0|11 1|21 0|0 ENDBLK|0 SECTION|2 " + section +
                              "|0 INSERT|2 a|0 LINE|10 0|20 0|11 0|21 1";
-    EXPECT_EQ(Read(ToLines(text)).size(), 3) << section;
+    EXPECT_EQ(Read(ToLines(text)).size(), 2) << section;
+  }
+}
+
+// A block that stands at its own place isn't given there again.
+TEST(DxfRead, CurvesOfBlocksComeOnceToAPlace) {
+  const std::string at5 = "|10 5|20 5", line = "|0 LINE|10 0|20 0|11 1|21 0",
+                    a = "0 BLOCK|2 a" + at5 + line + "|0 ENDBLK|",
+                    b = "0 BLOCK|2 b|0 INSERT|2 a" + at5 + "|0 ENDBLK|", drawing = "0 SECTION|2 ENTITIES";
+  const struct {
+    const char* name;
+    std::string text;
+    std::vector<double> starts;  // x of each curve's start
+  } cases[] = {
+      {"alone", a + drawing, {0}},
+      {"at its place", a + drawing + "|0 INSERT|2 a" + at5, {0}},
+      {"turned once around", a + drawing + "|0 INSERT|2 a|50 360" + at5, {0}},
+      {"elsewhere", a + drawing + "|0 INSERT|2 a|10 7|20 5", {2, 0}},
+      {"at its place and elsewhere", a + drawing + "|0 INSERT|2 a" + at5 + "|0 INSERT|2 a|10 7|20 5", {0, 2}},
+      {"larger", a + drawing + "|0 INSERT|2 a|41 2|42 2|43 2" + at5, {-5, 0}},
+      {"in a block that stands nowhere", a + b + drawing, {0}},
+      {"before that block", b + a + drawing, {0}},
+      {"in a block at its place", a + b + drawing + "|0 INSERT|2 b", {0}},
+      {"in a block elsewhere", a + b + drawing + "|0 INSERT|2 b|10 3|20 0", {0, 3}},
+      {"in each other", b + "0 BLOCK|2 a" + at5 + line + "|0 INSERT|2 b|0 ENDBLK|" + drawing, {0}},
+  };
+  for (const auto& [name, text, expected] : cases) {
+    std::vector<double> starts;
+    for (const kit::Curve& curve : Read(ToLines(text))) starts.push_back(std::round(GetPointAt(curve, 0).x));
+    EXPECT_EQ(starts, expected) << name;
   }
 }
 

@@ -1,6 +1,7 @@
 #include "collision/checking/colloperation.h"
 
 #include "collision/checking/krcheckcolltool.h"
+#include "collision/checking/krretracttool.h"
 
 namespace cc {
 

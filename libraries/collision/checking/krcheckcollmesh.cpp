@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "collision/checking/krshape.h"
+#include "collision/checking/krstandingpiece.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krframe3d.h"
 
@@ -16,7 +17,7 @@ using Point = krMeshChecker::Point;
 using Matrix = cadcam::krMatrix<double, 4, 4>;
 using cadcam::krTriangleCorners;
 
-constexpr double kLeft = 1e-7;  // mm; a contact that ends sooner is left already
+using detail_::kLeft;
 
 // The frame of the tool on its way: the tip goes straight, the axis turns evenly and the tool about its axis.
 class ToolFrame {

@@ -80,7 +80,7 @@ class Moving {
   }
   // Of the many long triangles beside which a tool cuts, most are told by their own planes only.
   bool CrossesPlaneOf(const collTri& triangle) const {
-    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0).Normalized();
+    const Vektor normal = GetPlaneNormal(triangle);
     return MayCross([&](const Tippunkt& tip) { return TouchingPlane(primitive_, tip, triangle, normal); },
                     from_, to_, middle_);
   }
@@ -126,7 +126,9 @@ class Moving {
       if (!isBeyond(start, corner) || !isBeyond(end, corner)) return false;
     }
     if (motion_.GetDrehwinkel() == 0) return true;
+    // A corner that lies in the plane at both ends can be on either side between them without a crossing.
     for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
+      if (!isBeyond(middle_, corner)) return false;
       if (!motion_.HoehenDurchgaenge(corner, height, from_, to_).empty()) return false;
     }
     return true;

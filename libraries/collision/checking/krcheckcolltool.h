@@ -39,12 +39,4 @@ KR_EXPORT double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimiti
 KR_EXPORT std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
                                            const krDynamicPos& move);
 
-struct krRetraction {
-  double distance;  // in lengths of the direction; 0 when the tool is free where it stands
-  krPoint contact;  // the last point that held the tool; (0, 0, 0) when it was free
-};
-// How far the tool must be moved along a direction until it is free for the first time.
-KR_EXPORT krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives,
-                               const krStaticPos& position, const krPoint& direction);
-
 }  // namespace cc

@@ -66,7 +66,8 @@ class KR_EXPORT krCollOpMeshSet {
   // -1 without any.
   int64_t GetFirstCollidingIndex() const;
 
-  // No point of the checked tool moves farther between the two positions.
+  // No point of the tool's axis, from the tip to the end of the tool, moves farther between the two
+  // positions. Points beside the axis can.
   double GetMaxPositionDistance(const krStaticPos& a, const krStaticPos& b) const;
   // Tells sets with other offsets, tolerances, parts or tool lengths apart: 40 hexadecimal digits. Neither
   // the meshes nor the rest of the tool are in it.

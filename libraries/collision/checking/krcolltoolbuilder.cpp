@@ -1,17 +1,17 @@
 #include "collision/checking/krcolltoolbuilder.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "cadcam/toolparts/krrevolvedtool.h"
 #include "cadcam/tools/krwiretool.h"
 #include "collision/primitives/offsetpieces.h"
+#include "collision/primitives/stretchpiece.h"
 #include "collision/primitives/tiltpieces.h"
 
 namespace cc {
 
 namespace {
-
-constexpr double kSlack = 1e-12;
 
 bool HoldsPieces(const krCollToolPart& part) {
   return std::any_of(part.vectors.begin(), part.vectors.end(), [](const auto& v) { return !v.IsEmpty(); });
@@ -104,7 +104,8 @@ void CloseGapsBetween(const std::vector<krCollToolPart*>& parts) {
       });
     };
     const auto next = std::find_if(vectors.begin() + i + 1, vectors.end(), [&](const auto* upper) {
-      return GetBottom(*upper) >= top && !isBridged(upper);
+      // Ends that meet may round past each other.
+      return GetBottom(*upper) >= top - kPieceOverlap && !isBridged(upper);
     });
     if (next != vectors.end()) vectors[i]->Stretch(**next);
   }
@@ -122,6 +123,45 @@ krCollToolPart MakeExtender(const krCollToolPart& below, double length, const kr
   extender.AddCylinder(top.GetTopRadius(), length, isRound ? top.z + top.GetHeight() / 2 : top.GetTop(),
                        krCollOrigin::Side);
   return {{extender}, tolerance, true};
+}
+
+// Whether the ends of the piece are faces that a neighbour can continue.
+bool HasFaces(const krCollPiece& piece) {
+  if (piece.As<krCollMesh>() || piece.As<krCollLens>()) return false;
+  return piece.cut || !(piece.As<krCollSphere>() || piece.As<krCollTorus>());
+}
+
+// A whole ball or torus often towers above the pieces beside it, so that those were passed over when the gaps
+// between the highest and the lowest pieces were closed.
+void JoinFaces(std::initializer_list<krCollToolPart*> parts) {
+  struct Place {
+    krPrimitiveVector* list;
+    size_t number;
+    krCollPiece& GetPiece() const { return list->GetPieces()[number]; }
+  };
+  std::vector<std::pair<double, Place>> bottoms;
+  for (krCollToolPart* part : parts) {
+    if (!part->isActive) continue;
+    for (krPrimitiveVector& list : part->vectors) {
+      for (size_t i = 0; i < list.GetPieces().size(); ++i) {
+        if (HasFaces(list.GetPieces()[i])) bottoms.push_back({list.GetPieces()[i].z, {&list, i}});
+      }
+    }
+  }
+  const auto getBottom = [](const auto& entry) { return entry.first; };
+  std::ranges::stable_sort(bottoms, {}, getBottom);
+  for (const Place& lower : bottoms | std::views::values) {
+    const double top = lower.GetPiece().GetTop();
+    auto upper = std::ranges::lower_bound(bottoms, top - kPieceOverlap, {}, getBottom);
+    for (; upper != bottoms.end() && upper->first <= top + kPieceOverlap; ++upper) {
+      const krCollPiece &below = lower.GetPiece(), &above = upper->second.GetPiece();
+      // One stands within the bore of the other, or ends in a point.
+      const double inner =
+          std::max(below.bore ? below.bore->topRadius : 0, above.bore ? above.bore->bottomRadius : 0);
+      if (std::min(below.GetTopRadius(), above.GetBottomRadius()) <= inner + kPieceOverlap) continue;
+      lower.list->Stretch(lower.number, *upper->second.list, upper->second.number);
+    }
+  }
 }
 
 std::vector<krCollPrimitive> MakePrimitives(const krCollToolPart& part) {
@@ -240,16 +280,16 @@ krCollTool FinishCollTool(krCollToolParts plain, krCollToolParts grown, double r
   }
 
   std::array<std::vector<krCollPrimitive>, krCollTool::PartCount> parts;
-  const auto finish = [&](krCollTool::Part number, krCollToolPart& part) {
-    for (krPrimitiveVector& vector : part.vectors) vector.CloseGaps();
-    parts[number] = MakePrimitives(part);
-  };
-  finish(krCollTool::CuttingPart, cutting);
-  finish(krCollTool::Shoulder, shoulder);
-  finish(krCollTool::Arbor, arbor);
-  finish(krCollTool::Holder, holder);
+  for (krCollToolPart* part : {&cutting, &shoulder, &arbor, &holder, &extender}) {
+    for (krPrimitiveVector& vector : part->vectors) vector.CloseGaps();
+  }
+  JoinFaces({&cutting, &shoulder, &arbor, &holder, &extender});
+  parts[krCollTool::CuttingPart] = MakePrimitives(cutting);
+  parts[krCollTool::Shoulder] = MakePrimitives(shoulder);
+  parts[krCollTool::Arbor] = MakePrimitives(arbor);
+  parts[krCollTool::Holder] = MakePrimitives(holder);
   const double extenderValue = GetBoxDiagonal(parts);
-  finish(krCollTool::Extender, extender);
+  parts[krCollTool::Extender] = MakePrimitives(extender);
   return {std::move(parts), extenderValue, radius};
 }
 

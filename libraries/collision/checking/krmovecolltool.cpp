@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "cadcam/geometry/krlineintersectors.h"
+#include "collision/checking/krretracttool.h"
+#include "collision/checking/krstandingpiece.h"
 
 namespace cc {
 
@@ -10,7 +12,6 @@ namespace {
 
 using Box = cadcam::kr3dBoundingBox<double>;
 
-constexpr double kSlack = 1e-12;
 constexpr double kNone = -1e308;
 constexpr krPoint kNowhere(kNone, kNone, kNone);
 
@@ -38,8 +39,7 @@ krMoveResult MoveAlongVector(const CollOptMesh& mesh, const krCollTool& tool, co
   if (back > 0) return {false, -back};
   // It only touches the part. Unless it leaves that contact at once, it can't go.
   const std::vector<double> contacts = GetCheckInfo(mesh, tool.GetPrimitives(), move);
-  constexpr double kLeft = 1e-7;  // mm
-  if (contacts.size() < 2 || contacts[1] * distance > kLeft) return {false, 0};
+  if (contacts.size() < 2 || contacts[1] * distance > detail_::kLeft) return {false, 0};
   return contacts.size() > 2 ? krMoveResult{false, contacts[2] * distance} : krMoveResult{true, -kNone};
 }
 

@@ -1,5 +1,6 @@
+#include "collision/checking/krretracttool.h"
+
 #include "collision/checking/krcheckcollmesh.h"
-#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krstandingpiece.h"
 #include "collision/primitives/krcontactfailure.h"
 
@@ -204,7 +205,7 @@ class LeavingTool {
 }  // namespace
 
 krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
-                     const krPoint& direction) try {
+                     const Vektor& direction) try {
   LeavingTool tool(mesh, primitives, position, direction.Normalized());
   for (bool isFree = false; !isFree;) {
     isFree = tool.PushPieces();

@@ -47,6 +47,13 @@ inline double GetReach(const krCollPrimitive& primitive, const Tippunkt& tip, co
   return primitive.GetElement().Reichweite({direction.Dot(tip.z), direction.Cross(tip.z).Length()});
 }
 
+// The normal of the triangle's plane. Slivers are cut into parts without one, and get zero: a plane of this
+// normal tells nothing free.
+inline Vektor GetPlaneNormal(const collTri& triangle) {
+  const Vektor across = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+  return across == Vektor() ? across : across.Normalized();
+}
+
 // A plane beside a piece of the tool, and how far away it is.
 struct TouchingPlane {
   // Through the point, across the way to it from where the piece is nearest.
@@ -108,12 +115,12 @@ class Standing {
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
-    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
     if (!isBall_) {
       return MayTouch(TriangleReach(triangle)) &&
-             !(TouchingPlane(primitive_, tip_, triangle, normal.Normalized()).distance > 0);
+             !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
     }
     // Its plane is found quickly, and tells most triangles beside the ball.
+    const Vektor normal = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
     const Vektor away = normal.Dot(triangle.p0 - ball_.centre) < 0 ? -normal : normal;
     const double height = GetLowest(triangle, away) - away.Dot(ball_.centre);
     if (height > 0 && height * height > normal.SquaredLength() * ball_.radius * ball_.radius) return false;

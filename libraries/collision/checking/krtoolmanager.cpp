@@ -10,7 +10,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kClearanceStep = 0.0001;  // degrees
 // Callers that follow a cut ask for a new offset at every step and seldom come back.
 constexpr size_t kMostTools = 256;

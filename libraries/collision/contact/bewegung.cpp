@@ -10,7 +10,6 @@ namespace prof {
 
 namespace {
 
-constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
 // How far a motion may go, at most over the range, before a push that grows from 0 can have reached the

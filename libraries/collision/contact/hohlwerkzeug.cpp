@@ -18,7 +18,6 @@ constexpr double kShortest = 1e-7;  // of an interval
 // Along a straight way a piece touches only once and lies in the bore only once. A small turn comes so close
 // to that that breaks of less than a thousandth of a millimetre remain.
 constexpr double kTurn = 0.05;
-constexpr double kTouch = 1e-8;  // mm; so close to a face or to the bore's side a corner lies on it
 
 const Werkzeug_irreg& asPart(const Werkzeug& element) {
   const auto* part = dynamic_cast<const Werkzeug_irreg*>(&element);
@@ -52,7 +51,7 @@ void forEachEdge(size_t corners, const Visit& visit) {
 HohlWerkzeug::HohlWerkzeug(const Werkzeug& outer, const Werkzeug& inner)
     : outer_(asPart(outer)), inner_(asPart(inner)) {
   const auto fits = [](Profilpunkt inside, Profilpunkt outside) {
-    return std::abs(inside.z - outside.z) <= kLaenge && inside.r <= outside.r;
+    return std::abs(inside.z - outside.z) <= kLaenge && inside.r <= outside.r + kLaenge;
   };
   if (!fits(inner_.GetUnten(), outer_.GetUnten()) || !fits(inner_.GetOben(), outer_.GetOben())) {
     throw HohlWerkzeugFehler();

@@ -12,6 +12,7 @@ namespace prof {
 using Vektor = cadcam::krTPoint3d<double>;
 
 inline constexpr double kLaenge = 1e-9;  // mm; what is shorter counts as nothing
+inline constexpr double kTouch = 1e-8;   // mm; what is nearer touches: the normal may be rounding
 inline constexpr double kSeite = 1e-8;   // a direction this flat against a normal points to neither side
 
 // Length and dot product in plan view, along the axis.

@@ -7,8 +7,6 @@ namespace prof {
 
 namespace {
 
-constexpr double kTouch = 1e-8;  // mm; closer than this the normal may be rounding
-
 Vektor getStep(const Tippunkt& tip, const Vektor& direction) {
   if (!(direction.Length() >= kLaenge)) throw WerkzeugFehler();
   return richtungInWelt(tip, direction);

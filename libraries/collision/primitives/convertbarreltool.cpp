@@ -10,7 +10,6 @@ namespace {
 
 using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
 
-constexpr double kSlack = 1e-12;
 constexpr auto kSide = krCollOrigin::Side;
 
 double GetRadius(const cadcam::krTypedRevolvedTool& tool) {

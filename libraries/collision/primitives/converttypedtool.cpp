@@ -10,7 +10,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kPoint = 1e-5;  // the radius of a pointed tip
 constexpr auto kSide = krCollOrigin::Side;
 
@@ -40,14 +39,15 @@ CornerEnd GetCornerEnd(double toolRadius, double cornerRadius, double angle) {
           toolRadius - cornerRadius + cornerRadius * mathdef::FastCos(angle)};
 }
 
-void AddTaperedPieces(const cadcam::krTaperedTool& mill, double angle, krTypedToolPieces& pieces) {
+// All below the shoulder. Returns where that begins.
+CornerEnd AddTaperedPieces(const cadcam::krTaperedTool& mill, double angle, krTypedToolPieces& pieces) {
   const double corner = mill.GetCornerRadius(), flutes = mill.GetFluteLength();
   const CornerEnd start = GetCornerEnd(GetRadius(mill), corner, angle);
   const double height = std::max(0.0, flutes - start.height);
   const double topRadius = start.radius + height * mathdef::FastTan(angle);
   AddCorner(GetRadius(mill), corner, start.height, pieces.tip);
   pieces.cutting.AddCone(start.radius, topRadius, height, start.height, kSide);
-  AddShoulder(mill, start.height + height, topRadius, pieces.shoulder);
+  return {start.height + height, topRadius};
 }
 
 // Above the ball of a lollipop mill the neck is a cone that reaches the shank where that begins. It goes on
@@ -114,11 +114,17 @@ void AddPieces(const cadcam::krSpherMill& mill, krTypedToolPieces& pieces) {
 }
 
 void AddPieces(const cadcam::krTaperMill& mill, krTypedToolPieces& pieces) {
-  AddTaperedPieces(mill, mill.GetTaperAngle() * mathdef::kDegToRad, pieces);
+  const double angle = mill.GetTaperAngle() * mathdef::kDegToRad;
+  const auto [height, radius] = AddTaperedPieces(mill, angle, pieces);
+  if (mill.HasShoulderExtension()) return AddShoulder(mill, height, radius, pieces.shoulder);
+  // Its cone goes on, whatever shank would begin where the shoulder ends.
+  const double rest = mill.GetShoulderLength() - height;
+  pieces.shoulder.AddCone(radius, radius + rest * mathdef::FastTan(angle), rest, height, kSide);
 }
 
 void AddPieces(const cadcam::krDoveMill& mill, krTypedToolPieces& pieces) {
-  AddTaperedPieces(mill, -mill.GetTaperAngle() * mathdef::kDegToRad, pieces);
+  const auto [height, radius] = AddTaperedPieces(mill, -mill.GetTaperAngle() * mathdef::kDegToRad, pieces);
+  AddShoulder(mill, height, radius, pieces.shoulder);
 }
 
 void AddPieces(const cadcam::krChamferMill& mill, krTypedToolPieces& pieces) {

@@ -9,8 +9,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
-
 double GetFullHeight(const krCollSphere& sphere) {
   return 2 * sphere.radius;
 }

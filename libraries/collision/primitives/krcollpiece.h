@@ -10,7 +10,7 @@
 
 #include "cadcam/mesh/krtmesh.h"
 #include "cadcam/spatial/krtriangletree.h"
-#include "collision/primitives/krcollaccuracy.h"
+#include "collision/primitives/krtolerance.h"
 
 namespace cc {
 

@@ -7,8 +7,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
-
 krCollBore ClipCone(const krCollBore& cone, double height, const krCollCut& range) {
   const auto getRadius = [&](double at) { return std::lerp(cone.bottomRadius, cone.topRadius, at / height); };
   return {getRadius(range.lower), getRadius(range.upper)};

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "collision/primitives/krcollaccuracy.h"
+#include "collision/primitives/krtolerance.h"
 
 namespace cc {
 

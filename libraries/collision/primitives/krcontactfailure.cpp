@@ -1,6 +1,7 @@
 #include "collision/primitives/krcontactfailure.h"
 
 #include "collision/contact/fehler.h"
+#include "collision/primitives/krcollcoreexception.h"
 
 namespace cc {
 

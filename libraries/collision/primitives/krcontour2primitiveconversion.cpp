@@ -20,7 +20,6 @@ using Contour = cadcam::kr2dContour<double>;
 using PolyLine = cadcam::kr2dPolyLine<double>;
 using Point = Contour::Point;
 
-constexpr double kSlack = 1e-12;
 constexpr double kLowest = 1e-9;  // of a piece, and its smallest radius
 constexpr double kLevel = 1e-6;   // what rises less is a face, no side
 constexpr double kHalfCircle = 180.000000000001;

@@ -1,4 +1,5 @@
 #include "collision/primitives/krdynamicpos.h"
+#include "collision/primitives/krcollcoreexception.h"
 
 namespace cc {
 

@@ -6,11 +6,6 @@
 
 namespace cc {
 
-class KR_EXPORT CollCoreException : public misc::krExceptionOf<CollCoreException> {
- public:
-  using krExceptionOf::krExceptionOf;
-};
-
 struct KR_EXPORT krStaticPos {
   using Point = cadcam::krTPoint3d<double>;
 

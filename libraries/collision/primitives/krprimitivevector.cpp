@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "collision/primitives/stretchpiece.h"
 
@@ -11,7 +12,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kSameRadius = 1e-6;
 
 [[noreturn]] void ThrowTooSmallOuterRadius() {
@@ -179,15 +179,19 @@ void krPrimitiveVector::AddInteriorCone(double bottomRadius, double topRadius, d
 
 void krPrimitiveVector::Stretch(krPrimitiveVector& above) {
   const krCollPiece *top = GetTopPrimitive(), *bottom = above.GetBottomPrimitive();
-  if (!top || !bottom) return;
-  const double gap = bottom->z - top->GetTop();
-  const bool isUpperNarrower = bottom->GetBottomRadius() <= top->GetTopRadius() + kSlack;
+  if (top && bottom) Stretch(top - pieces_.data(), above, bottom - above.pieces_.data());
+}
+
+void krPrimitiveVector::Stretch(size_t lower, krPrimitiveVector& above, size_t upper) {
+  krCollPiece &top = pieces_[lower], &bottom = above.pieces_[upper];
+  const double gap = bottom.z - top.GetTop();
+  const bool isUpperNarrower = bottom.GetBottomRadius() <= top.GetTopRadius() + kSlack;
   if (gap <= -0.999999 * kPieceOverlap) return;
   // What only bridges a gap is no longer than the overlap.
-  if (gap < -kSlack && isUpperNarrower && bottom->GetHeight() <= 1.000001 * kPieceOverlap) return;
-  const double widest = isUpperNarrower ? top->GetTopRadius() : bottom->GetBottomRadius();
+  if (gap < -kSlack && isUpperNarrower && bottom.GetHeight() <= 1.000001 * kPieceOverlap) return;
+  const double widest = isUpperNarrower ? top.GetTopRadius() : bottom.GetBottomRadius();
   krPrimitiveVector& list = isUpperNarrower ? above : *this;
-  krCollPiece& piece = list.pieces_[isUpperNarrower ? bottom - above.pieces_.data() : top - pieces_.data()];
+  krCollPiece& piece = isUpperNarrower ? bottom : top;
   if (piece.As<krCollMesh>()) return;
   if (const auto bridge = isUpperNarrower ? StretchDown(piece, gap, widest) : StretchUp(piece, gap, widest)) {
     list.Add(*bridge);

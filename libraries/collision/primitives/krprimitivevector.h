@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "cadcam/toolparts/krsoliddefinition.h"
-#include "collision/primitives/krcollaccuracy.h"
 #include "collision/primitives/krcollpiece.h"
+#include "collision/primitives/krtolerance.h"
 
 namespace cc {
 
@@ -66,6 +66,8 @@ class KR_EXPORT krPrimitiveVector {
   // Lengthens the narrower one of the two pieces that meet where another list stands on this one, so that
   // they overlap a little.
   void Stretch(krPrimitiveVector& above);
+  // The same for two pieces, given by their numbers. Both may be of the same list.
+  void Stretch(size_t lower, krPrimitiveVector& above, size_t upper);
   // The same between all neighbours of the list, which is sorted by height.
   void CloseGaps();
 

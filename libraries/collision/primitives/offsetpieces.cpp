@@ -11,7 +11,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kThinnest = 1e-9;      // tube of a torus
 constexpr double kSmallestCone = 1e-5;  // radius of a cone's end that would cross the axis
 constexpr double kSmallestBore = 1e-6;
@@ -105,6 +104,11 @@ class ConeOffsetter {
     if (to - from <= kSlack) return;
     AddCone(std::lerp(bottom, top, from / height), std::lerp(bottom, top, to / height), to - from, z + from,
             kSide);
+    // The end of a side that widens upwards comes down as it moves outwards. Above it the edge grows round,
+    // up to its old height.
+    const double lost = sine_ * upper;
+    if (upper <= kThinnest || lost <= kSlack || piece_.topRim || piece_.bore) return;
+    result_.AddTruncatedPrimitive(top_ + upper, upper, z + height, {upper - lost, upper}, kSide);
   }
 
   // No point of the grown piece lies farther from the axis.

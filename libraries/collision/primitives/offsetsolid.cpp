@@ -18,8 +18,6 @@ namespace {
 using Contour = cadcam::kr2dContour<double>;
 using Point = Contour::Point;
 
-constexpr double kSlack = 1e-12;
-
 // The half-profile as a closed contour that reaches so far beyond the axis that no offset brings that side
 // back.
 Contour CloseBeyondAxis(const Contour& profile, double beyond) {

@@ -11,7 +11,7 @@ using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
 using Lists = std::vector<krPrimitiveVector*>;
 
 constexpr double kBeyond = 1e-6;  // how far past an end to look
-constexpr double kSlack = 1e-9;
+constexpr double kNear = 1e-9;
 
 Lists GetLists(std::initializer_list<krCollToolPart*> parts) {
   Lists lists;
@@ -23,7 +23,7 @@ Lists GetLists(std::initializer_list<krCollToolPart*> parts) {
 
 bool Covers(const krCollPiece& piece, const Point& place, double slack) {
   const double total = piece.GetHeight(), above = place.y - piece.z;
-  if (above < -kSlack || above > total + kSlack || piece.bore || piece.As<krCollMesh>()) return false;
+  if (above < -kNear || above > total + kNear || piece.bore || piece.As<krCollMesh>()) return false;
   double height = std::clamp(above, 0.0, total);
   const auto arc = piece.GetArc();
   if (piece.As<krCollLens>()) height = std::min(height, total - height);
@@ -97,19 +97,19 @@ std::optional<Point> FindNextSide(const Lists& tool, const krCollPiece& piece, c
       }
     }
   }
-  return end.y <= kSlack ? std::optional(Point(-1, 0)) : std::nullopt;
+  return end.y <= kNear ? std::optional(Point(-1, 0)) : std::nullopt;
 }
 
 // None where the side would stay in the tool if it went on as it ends. An end that moves away from its
 // neighbour as the piece grows leaves a gap unless both grow together.
 std::optional<double> GetRim(const Lists& tool, const Lists& part, const krCollPiece& piece, bool isTop) {
   const auto [end, onwards] = GetEnd(piece, isTop);
-  if (end.x <= kSlack && std::abs(onwards.y) <= kBeyond) return {};  // an arc that meets the axis level
-  if (Covers(onwards.x > kSlack ? part : tool, end + onwards * kBeyond, kSlack)) return {};
+  if (end.x <= kNear && std::abs(onwards.y) <= kBeyond) return {};  // an arc that meets the axis level
+  if (Covers(onwards.x > kNear ? part : tool, end + onwards * kBeyond, kNear)) return {};
   const auto next = FindNextSide(tool, piece, end);
   if (!next) return std::max(0.0, onwards.x);  // the face keeps its height when the tool shrinks
   const double cosine = onwards.Dot(*next);
-  return cosine > -1 + kSlack ? std::sqrt(std::max(0.0, 1 - cosine) / (1 + cosine)) * std::abs(onwards.y) : 0;
+  return cosine > -1 + kNear ? std::sqrt(std::max(0.0, 1 - cosine) / (1 + cosine)) * std::abs(onwards.y) : 0;
 }
 
 }  // namespace
@@ -124,7 +124,7 @@ void CompleteCutPieces(krCollToolParts& parts) {
         full.z = piece.GetFrameHeight();
         full.cut.reset();
         // The upper end of an arc is a face of the tool, which a whole torus wouldn't tell.
-        const bool hasFace = piece.cut->upper >= full.GetHeight() - kSlack;
+        const bool hasFace = piece.cut->upper >= full.GetHeight() - kNear;
         if (!hasFace && HidesRest(part, piece, full)) piece = full;
       }
     }
@@ -143,7 +143,7 @@ void MarkFreeRims(krCollToolParts& parts) {
       for (krCollPiece& piece : list->GetPieces()) {
         if (IsRound(piece)) continue;
         piece.bottomRim = GetRim(tool, part, piece, false);
-        if (piece.GetTop() < end - kSlack) piece.topRim = GetRim(tool, part, piece, true);
+        if (piece.GetTop() < end - kNear) piece.topRim = GetRim(tool, part, piece, true);
       }
     }
   }

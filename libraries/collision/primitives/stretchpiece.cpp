@@ -9,7 +9,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kSmallestRadius = 1e-8;
 
 using Bridge = std::optional<krCollPiece>;

@@ -10,7 +10,6 @@ namespace cc {
 
 namespace {
 
-constexpr double kSlack = 1e-12;
 constexpr double kSmallestRadius = 1e-6;
 
 struct ProfilePoint {

@@ -86,7 +86,7 @@ void MarkCollisions(TPCuts& cuts, const kr5axParams& params, const C5AxisTool& t
     if (meshes.empty()) continue;
 
     cc::krCollOpPartsParams parts = GetToolClearances(control);
-    parts.checkCuttingPart = operation.GetCheckToolTip();
+    parts.checkCuttingPart = parts.checkTip = operation.GetCheckToolTip();
     parts.checkShoulder = operation.GetCheckToolShaft();
     parts.checkArbor = operation.GetCheckArbor();
     parts.checkHolder = operation.GetCheckHolder();

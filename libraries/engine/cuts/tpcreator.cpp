@@ -24,7 +24,7 @@ Move MakeMove(const CIntersectionPoint& point, double feedRate) {
 }
 
 misc::krAutoPointer<cadcam::krTPSection> MakeSection(const CContour& contour, double feedRate) {
-  feedRate *= contour.leadValue.value_or(1) * contour.rampValue.value_or(1);
+  feedRate *= contour.leadValue.value_or(1);
   const auto fit = misc::MakeAutoPointer<cadcam::krTPPolyLineFit>();
   for (const CIntersectionPoint& point : contour.points) fit->AddMove(MakeMove(point, feedRate));
 

@@ -70,7 +70,6 @@ struct CContour : cadcam::krTPGenericAttributes {
   uint64_t groupTag = 0, sequenceTag = 0;
   std::optional<uint32_t> sectionKind;  // 1 lead-in, 4 lead-out
   std::optional<double> leadValue;      // scales the feed rate of a lead
-  std::optional<double> rampValue;      // scales the feed rate of a ramp
   std::optional<uint32_t> linkType;     // as in krTPLink; none: the contour cuts
   bool isConverted = false;             // the points are in the job's coordinates already
 };

@@ -29,6 +29,16 @@ double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) con
   return materialHeight_ / std::max(kLeastRise, static_cast<double>(place.toolAxis.Dot(place.normal)));
 }
 
+void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
+  stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
+  if (blank_) standing_ = {*blank_, cutter_, cuts};
+}
+
+double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
+                                            size_t cutsDone, double lowest, double highest) const {
+  return blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+}
+
 krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& from,
                                                                const CContour& to) const {
   return ConvertToJob(BuildSmoothConnection(from.points.back(), Point(from.GetMoveDirUnit(false)),

@@ -2,8 +2,11 @@
 // and travels around a clearance body.
 #pragma once
 
+#include <optional>
+
 #include "engine/link/krclearancebody.h"
 #include "engine/link/krlayerlinker.h"
+#include "engine/link/krstandingstock.h"
 #include "engine/link/kruncutstock.h"
 
 class krCartesianLinker : public krLayerLinker {
@@ -15,6 +18,11 @@ class krCartesianLinker : public krLayerLinker {
       : krLayerLinker(params, toolDiameter, collisions),
         clearance_(clearance),
         materialHeight_(materialHeight) {}
+  // The job begins on this blank. Without one, each cut finds its layer free but for the material round it.
+  void SetBlank(const krTurnedBlank& blank, const krStandingStock::Cutter& cutter) {
+    blank_ = blank;
+    cutter_ = cutter;
+  }
 
  protected:
   bool MayStayDown(const CContour&, const CContour&) const override { return true; }
@@ -31,10 +39,12 @@ class krCartesianLinker : public krLayerLinker {
     return clearance_.GetWayOut(place);
   }
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
-  void PrepareStock(const TPCuts& cuts) override { stock_ = {cuts, toolDiameter_ / 2, materialHeight_}; }
+  void PrepareStock(const TPCuts& cuts) override;
   double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override {
     return stock_.GetHeight(place, cutsDone, lowest);
   }
+  double GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
+                           double lowest, double highest) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
   // An arc that touches the cut. Other types of leads raise.
@@ -44,4 +54,7 @@ class krCartesianLinker : public krLayerLinker {
   const krClearanceBody& clearance_;
   const double materialHeight_;
   krUncutStock stock_;
+  std::optional<krTurnedBlank> blank_;
+  krStandingStock::Cutter cutter_{};
+  krStandingStock standing_;
 };

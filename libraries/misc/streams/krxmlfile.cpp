@@ -67,7 +67,11 @@ void LoadXmlFile(const krstring& path, TiXmlDocument& document) {
   if (!text) throw krException(0, L"Cannot open " + path);
   CheckDepth(path, *text);
   document.Parse(text->c_str());
-  if (!document.Error()) return;
+  if (!document.Error()) {
+    if (document.RootElement()) return;
+    throw krException(0,
+                      path + L": there is no element");  // a file that was cut short behind its first words
+  }
   throw krException(0, path + L", line " + ToString(document.ErrorRow()) + L", column " +
                            ToString(document.ErrorCol()) + L": " + krstring(document.ErrorDesc()));
 }

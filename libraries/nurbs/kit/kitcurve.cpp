@@ -166,6 +166,21 @@ Point GetEnd(const Curve& curve) {
   return Evaluate(curve, curve.GetDomain().high);
 }
 
+double GetLoopArea(const Curve& curve) {
+  constexpr int kStepsInSpan = 16;
+  const Point start = GetStart(curve);
+  Point last;
+  double area = 0;
+  for (const Interval& span : GetSpans(curve)) {
+    for (int i = 1; i <= kStepsInSpan; ++i) {
+      const Point next = Evaluate(curve, span.low + span.GetLength() * i / kStepsInSpan) - start;
+      area += 0.5 * (last.x * next.y - last.y * next.x);
+      last = next;
+    }
+  }
+  return area;
+}
+
 bool IsClosed(const Curve& curve) {
   return (GetEnd(curve) - GetStart(curve)).Length() <= kModelTolerance;
 }

@@ -67,6 +67,9 @@ KR_EXPORT Point GetEnd(const Curve& curve);
 // The stretches between different knots of the domain.
 KR_EXPORT std::vector<Interval> GetSpans(const Curve& curve);
 KR_EXPORT double GetLength(const Curve& curve);
+// What a curve in the xy plane surrounds when a straight piece closes it; positive when it runs
+// counter-clockwise. Off by a few thousandths where spans bend strongly.
+KR_EXPORT double GetLoopArea(const Curve& curve);
 // Whether the ends meet within the model tolerance.
 KR_EXPORT bool IsClosed(const Curve& curve);
 // Whether the weights differ.

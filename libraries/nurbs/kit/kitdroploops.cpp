@@ -176,21 +176,6 @@ class LoopDropper {
     }
   }
 
-  // Positive when the curve, closed by a straight piece, runs counter-clockwise.
-  static double GetLoopArea(const Curve& curve) {
-    const Point start = GetStart(curve);
-    Point last;
-    double area = 0;
-    for (const Interval& span : GetSpans(curve)) {
-      for (int i = 1; i <= 8; ++i) {
-        const Point next = Evaluate(curve, span.low + 0.125 * i * span.GetLength()) - start;
-        area += 0.5 * (last.x * next.y - last.y * next.x);
-        last = next;
-      }
-    }
-    return area;
-  }
-
   // Where the surface can be cut open without cutting a loop: at its seam, or else in the widest gap.
   double FindFreePlace(int k) const {
     const Interval domain = domains_[k];

@@ -14,6 +14,7 @@
 #include <StepShape_VertexPoint.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <cmath>
 #include <sstream>
 #include <string_view>
 
@@ -22,10 +23,15 @@
 namespace kit::exchange {
 namespace {
 
-// What the reader takes without complaint, and crashes on.
+// What the reader takes without complaint, and then crashes on or never ends with.
 bool IsEmpty(const Handle(Standard_Transient) & entity) {
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
     return direction->DirectionRatios().IsNull();
+  }
+  if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
+    for (int i = 1; i <= point->NbCoordinates(); ++i) {
+      if (!std::isfinite(point->CoordinatesValue(i))) return true;
+    }
   }
   if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity)) {
     const auto point = Handle(StepGeom_CartesianPoint)::DownCast(vertex->VertexGeometry());

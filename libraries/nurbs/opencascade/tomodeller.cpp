@@ -33,21 +33,8 @@ Knots CountKnots(const std::vector<double>& knots) {
   return result;
 }
 
-double GetArea(const Curve& loop) {
-  double area = 0;
-  Point last = GetStart(loop);
-  for (const Interval& span : GetSpans(loop)) {
-    for (int i = 1; i <= 8; ++i) {
-      const Point next = Evaluate(loop, span.low + span.GetLength() * i / 8);
-      area += 0.5 * (last.x * next.y - last.y * next.x);
-      last = next;
-    }
-  }
-  return area;
-}
-
 TopoDS_Wire MakeWire(const Handle(Geom_Surface) & surface, const Curve& loop, bool isOutline) {
-  const Curve turned = (GetArea(loop) > 0) == isOutline ? loop : Reverse(loop);
+  const Curve turned = (GetLoopArea(loop) > 0) == isOutline ? loop : Reverse(loop);
   BRepBuilderAPI_MakeEdge edge(ToModeller2d(turned), surface);
   return BRepBuilderAPI_MakeWire(edge.Edge()).Wire();
 }

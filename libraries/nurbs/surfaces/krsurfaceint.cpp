@@ -59,23 +59,6 @@ kit::Surface Collect(const cadcam::kr2dPoint3dMatrix& points, const cadcam::kr2d
   });
 }
 
-// The area that a loop surrounds, whatever its direction.
-double GetArea(const kit::Curve& loop) {
-  constexpr int kStepsInSpan = 16;
-  const kit::Point start = kit::GetStart(loop);
-  kit::Point last;
-  double area = 0;
-  for (const kit::Interval& span : kit::GetSpans(loop)) {
-    for (int i = 1; i <= kStepsInSpan; ++i) {
-      const double t = span.low + span.GetLength() * i / kStepsInSpan;
-      const kit::Point point = kit::Evaluate(loop, t) - start;
-      area += 0.5 * (last.x * point.y - last.y * point.x);
-      last = point;
-    }
-  }
-  return std::abs(area);
-}
-
 // Leaves the surface and its loops in a file of the working folder. Whether that works doesn't matter.
 void DumpForInspection(const krSurfaceInt& surface) try {
   kit::exchange::CadModel model;
@@ -338,7 +321,7 @@ void krSurfaceInt::SetTrimLoops(const Loops& loops, bool outerLoopIncluded, bool
   loops_.insert(loops_.end(), loops.begin(), loops.end());
   if (!outerLoopIncluded || outerLoopFirst || loops.size() == 1) return;
   std::vector<double> areas;
-  for (const krTrimLoopInt& loop : loops_) areas.push_back(GetArea(*loop.GetCurve().GetCurve()));
+  for (const krTrimLoopInt& loop : loops_) areas.push_back(std::abs(kit::GetLoopArea(*loop.GetCurve().GetCurve())));
   std::swap(loops_[0],
             loops_[static_cast<size_t>(std::max_element(areas.begin(), areas.end()) - areas.begin())]);
 }

@@ -11,9 +11,10 @@ using Modes = krGenericPostDef::DetectionMode;
 using Machines = krGenericPostDef::MachineType;
 
 // In the older layout the directions of the tools stand in the post definition, in the newer one they come
-// from the transforms.
-bool HasSpindles(const krGenericPostDef& definition) {
-  return !definition.spindles.empty();
+// from the transforms. A definition from an older file needs none: its tools point up then.
+bool IsOlder(const krGenericPostDef& definition) {
+  const bool isFromFile = definition.machineDataVersion > 0;
+  return !definition.spindles.empty() || (isFromFile && definition.postDataVersion == 0);
 }
 
 void SetNumber(TiXmlElement& element, const krstring& name, double value) {
@@ -72,20 +73,18 @@ void WriteWholeAxis(TiXmlElement& parent, const GenericAxis& axis) {
 }
 
 // Everything but the value of a fixed axis comes from the kinematics.
-void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis, const krGenericPostDef& definition) {
+void WriteNamedAxis(TiXmlElement& parent, const GenericAxis& axis) {
   TiXmlElement& element = AppendAxis(parent, axis);
-  const bool mayBeFixed = definition.machineType == Machines::Turn ||
-                          (definition.machineType == Machines::Mill && definition.axes.size() == 6);
-  if (mayBeFixed && axis.hasLimits && misc::krAreEqual(axis.minimum, axis.maximum))
+  if (axis.hasLimits && misc::krAreEqual(axis.minimum, axis.maximum))
     SetNumber(element, L"value", axis.minimum);
 }
 
 void WriteAxes(TiXmlElement& parent, const krGenericPostDef& definition) {
   for (const GenericAxis& axis : definition.axes) {
-    if (HasSpindles(definition) || definition.detectionMode == Modes::Manual) {
+    if (IsOlder(definition) || definition.detectionMode == Modes::Manual) {
       WriteWholeAxis(parent, axis);
     } else {
-      WriteNamedAxis(parent, axis, definition);
+      WriteNamedAxis(parent, axis);
     }
   }
 }
@@ -109,6 +108,8 @@ void WriteAdditionalAxes(TiXmlElement& parent, const krGenericPostDef& definitio
 }
 
 void WriteUse(TiXmlElement& parent, const krGenericPostDef& definition) {
+  if (definition.toolName.IsEmpty() && definition.workpiece.IsEmpty() && definition.workpieceName.IsEmpty())
+    return;
   TiXmlElement& element = Append(parent, "use");
   Set(element, L"tool_name", definition.toolName);
   if (definition.workpiece.IsEmpty()) {
@@ -121,19 +122,18 @@ void WriteUse(TiXmlElement& parent, const krGenericPostDef& definition) {
 void WriteDefinition(TiXmlElement& parent, const krGenericPostDef& definition) {
   TiXmlElement& element = Append(parent, "post_settings");
   Set(element, L"id", definition.id);
-  WriteModeAndType(HasSpindles(definition) ? Append(element, "post_data") : element, definition);
+  WriteModeAndType(IsOlder(definition) ? Append(element, "post_data") : element, definition);
   WriteDynamics(element, definition);
-  const Modes mode = definition.detectionMode;
-  if (HasSpindles(definition)) {
+  // Readers take all of this in every mode.
+  if (IsOlder(definition)) {
     WriteSpindles(element, definition);
-    WriteAxes(element, definition);
-    WriteUse(element, definition);
-  } else if (mode == Modes::AutodetectSemiautomatic || mode == Modes::Manual) {
+  } else {
     WriteTransforms(element, definition);
-    WriteAxes(element, definition);
-    if (mode == Modes::AutodetectSemiautomatic) WriteAdditionalAxes(element, definition);
-    WriteUse(element, definition);
   }
+  WriteAxes(element, definition);
+  if (!IsOlder(definition) && definition.detectionMode != Modes::Manual)
+    WriteAdditionalAxes(element, definition);
+  WriteUse(element, definition);
   if (definition.dynamicDirection && *definition.dynamicDirection != Point()) {
     SetPoint(Append(element, "dynamic_direction"), kDirection, *definition.dynamicDirection);
   }
@@ -146,11 +146,11 @@ void krPostXMLWriter::Append(TiXmlElement& machineDefinition,
                              const std::vector<krGenericPostDef>& definitions) {
   if (definitions.empty()) return;
   TiXmlElement& section = post::xml::Append(machineDefinition, "post_definition");
-  bool hasSpindles = true;  // what readers expect at first
+  bool isOlder = true;  // what readers expect at first
   for (const krGenericPostDef& definition : definitions) {
-    if (HasSpindles(definition) != hasSpindles) {
-      hasSpindles = !hasSpindles;
-      Set(post::xml::Append(section, "post_data"), L"version", hasSpindles ? L"0.0" : L"1.0");
+    if (IsOlder(definition) != isOlder) {
+      isOlder = !isOlder;
+      Set(post::xml::Append(section, "post_data"), L"version", isOlder ? L"0.0" : L"1.0");
     }
     WriteDefinition(section, definition);
   }

@@ -327,15 +327,14 @@ void Interpreter::RecordChain(const krstring& name, const Matrix& matrix, krTran
 
 // From the workpiece to the tool: down the table to the base, then out along the head.
 void Interpreter::OrderRotations() {
+  std::stable_partition(rotaryAxes_.begin(), rotaryAxes_.end(),
+                        [](const RotaryAxis& rotation) { return rotation.axis.isOnTable; });
   for (const auto& [i, j] : {std::pair(0, 1), std::pair(0, 2), std::pair(1, 2)}) {
     RotaryAxis &first = rotaryAxes_[static_cast<size_t>(i)], &second = rotaryAxes_[static_cast<size_t>(j)];
     if (first.axis.isOnTable != second.axis.isOnTable) continue;
     const bool isWrong =
         first.axis.isOnTable ? Carries(first.name, second.name) : Carries(second.name, first.name);
     if (isWrong) std::swap(first, second);
-  }
-  if (!rotaryAxes_[0].axis.isOnTable && !rotaryAxes_[1].axis.isOnTable && rotaryAxes_[2].axis.isOnTable) {
-    std::rotate(rotaryAxes_.begin(), rotaryAxes_.begin() + 2, rotaryAxes_.end());
   }
 }
 

@@ -214,8 +214,10 @@ void WriteSettings(const krORXParam& settings, const krGenericPostDef& definitio
   const auto isRotation = [](const GenericAxis& axis) { return axis.type == GenericAxis::Type::Rotation; };
   const auto rotations =
       static_cast<size_t>(std::count_if(definition.axes.begin(), definition.axes.end(), isRotation));
-  for (size_t i = 0; i < std::min(rotations, std::size(definition.outputFormats.axes)); ++i) {
+  for (size_t i = 0; i < std::size(definition.outputFormats.axes); ++i) {
     const kr5axControlDef::Axis& axis = definition.outputFormats.axes[i];
+    // Definitions that leave the axes to the kinematics have formats, too.
+    if (i >= rotations && axis == kr5axControlDef::Axis()) continue;
     TiXmlElement& param = writer.Word(GetOutputFormatKey(i), axis.format, kOutputFormats);
     Set(param, L"min", misc::ToString(axis.min));
     Set(param, L"max", misc::ToString(axis.max));

@@ -165,7 +165,8 @@ void Writer::WriteMagazines(TiXmlElement& root) {
   }
 }
 
-// Without what a magazine has lent to the main tree. That is sorted by name, a magazine keeps its order.
+// Without what a magazine has lent to the main tree. In their order: of several tools on an axis the first
+// one says what the axis carries.
 std::vector<const mkdKinematicNode*> Writer::GetOwnChildren(const mkdKinematicNode& node,
                                                             bool isInMagazine) const {
   const auto isLent = [&](const krstring& name) {
@@ -176,11 +177,6 @@ std::vector<const mkdKinematicNode*> Writer::GetOwnChildren(const mkdKinematicNo
   std::vector<const mkdKinematicNode*> children;
   for (const auto& child : node.children) {
     if (isInMagazine || !isLent(child->object->GetName())) children.push_back(child.get());
-  }
-  if (!isInMagazine) {
-    std::sort(children.begin(), children.end(), [](const mkdKinematicNode* a, const mkdKinematicNode* b) {
-      return a->object->GetName() < b->object->GetName();
-    });
   }
   return children;
 }

@@ -25,13 +25,13 @@ void CodeUIParams(krBinOutput& file, const kr5axUIParams& params) {
   file.List(params.GetFileNames(), [&](const misc::krstring& name) { file.Code(name); });
   CodeAxis(file, params.GetAxisDefinition());
 }
-// The names are added to those that are there.
 void CodeUIParams(krBinInput& file, kr5axUIParams& params) {
   int32_t units;
   std::vector<misc::krstring> names;
   file.Code(units);
   params.ChangeUnits(static_cast<krShapeDepot::Units>(units));
   file.List(names, [&](misc::krstring& name) { file.Code(name); });
+  params.ClearFileNames();
   for (const misc::krstring& name : names) params.AddFileName(name);
   if (!file.IsFrom(2226)) return;
   krAxisDefinition axis(params.GetUnits());

@@ -64,6 +64,70 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
+// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it.
+double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
+  std::vector<Point> stock;
+  for (double degrees = 2; degrees < 85.5; degrees += 3) {
+    const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
+    for (double height = 0.05; height < 1; height += 0.1) {
+      const auto p = hub + way * height;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / p.x)
+        stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    }
+  }
+  double deepest = 0;
+  const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
+    std::erase_if(stock, [&](const Point& p) {
+      const Point way = p - tip;
+      const double height = way.Dot(axis);
+      if (height < 0 || height > kMill.fluteLength) return false;
+      const double depth = kBallRadius - (way - axis * std::max(height, kBallRadius)).Length();
+      if (isRapid) deepest = std::max(deepest, depth);
+      return !isRapid && depth > 0;
+    });
+  };
+  const cadcam::krCNCMove* last = nullptr;
+  for (const auto& pass : path.GetChildren()) {
+    for (const auto& slice : pass->GetChildren()) {
+      for (const auto& section : slice->GetChildren()) {
+        for (const auto& next : *section) {
+          const Point to = next->GetPosition(), from = last ? last->GetPosition() : to;
+          const Point axis(next->GetToolOrientation()),
+              before = last ? Point(last->GetToolOrientation()) : axis;
+          const int steps = 1 + static_cast<int>((to - from).Length() / 0.7);
+          for (int k = 1; k <= steps; ++k) {
+            const double share = static_cast<double>(k) / steps;
+            move(from + (to - from) * share, (before + (axis - before) * share).Normalized(),
+                 next->GetMoveBoolean());
+          }
+          last = &*next;
+        }
+      }
+    }
+  }
+  return deepest;
+}
+
+// One cut a layer leaves much beside it, also in front of the splitters, and the tool leans otherwise there
+// on the next layer.
+TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
+  RoughingJob job;
+  krMeshArray blades;
+  for (int blade = 0; blade < 6; ++blade) {
+    const double to = blade % 2 ? 45 : 85.5;
+    blades.AddMesh(*Wheel{.bladeCount = 6, .twist = 0.012 * to, .to = to}.MakeBlade(blade));
+  }
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureRapidMovesInStock(job.CalcToolPath(report)), 0.1 * kBallRadius);
+}
+
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   RoughingJob job;
   krShapeDepot::krCollisionsReport report;

@@ -203,6 +203,24 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
   }
 }
 
+// Between two positions the ball may lie deeper than such a tolerance.
+TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
+  for (const Wheel& wheel :
+       {Wheel{.bladeCount = 2, .thickness = 1, .twist = -0.7, .from = 5, .to = 76},
+        {.bladeCount = 1, .thickness = 1.4, .twist = -1.2, .from = 9, .to = 85, .lean = 0.2}}) {
+    SmallJob job(L"", 1, wheel);
+    job.GetMachParam().SetCutTolerance(0.001);
+    krShapeDepot::krCollisionsReport report;
+    int cuts = 0;
+    bool wasLink = true;
+    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+      cuts += wasLink && !position.isLink;
+      wasLink = position.isLink;
+    }
+    EXPECT_EQ(cuts, wheel.bladeCount);
+  }
+}
+
 struct Viewer : glimpse::Viewer {
   void Add(const glimpse::Drawing& drawing) override { groups.insert(drawing.group); }
   void SetGroupVisibility(const std::string&, bool) override {}

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "misc/tests/scratchfolder.h"
+#include "post/machine/krpostdefinitioninput.h"
 #include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "rigkitmachdef/tests/everymachineobject.h"
@@ -46,6 +47,36 @@ TEST(krShapeDepot, NamesTheRotationsOfItsMachine) {
   EXPECT_TRUE(job.GetRotationAxisNames().empty());
   job.SetMachineDefinition(folder.Path("m.xml"));
   EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"table", L"tilt"}));
+}
+
+// Behind it the holder has another tool, whose name comes first.
+TEST(krShapeDepot, SavedMachinesKeepTheAxesAndTheHolderOfTheToolInUse) {
+  const auto axis = [](const std::string& name, const char* type, const char* direction) {
+    return "<axis id='" + name + "' type='" + type + "' " + direction + " rzx='0' rzy='0' rzz='0'>";
+  };
+  const char *const x = "x='1' y='0' z='0'", *const y = "x='0' y='1' z='0'", *const z = "x='0' y='0' z='1'";
+  const ScratchFolder folder;
+  folder.Store(
+      "m.xml",
+      "<machine_definition><machine_data version='1.8' units='metric'/>" + axis("X", "translation", x) +
+          axis("C", "rotation", z) +
+          "<geometry name='part' objtype='workpiece' clrr='1' clrg='1' clrb='1'/></axis></axis>" +
+          axis("Y", "translation", y) + axis("Z", "translation", z) + axis("B", "rotation", y) +
+          "<geometry name='tool1' objtype='tool'/></axis>" + axis("A2", "rotation", x) +
+          "<transform id='holder' initialvalue='1,0,0,0,0,1,0,0,0,0,1,-50,0,0,0,1'>"
+          "<geometry name='tool2' objtype='tool'/><geometry name='drill' objtype='tool'/>"
+          "</transform></axis></axis></axis><post_definition><post_data version='1.0'/><post_settings id='a' "
+          "detection_mode='autodetect_full'><use tool_name='tool2'/></post_settings>"
+          "</post_definition></machine_definition>");
+  krShapeDepot job(measures::krUnitsFactory::Metric);
+  job.SetMachineDefinition(folder.Path("m.xml"));
+  for (const char* saved : {"saved.xml", "again.xml"}) {
+    EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"C", L"A2"}));
+    const krPostDefinitionInput input(*job.GetMachineDefinition());
+    EXPECT_TRUE(input.GetCurrent()->machine->GetHolderTransform(false));
+    rigkit::krV2XMLWriter::Write(folder.Path(saved), *job.GetMachineDefinition());
+    job.SetMachineDefinition(folder.Path(saved));
+  }
 }
 
 std::string WriteMachine(const krShapeDepot& job, const ScratchFolder& folder) {

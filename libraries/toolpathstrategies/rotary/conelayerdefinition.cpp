@@ -8,8 +8,14 @@
 
 namespace kr::Rotary {
 
-double ConeLayerDefinition::Cone::GetRadiusAt(double height) const {
-  return mathdef::FastTan(angle) * height + radius;
+ConeLayerDefinition::Cone::ToolAxis ConeLayerDefinition::Cone::StandTool(double height, double lateralOffset,
+                                                                         double minimumRadius) const {
+  const auto beside = [&](double out, double position) {
+    return cadcam::krTCylPoint<double>{std::hypot(out, lateralOffset), position,
+                                       std::atan2(lateralOffset, out)};
+  };
+  const double inner = std::max(minimumRadius, GetRadiusAt(height));
+  return {beside(inner, height), beside(inner + 1, height - slope)};
 }
 
 ConeLayerDefinition::ConeLayerDefinition(const cadcam::kr3dBoundingBox<double>& box, const Space& space,
@@ -33,13 +39,10 @@ ConeLayerDefinition::Point3d ConeLayerDefinition::GetPoint(double u, double v) c
 }
 
 cadcam::krFrame3d ConeLayerDefinition::GetFrame(double u, double v) const {
-  // Two points of the tool's axis: one on the cone, and one farther out along the cone's normal.
-  const double inner = std::max(minimumRadius_, cone_.GetRadiusAt(v)), outer = 2 * inner;
-  const double turn = std::atan2(lateralOffset_, outer) - std::atan2(lateralOffset_, inner);
-  const double start = std::hypot(inner, lateralOffset_), end = std::hypot(outer, lateralOffset_);
-  const double fall = mathdef::FastTan(cone_.angle) * std::hypot(turn, end - start);
-  const Point3d origin = space_.ToCartesian({start, v, u});
-  return {origin, space_.ToCartesian({end, v - fall, u + turn}) - origin, {1, 0, 0}};
+  const auto [tip, outer] = cone_.StandTool(v, lateralOffset_, minimumRadius_);
+  const Point3d origin = space_.ToCartesian({tip.radius, v, u});
+  const Point3d end = space_.ToCartesian({outer.radius, outer.height, u + outer.angle - tip.angle});
+  return {origin, end - origin, {1, 0, 0}};
 }
 
 double ConeLayerDefinition::GetUDistance(double u0, double u1, double v) const {

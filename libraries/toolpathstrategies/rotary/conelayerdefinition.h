@@ -15,9 +15,20 @@ class ConeLayerDefinition : public RotConfSpace::krLayerDefinition {
   using Point3d = cadcam::krTPoint3d<double>;
 
   struct Cone {
+    Cone(double coneAngle, double radiusAt0)
+        : angle(coneAngle), radius(radiusAt0), slope(mathdef::FastTan(coneAngle)) {}
+    double GetRadiusAt(double height) const { return slope * height + radius; }
+
     double angle;   // between side and axis, in radians
     double radius;  // at height 0
-    double GetRadiusAt(double height) const;
+    double slope;   // the angle's tangent
+
+    // Two points of a tool's axis: the tip on the cone, and one farther out along the cone's normal. Angles
+    // count from the radial direction beside which the tool stands by the offset.
+    struct ToolAxis {
+      cadcam::krTCylPoint<double> tip, outer;
+    };
+    ToolAxis StandTool(double height, double lateralOffset, double minimumRadius) const;
   };
 
   // The heights are those of the box, and a little more. Tools stand beside the radial direction by the

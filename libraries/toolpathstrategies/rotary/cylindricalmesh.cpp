@@ -5,67 +5,119 @@
 #include <cmath>
 
 #include "cadcam/measure/krinfinitelines.h"
-#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace rotary {
 namespace {
 
 using cadcam::krTMesh;
 using Point = cadcam::krTPoint3d<double>;
-using Triangle = std::array<Point, 3>;
+using Triangle = cadcam::krTTriangle<double>;
+
+constexpr size_t kBlock = 4096;
+
+size_t CountBlocks(size_t elements) {
+  return (elements + kBlock - 1) / kBlock;
+}
+
+// Calls change(block, begin, end) for blocks of elements, on all threads.
+template <class Function>
+void ForEachBlock(size_t elements, const Function& change) {
+  misc::krParallelFor({}, 0, static_cast<int32_t>(CountBlocks(elements)), [&](int32_t block) {
+    const size_t begin = block * kBlock;
+    change(block, begin, std::min(begin + kBlock, elements));
+  });
+}
+
+// A point of the mesh, and where it lies beside the axis. The way from the axis stands for the angle.
+struct Corner {
+  Point place, fromAxis;
+  double radius, height;
+  uint32_t index;
+};
 
 // Three or four corners, counter-clockwise seen from outside.
 struct Polygon {
-  std::array<Point, 4> corners;
+  std::array<Corner, 4> corners;
   int count;
 
-  const Point& operator[](int i) const { return corners[i % count]; }
-  // The same polygon, begun at another corner.
-  Polygon StartAt(int first) const {
-    Polygon result = *this;
-    for (int i = 0; i < count; ++i) result.corners[i] = (*this)[first + i];
-    return result;
-  }
+  const Corner& operator[](int i) const { return corners[i % count]; }
+};
+
+// What became of a block of triangles.
+struct Refined {
+  std::vector<Triangle> triangles;
+  std::vector<Point> newPoints;  // their indices follow those of the mesh
 };
 
 class Subdivider {
  public:
-  explicit Subdivider(const SubdivideSettings& settings)
-      : settings_(settings), axis_(settings.axisVector.Normalized()), space_(settings.axisStart, axis_) {}
+  Subdivider(const krTMesh<double>& mesh, const SubdivideSettings& settings, Refined& result)
+      : mesh_(mesh),
+        settings_(settings),
+        axis_(settings.axisVector.Normalized()),
+        length_(settings.axisVector.Length()),
+        result_(result) {}
 
-  void Add(const Triangle& triangle, std::vector<Triangle>& result) {
-    const auto& [a, b, c] = triangle;
-    if (cadcam::krIntersection::LineIntersectsTriangle(settings_.axisStart, axis_, a, b, c)) {
-      result.push_back(triangle);
-      return;
+  void Add(const Triangle& triangle) {
+    const auto& [a, b, c] = triangle.vertices;
+    const Polygon whole{{GetCorner(a), GetCorner(b), GetCorner(c)}, 3};
+    if (cadcam::krIntersection::LineIntersectsTriangle(settings_.axisStart, axis_, whole[0].place,
+                                                       whole[1].place, whole[2].place)) {
+      return Emit(whole[0], whole[1], whole[2]);
     }
-    open_.push_back({{a, b, c}, 3});
+    open_.push_back(whole);
     while (!open_.empty()) {
       const Polygon polygon = open_.back();
       open_.pop_back();
-      if (!IsNearAxis(polygon) || !Split(polygon)) Emit(polygon, result);
+      if (!IsNearAxis(polygon) || !Split(polygon)) Emit(polygon);
     }
   }
 
  private:
-  bool IsNearAxis(const Polygon& polygon) const {
-    const double length = settings_.axisVector.Length();
-    return std::any_of(polygon.corners.begin(), polygon.corners.begin() + polygon.count, [&](const Point& p) {
-      const double position = std::clamp(axis_.Dot(p - settings_.axisStart), 0.0, length);
-      return Distance(p, settings_.axisStart + axis_ * position) < settings_.radius;
-    });
+  Corner GetCorner(uint32_t index) const {
+    const Point& place = mesh_.GetPoints()[index];
+    const Point offset = place - settings_.axisStart;
+    const double height = offset.Dot(axis_);
+    const Point fromAxis = offset - axis_ * height;
+    const double radius = fromAxis.Length();
+    if (radius <= 1e-12) return {place, {}, 0, height, index};  // it has no angle
+    return {place, fromAxis, radius, height, index};
   }
 
-  // The middle of the arc between two points.
-  Point GetMiddle(const Point& p, const Point& q) const {
-    const auto a = space_.ToCylindrical(p), b = space_.ToCylindrical(q);
-    const double turn = mathdef::NormalizeAngleSigned(b.angle - a.angle);
-    return space_.ToCartesian({(a.radius + b.radius) / 2, (a.height + b.height) / 2, a.angle + turn / 2});
+  // The middle of the arc between two points, which isn't in the mesh yet.
+  Corner GetMiddle(const Corner& a, const Corner& b) const {
+    const double height = (a.height + b.height) / 2;
+    // The bisector of the angle. Beside the axis and straight across it there is none, and no arc.
+    Point fromAxis = a.fromAxis * b.radius + b.fromAxis * a.radius;
+    double radius = fromAxis.Length();
+    if (radius <= 1e-9 * a.radius * b.radius) {
+      fromAxis = (a.fromAxis + b.fromAxis) * 0.5;
+      radius = fromAxis.Length();
+    } else {
+      fromAxis = fromAxis * ((a.radius + b.radius) / 2 / radius);
+      radius = (a.radius + b.radius) / 2;
+    }
+    return {settings_.axisStart + axis_ * height + fromAxis, fromAxis, radius, height, 0};
+  }
+
+  const Corner& AddToMesh(Corner& corner) {
+    corner.index = static_cast<uint32_t>(mesh_.GetPoints().size() + result_.newPoints.size());
+    result_.newPoints.push_back(corner.place);
+    return corner;
+  }
+
+  bool IsNearAxis(const Polygon& polygon) const {
+    return std::any_of(polygon.corners.begin(), polygon.corners.begin() + polygon.count,
+                       [&](const Corner& c) {
+                         const double beyond = c.height - std::clamp(c.height, 0.0, length_);
+                         return c.radius * c.radius + beyond * beyond < settings_.radius * settings_.radius;
+                       });
   }
 
   double GetTolerance(const Polygon& polygon) const {
-    const Point normal = cadcam::GetFaceNormal(polygon[0], polygon[1], polygon[2]);
+    const Point normal = cadcam::GetFaceNormal(polygon[0].place, polygon[1].place, polygon[2].place);
     const double length = normal.Length();
     const double across = length > 0 ? std::abs(normal.Dot(axis_)) / length : 0;
     return std::max(settings_.minimumTolerance, 0.1 * settings_.maximumDeviation * across);
@@ -76,10 +128,12 @@ class Subdivider {
   bool IsSliver(const Polygon& polygon, double thickness) const {
     if (polygon.count != 3) return false;
     std::array<Point, 3> flat;
-    const auto first = space_.ToCylindrical(polygon[0]);
+    const Corner& first = polygon[0];
     for (int i = 0; i < 3; ++i) {
-      const auto p = space_.ToCylindrical(polygon[i]);
-      flat[i] = {p.radius, p.height, first.radius * mathdef::NormalizeAngleSigned(p.angle - first.angle)};
+      const Corner& c = polygon[i];
+      const double turn =
+          std::atan2(first.fromAxis.Cross(c.fromAxis).Dot(axis_), first.fromAxis.Dot(c.fromAxis));
+      flat[i] = {c.radius, c.height, first.radius * turn};
     }
     const double longest =
         std::max({Distance(flat[0], flat[1]), Distance(flat[1], flat[2]), Distance(flat[2], flat[0])});
@@ -89,12 +143,14 @@ class Subdivider {
   // False if all sides are good.
   bool Split(const Polygon& polygon) {
     const double tolerance = GetTolerance(polygon);
+    std::array<Corner, 4> middles;  // each between the corner with its number and the next one
     std::array<bool, 4> marked{};
     int count = 0, first = -1, lastFree = -1;
     bool hasStraightSide = false;
     for (int i = 0; i < polygon.count; ++i) {
-      const Point &a = polygon[i], &b = polygon[i + 1];
-      const double deviation = Distance((a + b) * 0.5, GetMiddle(a, b));
+      const Corner &a = polygon[i], &b = polygon[i + 1];
+      middles[i] = GetMiddle(a, b);
+      const double deviation = Distance((a.fromAxis + b.fromAxis) * 0.5, middles[i].fromAxis);
       marked[i] = tolerance < deviation && deviation < settings_.maximumDeviation;
       count += marked[i];
       hasStraightSide |= deviation >= settings_.maximumDeviation;
@@ -103,109 +159,147 @@ class Subdivider {
     }
     if (count == 0 || (hasStraightSide && IsSliver(polygon, tolerance))) return false;
     if (polygon.count == 3) {
-      SplitTriangle(polygon.StartAt(count == 2 ? lastFree + 1 : first), count);
+      SplitTriangle(polygon, middles, count == 2 ? lastFree + 1 : first, count);
     } else {
       const bool halves = count == 1 || (count == 2 && marked[(first + 2) % 4]);
-      SplitQuad(polygon.StartAt(count < 3 ? first : 0), halves);
+      SplitQuad(polygon, middles, count < 3 ? first : 0, halves);
     }
     return true;
   }
 
-  void Push(const Point& a, const Point& b, const Point& c) { open_.push_back({{a, b, c}, 3}); }
-  void Push(const Point& a, const Point& b, const Point& c, const Point& d) {
+  void Push(const Corner& a, const Corner& b, const Corner& c) { open_.push_back({{a, b, c}, 3}); }
+  void Push(const Corner& a, const Corner& b, const Corner& c, const Corner& d) {
     open_.push_back({{a, b, c, d}, 4});
   }
 
-  // The first sides are split.
-  void SplitTriangle(const Polygon& q, int sides) {
-    const Point m01 = GetMiddle(q[0], q[1]);
+  // So many sides are split, from the first one on.
+  void SplitTriangle(const Polygon& polygon, std::array<Corner, 4>& middles, int first, int sides) {
+    const Corner &a = polygon[first], &b = polygon[first + 1], &c = polygon[first + 2];
+    const Corner& ab = AddToMesh(middles[first % 3]);
     if (sides == 1) {
-      Push(q[0], m01, q[2]);
-      Push(q[2], m01, q[1]);
+      Push(a, ab, c);
+      Push(c, ab, b);
       return;
     }
-    const Point m12 = GetMiddle(q[1], q[2]);
-    Push(q[1], m12, m01);
-    if (sides == 2) return Push(q[0], m01, m12, q[2]);
-    const Point m20 = GetMiddle(q[2], q[0]);
-    Push(q[0], m01, m20);
-    Push(q[2], m20, m12);
-    Push(m01, m12, m20);
+    const Corner& bc = AddToMesh(middles[(first + 1) % 3]);
+    Push(b, bc, ab);
+    if (sides == 2) return Push(a, ab, bc, c);
+    const Corner& ca = AddToMesh(middles[(first + 2) % 3]);
+    Push(a, ab, ca);
+    Push(c, ca, bc);
+    Push(ab, bc, ca);
   }
 
   // In halves through the first side and the one opposite, or in quarters.
-  void SplitQuad(const Polygon& q, bool halves) {
-    const Point m01 = GetMiddle(q[0], q[1]), m23 = GetMiddle(q[2], q[3]);
+  void SplitQuad(const Polygon& polygon, std::array<Corner, 4>& middles, int first, bool halves) {
+    const Corner &a = polygon[first], &b = polygon[first + 1], &c = polygon[first + 2],
+                 &d = polygon[first + 3];
+    const Corner &ab = AddToMesh(middles[first]), &cd = AddToMesh(middles[(first + 2) % 4]);
     if (halves) {
-      Push(q[0], m01, m23, q[3]);
-      Push(q[2], m23, m01, q[1]);
+      Push(a, ab, cd, d);
+      Push(c, cd, ab, b);
       return;
     }
-    const Point m12 = GetMiddle(q[1], q[2]), m30 = GetMiddle(q[3], q[0]), center = GetMiddle(m01, m23);
-    Push(q[0], m01, center, m30);
-    Push(q[1], m12, center, m01);
-    Push(q[2], m23, center, m12);
-    Push(q[3], m30, center, m23);
+    const Corner &bc = AddToMesh(middles[(first + 1) % 4]), &da = AddToMesh(middles[(first + 3) % 4]);
+    Corner middle = GetMiddle(ab, cd);
+    const Corner& center = AddToMesh(middle);
+    Push(a, ab, center, da);
+    Push(b, bc, center, ab);
+    Push(c, cd, center, bc);
+    Push(d, da, center, cd);
   }
 
   // Quads are cut along the shorter diagonal.
-  static void Emit(const Polygon& q, std::vector<Triangle>& result) {
+  void Emit(const Polygon& q) {
     if (q.count == 3) {
-      result.push_back({q[0], q[1], q[2]});
-    } else if (SquaredDistance(q[1], q[3]) > SquaredDistance(q[0], q[2])) {
-      result.push_back({q[0], q[2], q[3]});
-      result.push_back({q[2], q[0], q[1]});
+      Emit(q[0], q[1], q[2]);
+    } else if (SquaredDistance(q[1].place, q[3].place) > SquaredDistance(q[0].place, q[2].place)) {
+      Emit(q[0], q[2], q[3]);
+      Emit(q[2], q[0], q[1]);
     } else {
-      result.push_back({q[0], q[1], q[3]});
-      result.push_back({q[3], q[1], q[2]});
+      Emit(q[0], q[1], q[3]);
+      Emit(q[3], q[1], q[2]);
     }
   }
+  void Emit(const Corner& a, const Corner& b, const Corner& c) {
+    result_.triangles.emplace_back(a.index, b.index, c.index,
+                                   cadcam::GetFaceNormal(a.place, b.place, c.place));
+  }
 
+  const krTMesh<double>& mesh_;
   const SubdivideSettings& settings_;
   const Point axis_;
-  const cadcam::krTCylCoordSpace<double> space_;
+  const double length_;
+  Refined& result_;
   std::vector<Polygon> open_;
 };
 
 }  // namespace
 
-krTMesh<double> SelectTrianglesOutsideCone(const krTMesh<double>& mesh,
-                                           const cadcam::krTCylCoordSpace<double>& space,
-                                           const kr::Rotary::ConeLayerDefinition::Cone& cone) {
-  std::vector<bool> isOutside;
-  for (const Point& p : mesh.GetPoints()) {
-    const auto [radius, height, angle] = space.ToCylindrical(p);
-    isOutside.push_back(radius > cone.GetRadiusAt(height));
-  }
+std::vector<double> GetReaches(const krTMesh<double>& mesh, const cadcam::krTCylCoordSpace<double>& space,
+                               double coneAngle) {
+  const double slope = mathdef::FastTan(coneAngle);
+  const auto& points = mesh.GetPoints();
+  std::vector<double> reaches(points.size());
+  ForEachBlock(points.size(), [&](int32_t, size_t begin, size_t end) {
+    for (size_t i = begin; i < end; ++i) {
+      const Point offset = points[i] - space.GetOrigin();
+      const double u = offset.Dot(space.GetZeroDegreeVector()), v = offset.Dot(space.Get90DegreeVector());
+      reaches[i] = std::sqrt(u * u + v * v) - slope * offset.Dot(space.GetRotationAxis());
+    }
+  });
+  const auto& triangles = mesh.GetTriangles();
+  std::vector<double> result(triangles.size());
+  ForEachBlock(triangles.size(), [&](int32_t, size_t begin, size_t end) {
+    for (size_t i = begin; i < end; ++i) {
+      const auto& [a, b, c] = triangles[i].vertices;
+      result[i] = std::max({reaches.at(a), reaches.at(b), reaches.at(c)});
+    }
+  });
+  return result;
+}
+
+krTMesh<double> SelectReaching(const krTMesh<double>& mesh, const std::vector<double>& reaches,
+                               double radius) {
   krTMesh<double> selected = mesh;
-  selected.ChangeTriangles([&](auto& triangles) {
-    std::erase_if(triangles, [&](const cadcam::krTTriangle<double>& triangle) {
-      return std::ranges::none_of(triangle.vertices, [&](uint32_t vertex) { return isOutside.at(vertex); });
-    });
+  selected.ChangeTriangles([&](std::vector<Triangle>& triangles) {
+    size_t count = 0;
+    for (size_t i = 0; i < triangles.size(); ++i) {
+      if (reaches[i] > radius) triangles[count++] = triangles[i];
+    }
+    triangles.resize(count);
   });
   return selected;
 }
 
 krTMesh<double> SubdivideCylindricalSurface(const krTMesh<double>& mesh, const SubdivideSettings& settings) {
-  constexpr size_t kBlock = 4096;
-  const size_t count = mesh.GetNumberOfTriangles();
-  std::vector<std::vector<Triangle>> blocks((count + kBlock - 1) / kBlock);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
-    Subdivider subdivider(settings);
-    const size_t begin = block * kBlock, end = std::min(begin + kBlock, count);
-    for (size_t i = begin; i < end; ++i) {
-      subdivider.Add({mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)},
-                     blocks[block]);
-    }
+  const std::vector<Triangle>& source = mesh.GetTriangles();
+  std::vector<Refined> blocks(CountBlocks(source.size()));
+  ForEachBlock(source.size(), [&](int32_t block, size_t begin, size_t end) {
+    blocks[block].triangles.reserve(end - begin);
+    Subdivider subdivider(mesh, settings, blocks[block]);
+    for (size_t i = begin; i < end; ++i) subdivider.Add(source[i]);
   });
+
+  const auto oldCount = static_cast<uint32_t>(mesh.GetPoints().size());
+  size_t pointCount = oldCount, triangleCount = 0;
+  for (const Refined& block : blocks) {
+    pointCount += block.newPoints.size();
+    triangleCount += block.triangles.size();
+  }
   std::vector<Point> points;
-  std::vector<cadcam::krTTriangle<double>> triangles;
-  for (const std::vector<Triangle>& block : blocks) {
-    for (const auto& [a, b, c] : block) {
-      const auto first = static_cast<uint32_t>(points.size());
-      points.insert(points.end(), {a, b, c});
-      triangles.emplace_back(first, first + 1, first + 2, cadcam::GetFaceNormal(a, b, c));
+  std::vector<Triangle> triangles;
+  os::ReserveLarge(points, pointCount);
+  os::ReserveLarge(triangles, triangleCount);
+  points = mesh.GetPoints();
+  for (Refined& block : blocks) {
+    const auto before = static_cast<uint32_t>(points.size()) - oldCount;
+    points.insert(points.end(), block.newPoints.begin(), block.newPoints.end());
+    for (Triangle& triangle : block.triangles) {
+      for (uint32_t& vertex : triangle.vertices) vertex += vertex < oldCount ? 0 : before;
+      triangles.push_back(triangle);
     }
+    block = {};
   }
   return krTMesh<double>(std::move(points), std::move(triangles), mesh.GetUnits());
 }

@@ -1,15 +1,19 @@
 // Meshes of turned parts, made round again: files have flat triangles where the part has arcs.
 #pragma once
 
+#include <vector>
+
 #include "cadcam/mesh/krtmesh.h"
 #include "toolpathstrategies/rotary/conelayerdefinition.h"
 
 namespace rotary {
 
-// The triangles that reach outside the cone, with all points of the mesh.
-cadcam::krTMesh<double> SelectTrianglesOutsideCone(const cadcam::krTMesh<double>& mesh,
-                                                   const cadcam::krTCylCoordSpace<double>& space,
-                                                   const kr::Rotary::ConeLayerDefinition::Cone& cone);
+// For each triangle the widest cone with this angle that it touches, by its radius at height 0.
+std::vector<double> GetReaches(const cadcam::krTMesh<double>& mesh,
+                               const cadcam::krTCylCoordSpace<double>& space, double coneAngle);
+// The triangles that reach farther, with all points of the mesh.
+cadcam::krTMesh<double> SelectReaching(const cadcam::krTMesh<double>& mesh,
+                                       const std::vector<double>& reaches, double radius);
 
 struct SubdivideSettings {
   cadcam::krTPoint3d<double> axisStart, axisVector;  // from end to end

@@ -6,7 +6,7 @@
 namespace {
 
 using Point = CIntersectionPoint::Point;
-constexpr double kTurn = 2 * mathdef::kPi;
+using kr::Rotary::kTurn;
 
 // The point halfway between two others.
 CIntersectionPoint MidPoint(const CIntersectionPoint& a, const CIntersectionPoint& b) {

@@ -11,6 +11,12 @@ double CountSteps(double gap, double step) {
   return std::ceil((gap - 1e-12) / step);
 }
 
+// More layers than any part needs would take all time and memory. No number isn't one either.
+void RequireFewLayers(double count) {
+  constexpr double kMostLayers = 1e6;
+  if (!(count <= kMostLayers)) throw misc::krException(0, L"The depth step is too small for this stock");
+}
+
 // Takes lands in their order, from the outside in, as long as the steps to their neighbours are long enough.
 class LandSelector {
  public:
@@ -40,11 +46,12 @@ std::vector<double> CalculateIntermediateLevels(const std::vector<double>& level
   std::vector<double> between;
   for (size_t i = 1; i < levels.size(); ++i) {
     const double a = levels[i - 1], b = levels[i];
-    int count = settings.numberOfSlices;
+    double count = settings.numberOfSlices;
     if (settings.depthStepCalculationMode != 1) {
       const double step = settings.constantDepthStep;
-      count = step > 0 ? static_cast<int>(std::min(CountSteps(std::abs(a - b), step) - 1, 1e6)) : 0;
+      count = step > 0 ? CountSteps(std::abs(a - b), step) - 1 : 0;
     }
+    RequireFewLayers(static_cast<double>(between.size()) + count);
     const double distance = 1.0 / (count + 1) * (a - b);
     for (int k = 1; k <= count; ++k) between.push_back(b + k * distance);
   }
@@ -58,6 +65,7 @@ RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, doubl
   if (!(startRadius <= endRadius)) {
     throw misc::krException(0, L"rotary::CalculateRadialLevels: the end radius lies below the start radius");
   }
+  RequireFewLayers((endRadius - startRadius) / step);
   LandSelector selector(endRadius, step, factor);
   for (const Band& land : lands) {
     if (land.lower >= startRadius + 1e-12 && land.upper <= endRadius - 1e-12) selector.Add(land.upper);
@@ -86,6 +94,7 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
     levels = std::move(result.levels);
     if (config.additionalCuts) additional = std::move(result.extraLevels);
   } else {
+    RequireFewLayers((config.endRadius - config.startRadius) / config.depthStep);
     for (double level = config.endRadius; level >= config.startRadius; level -= config.depthStep) {
       levels.push_back(level);
     }

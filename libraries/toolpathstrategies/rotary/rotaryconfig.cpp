@@ -162,9 +162,11 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   config.startRadius = start;
   config.endRadius = largest + config.stockTolerance;
   if (params.GetRadialLimitFlg()) {
-    config.radialLimitApplied = config.endRadius >= params.GetRadialLimitEnd();
-    config.endRadius = std::min(config.endRadius, params.GetRadialLimitEnd());
-    config.startRadius = std::max(config.startRadius, params.GetRadialLimitStart());
+    const auto [innermost, outermost] =
+        std::minmax({params.GetRadialLimitStart(), params.GetRadialLimitEnd()});
+    config.radialLimitApplied = config.endRadius >= outermost;
+    config.endRadius = std::min(config.endRadius, outermost);
+    config.startRadius = std::max(config.startRadius, innermost);
   }
   config.flatLandDetection = params.GetDepthStepMode() != RotaryParams::DepthStepMode::DsmLinearTraversalMode;
   config.additionalCuts = params.GetAdditionalCutsFlg();
@@ -172,6 +174,13 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   // In either order, since the axis may point either way.
   std::tie(config.axialLimitStart, config.axialLimitEnd) =
       std::minmax({params.GetAxialLimitStart(), params.GetAxialLimitEnd()});
+}
+
+// More passes than any part needs would take all time and memory.
+void RequireFewPasses(const krRotaryConfig& config) {
+  constexpr double kMostPasses = 1e6;
+  if (!((config.GetAxialMax() - config.GetAxialMin()) / config.stepOver <= kMostPasses))
+    Fail(L"the step-over is too small for this part");
 }
 
 void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
@@ -210,6 +219,7 @@ krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& 
   ReadResearchSwitches(params, config);
   ReadTrimming(params, params.GetCollCtrlOpStockParams(), config);
   ReadBodies(params.GetCollCtrlOpStockParams(), config);
+  RequireFewPasses(config);
   ReadLayers(rotaryParams, config);
   ReadMachiningArea(rotaryParams, config);
   return config;

@@ -39,7 +39,8 @@ std::vector<double> FindPlaneWalls(const cadcam::krTMesh<double>& mesh,
   std::vector<double> walls;
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
     double heights[3];
-    for (uint32_t k = 0; k < 3; ++k) heights[k] = space.ToCylindrical(mesh.GetTrianglePoint(i, k)).height;
+    for (uint32_t k = 0; k < 3; ++k)
+      heights[k] = (mesh.GetTrianglePoint(i, k) - space.GetOrigin()).Dot(space.GetRotationAxis());
     const auto [low, high] = std::ranges::minmax(heights);
     if (high - low <= tolerance) walls.push_back((low + high) / 2);
   }
@@ -90,7 +91,8 @@ class BodySlicer {
         tolerance_(config.cutTolerance * kSlicingToleranceFactor) {
     const cadcam::krTMesh<double>& mesh = isPart ? *config.partMesh : *config.stockMesh;
     largestRadius_ = rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
-    const auto selected = rotary::SelectTrianglesOutsideCone(mesh, space_, GetCone(innermost - offset_));
+    const auto selected = rotary::SelectReaching(mesh, rotary::GetReaches(mesh, space_, config.coneAngle),
+                                                 GetCone(innermost - offset_).radius);
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
     if (isPart) planeWalls_ = FindPlaneWalls(selected, space_, tolerance_);
@@ -100,6 +102,7 @@ class BodySlicer {
                    .radius = outermost - offset_ + 0.4 * config.toolRadius,
                    .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
                    .maximumDeviation = config.cutTolerance}));
+    reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
     body_ = CreateBody(refined_, progress);
   }
@@ -142,11 +145,13 @@ class BodySlicer {
   // close to it on flat lands.
   std::optional<cc::krCollOpMeshSet> GetBodyOutside(double distance, const Progress& progress) const {
     if (!body_) return std::nullopt;
-    const auto outside = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
-        rotary::SelectTrianglesOutsideCone(*refined_, space_, GetCone(distance - offset_)));
-    const size_t count = outside->GetNumberOfTriangles();
+    const double layer = GetCone(distance - offset_).radius;
+    const auto count = std::ranges::count_if(reaches_, [=](double reach) { return reach > layer; });
     if (count == 0) return std::nullopt;
-    return 2 * count < refined_->GetNumberOfTriangles() ? CreateBody(outside, progress) : body_;
+    if (2 * count >= std::ssize(reaches_)) return body_;
+    return CreateBody(
+        misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SelectReaching(*refined_, reaches_, layer)),
+        progress);
   }
 
   misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance,
@@ -223,6 +228,7 @@ class BodySlicer {
   std::vector<double> planeWalls_;  // where they stand on the axis, rising
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
+  std::vector<double> reaches_;              // of its triangles
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
 };
 

@@ -9,6 +9,7 @@
 #include "params/krcollctrlparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtoolaxiscontrolparams.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
 
 namespace {
@@ -92,6 +93,15 @@ double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
   return largestRadius + links.GetClearanceRadiusIncrement();
 }
 
+// A layer that lies a little inside the part has no cuts, though almost a whole depth step may stand on it.
+void WarnOfEmptyToolPath() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
+      L"room there.",
+      {}, kWarning);
+}
+
 }  // namespace
 
 TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
@@ -124,7 +134,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const Progress progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                                                    L"TPCreatorRotaryAdvanced::CreateCuts");
   const std::vector<ConeNormalDistance> layers = ChooseLayers(config);
-  if (layers.empty()) return;
+  if (layers.empty()) return WarnOfEmptyToolPath();
   logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
   const auto slices =
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
@@ -141,6 +151,8 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
     LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
              *progress->CreateChild(L"Linking", 0, 0.95, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
+  } else {
+    WarnOfEmptyToolPath();
   }
   logger.WriteCSV();
 }

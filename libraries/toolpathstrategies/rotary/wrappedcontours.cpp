@@ -11,6 +11,8 @@ using kr::Rotary::Point;
 using Point3d = cadcam::krTPoint3d<double>;
 using Points = std::vector<Point>;
 
+constexpr double kMostPoints = 1e7;  // of a contour; no control takes more
+
 // Where the tool is beside the radial direction.
 struct OffAxisPoint {
   double time;  // the number of the point; in between for inserted ones
@@ -111,7 +113,10 @@ class ContourWriter {
       const Point &a = points[i - 1], way = points[i] - a;
       const double lengths =
           config_.distanceEnabled ? std::hypot(way.x * widestRadius_, way.y) / config_.distance : 1;
-      const auto count = static_cast<int>(std::ceil(std::max({1.0, lengths, std::abs(way.x) / step_})));
+      const double pieces = std::ceil(std::max({1.0, lengths, std::abs(way.x) / step_}));
+      if (!(static_cast<double>(result.size()) + pieces < kMostPoints))
+        throw misc::krException(0, L"A rotary cut takes more than 10 million points");
+      const auto count = static_cast<int>(pieces);
       for (int k = 1; k < count; ++k) result.push_back(a + way * (static_cast<double>(k) / count));
       result.push_back(points[i]);
     }
@@ -128,13 +133,9 @@ class ContourWriter {
 
   // The tool stands on the cone, beside the radial direction by the offset.
   void AddPoint(CContour& contour, const Point& p, double offset) const {
-    const double inner = std::max(config_.cutTolerance, cone_.GetRadiusAt(p.y)), outer = inner + 1;
-    const double start = std::atan2(offset, inner), end = std::atan2(offset, outer);
-    const double startRadius = std::hypot(inner, offset), endRadius = std::hypot(outer, offset);
-    const double fall = mathdef::FastTan(cone_.angle) * std::hypot(end - start, endRadius - startRadius);
-    contour.AddTail(
-        {{p.x + start, p.y, startRadius},
-         CIntersectionPoint::Vector(Point3d(end - start, -fall, endRadius - startRadius).Normalized())});
+    const auto [tip, outer] = cone_.StandTool(p.y, offset, config_.cutTolerance);
+    const Point3d axis(outer.angle - tip.angle, outer.height - tip.height, outer.radius - tip.radius);
+    contour.AddTail({{p.x + tip.angle, p.y, tip.radius}, CIntersectionPoint::Vector(axis.Normalized())});
   }
 
   const krRotaryConfig& config_;

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/turnmill/turnmillsettings.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "engine/job/c5axistool.h"
 #include "params/kr5axparams.h"
@@ -15,14 +16,16 @@
 
 namespace {
 
+// In either order, since the axis may point either way.
 void ReadLimits(const krRotaryMachiningBasedTpCalcParams& rotary, TurnMillSettings& settings) {
   if (rotary.GetRadialLimitFlg()) {
-    settings.radialLimitStart = settings.minV = rotary.GetRadialLimitStart();
-    settings.radialLimitEnd = rotary.GetRadialLimitEnd();
+    std::tie(settings.radialLimitStart, settings.radialLimitEnd) =
+        std::minmax({rotary.GetRadialLimitStart(), rotary.GetRadialLimitEnd()});
+    settings.minV = settings.radialLimitStart;
   }
   if (rotary.GetAxialLimitFlg()) {
-    settings.axialLimitStart = rotary.GetAxialLimitStart();
-    settings.axialLimitEnd = rotary.GetAxialLimitEnd();
+    std::tie(settings.axialLimitStart, settings.axialLimitEnd) =
+        std::minmax({rotary.GetAxialLimitStart(), rotary.GetAxialLimitEnd()});
   }
 }
 

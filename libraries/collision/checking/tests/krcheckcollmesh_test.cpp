@@ -11,6 +11,7 @@
 #include "cadcam/toolshape/krtoolmeshcreator.h"
 #include "collision/checking/krcolltoolbuilder.h"
 #include "collision/checking/krmovecolltool.h"
+#include "collision/checking/krretracttool.h"
 
 namespace cc {
 namespace {

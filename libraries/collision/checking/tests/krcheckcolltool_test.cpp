@@ -11,6 +11,7 @@
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcolltoolbuilder.h"
+#include "collision/checking/krretracttool.h"
 #include "collision/contact/dreieck.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -283,6 +284,32 @@ TEST(CheckCollTool, StandsAndMovesOnAFloor) {
   }
 }
 
+// At both ends of its way the face below a mill, or the one above a disc, just touches the ridge of a roof.
+// Half way the ridge is inside.
+TEST(CheckCollTool, TurnsIntoARidgeThatBothEndsOnlyTouch) {
+  const std::vector<krCollPrimitive> tool{krCollPrimitive({krCollCylinder{5, 20}, 0})};
+  for (const double side : {1, -1}) {
+    const Point front(0, -9, 0), back(0, 9, 0), left(-9, 0, -9 * side), right(9, 0, -9 * side);
+    const CollOptMesh roof = MakeMesh(MakeTriangles({front, back, left, front, back, right}));
+    for (const auto& [depth, sine] : {std::pair(1.5, 0.6), {0.3, 0.28}, {1e-3, 2.5e-4}}) {
+      SCOPED_TRACE(testing::Message() << depth << " deep, side " << side);
+      const double cosine = std::sqrt(1 - sine * sine), aside = depth * cosine / sine;
+      const auto at = [&](double x) {
+        const Point axis(x * sine * side, 0, cosine), face(x * aside, 0, -depth * side);
+        return krStaticPos(side > 0 ? face : face - axis * 20, axis, {0, 1, 0});
+      };
+      EXPECT_FALSE(CheckPosition(roof, tool, at(-1)));
+      EXPECT_FALSE(CheckPosition(roof, tool, at(1)));
+      const krDynamicPos move(at(-1), at(1));
+      EXPECT_TRUE(CheckMove(roof, tool, move));
+      EXPECT_LT(GetCollisionFreeFraction(roof, tool, move), 0.01);
+      const std::vector<double> colliding = GetCheckInfo(roof, tool, move);
+      EXPECT_TRUE(IsColliding(colliding, 0.01) && IsColliding(colliding, 0.5) &&
+                  IsColliding(colliding, 0.99));
+    }
+  }
+}
+
 // Rounding turns the normals of slivers, and with them the planes that tell what is free.
 TEST(CheckCollTool, GrazesSliversWhateverTheirNormal) {
   Random random;
@@ -302,6 +329,27 @@ TEST(CheckCollTool, GrazesSliversWhateverTheirNormal) {
     const CollOptMesh mesh = MakeMesh(MakeTriangles(corners));
     EXPECT_TRUE(CheckPosition(mesh, kHalfBall, position)) << i;
     EXPECT_TRUE(CheckMove(mesh, kHalfBall, move)) << i;
+  }
+}
+
+// The tree cuts them into parts, some of which have corners on one line.
+TEST(CheckCollTool, AnswersBesideSliversFarFromTheOrigin) {
+  const std::vector<krCollPrimitive> mills[] = {
+      kBullMill, kRing, {krCollPrimitive({krCollCylinder{5, 20}, 0})}};
+  for (int i = 1; i < 40; ++i) {
+    const CollOptMesh mesh =
+        MakeMesh(MakeTriangles({{9000, 9000, 9000}, {10000, 9000, 9000}, {9500, 9000 + i * 1e-11, 9000}}));
+    for (const double aside : {0.0, 20.0}) {
+      SCOPED_TRACE(testing::Message() << i << ", " << aside);
+      const krStaticPos start({9480, 9000 + aside, 8995}, {0, 0, 1}, {1, 0, 0});
+      const krDynamicPos move(start, {start.point + Point(30, 0, 1), {0.1, 0, 1}, {1, 0, 0}});
+      const bool isTouching = aside == 0;
+      for (const auto& mill : mills) {
+        EXPECT_EQ(CheckPosition(mesh, mill, start), isTouching);
+        EXPECT_EQ(CheckMove(mesh, mill, move), isTouching);
+        EXPECT_EQ(Retract(mesh, mill, start, {0, 1, 0}).distance > 0, isTouching);
+      }
+    }
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include <map>
 
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -13,6 +14,7 @@
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "cadcam/toolshape/tests/randomtools.h"
 #include "collision/checking/colloperation.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcollopmeshset.h"
 
@@ -21,6 +23,7 @@ namespace {
 
 using Contour = cadcam::kr2dContour<double>;
 using Point = Contour::Point;  // (radius, height above the tip)
+using Mesh = cadcam::krTMesh<double>;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 krCollToolPartsSettings MakeSettings() {
@@ -158,6 +161,80 @@ TEST(CollToolBuilder, GrownToolsFollowTheirProfile) {
   for (const auto& [kind, count] : compared) EXPECT_GT(count, 10) << kind;
 }
 
+bool IsConvertible(const cadcam::krTool& tool) {
+  try {
+    BuildCollTool(tool, MakeSettings(), {});
+    return true;
+  } catch (const misc::krException& exception) {
+    EXPECT_EQ(exception.GetMessage(), L"krTool2PrimitiveConversionFactory: Not Implemented");
+    return false;
+  }
+}
+
+// Whether the tool touches a level speck in its own frame.
+bool TouchesSpeck(const krCollTool& tool, double radius, double z) {
+  const Mesh speck({{radius, 0, 0}, {radius - 0.002, 0.002, 0}, {radius - 0.002, -0.002, 0}}, {{0, 1, 2}},
+                   kMetric);
+  const CollOptMesh mesh(nullptr, {misc::MakeAutoPointer<Mesh>(speck)});
+  return CheckPosition(mesh, tool.GetPrimitives(), {{0, 0, -z}, {0, 0, 1}, {1, 0, 0}});
+}
+
+// Looks just inside the profile at each height where one of its elements ends.
+void ExpectNoGaps(const cadcam::krTool& tool) {
+  const auto profile = cadcam::krToolProfileContourExtractor::GetContour(tool, cadcam::AllParts);
+  const krCollTool built = BuildCollTool(tool, MakeSettings(), {});
+  const double top = profile->GetEndPoint().y;
+  for (const auto& element : profile->GetElements()) {
+    const double z = element->GetEndPoint().y;
+    double radius = HUGE_VAL;
+    for (const auto& other : profile->GetElements()) {
+      if (std::abs(other->GetEndPoint().y - z) < 1e-9) radius = std::min(radius, other->GetEndPoint().x);
+      if (std::abs(other->GetStartPoint().y - z) < 1e-9) radius = std::min(radius, other->GetStartPoint().x);
+    }
+    if (z < 0.1 || z > top - 0.1 || radius < 0.1) continue;
+    EXPECT_TRUE(TouchesSpeck(built, radius - 0.05, z)) << radius << " at " << z;
+  }
+}
+
+// Sums of lengths round differently on both sides of a joint, and balls tower above where the flutes end.
+TEST(CollToolBuilder, PiecesThatMeetLeaveNoGap) {
+  for (int tenths = 51; tenths < 200; ++tenths) {
+    const double flutes = tenths / 10.0;
+    SCOPED_TRACE(flutes);
+    cadcam::krTypedRevolvedTool::Dimensions dimensions{kMetric,
+                                                       10,
+                                                       flutes,
+                                                       flutes + 2,
+                                                       cadcam::CreateCylindricalHolder(30, 40, kMetric),
+                                                       cadcam::krArborDefinition(kMetric)};
+    ExpectNoGaps(cadcam::krEndMill(dimensions));
+    dimensions.arbor = cadcam::CreateCylindricalArbor(12, 3.3, kMetric);
+    ExpectNoGaps(cadcam::krSpherMill(dimensions));
+  }
+  cadcam::test::RandomTools random(2);
+  for (int i = 0; i < 30 * cadcam::test::RandomTools::kKinds; ++i) {
+    const auto tool = random.Make(i);
+    if (HasOtherOutline(*tool) || !IsConvertible(*tool)) continue;
+    SCOPED_TRACE(testing::Message() << i << " " << typeid(*tool).name());
+    ExpectNoGaps(*tool);
+  }
+}
+
+// A shank that widens upwards keeps its length, and grows no wider than by its clearance.
+TEST(CollToolBuilder, ConicalShanksGrowWithNothingOnTop) {
+  const cadcam::krTypedRevolvedTool::Dimensions dimensions{
+      kMetric, 10, 20, 40, cadcam::krHolderDefinition(kMetric), cadcam::krArborDefinition(kMetric)};
+  for (const double angle : {5.0, 30.0, 60.0}) {
+    for (const double offset : {0.0, 0.4, 5.0}) {
+      SCOPED_TRACE(testing::Message() << angle << " degrees grown by " << offset);
+      const cadcam::krTaperMill::Taper taper{.angle = angle, .cornerRadius = 1};
+      ExpectGrownProfile(cadcam::krTaperMill(dimensions, taper), offset);
+      // A shank that begins where the tool ends isn't there.
+      ExpectGrownProfile(cadcam::krTaperMill(dimensions.WithShoulder(1.5, 40), taper), offset);
+    }
+  }
+}
+
 // One of the parts is empty: the others keep their places.
 TEST(CollToolBuilder, GenericToolsFollowTheirProfile) {
   const auto makePart = [](const std::vector<Point>& points) {
@@ -178,6 +255,29 @@ TEST(CollToolBuilder, ShankOnADisc) {
   EXPECT_TRUE(IsInTool(slotMill.GetPrimitives(krCollTool::Shoulder), 2.9, 30));
 }
 
+// The outer side begins at the lip where the hollow ends. At some heights one of them rounds past the other.
+TEST(CollToolBuilder, HollowHoldersMayHaveASharpLip) {
+  const Point axis(0, 2), lip(2, 0), top(3, 3), end(0, 3);
+  for (int i = 1; i < 60; ++i) {
+    // The arc's centre lies on the bisector of its ends.
+    const Point centre = (lip + top) * 0.5 + Point(-3, 1) * (0.01 * i);
+    Contour profile;
+    profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(axis, lip));
+    profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dArc<double>>(centre, lip, top, false));
+    profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(top, end));
+    profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(end, axis));
+    const cadcam::krHolderDefinition holder(cadcam::krRevolvedSolidDefinition(profile, kMetric));
+    for (const double z : {5.0, 12.1, 20.0}) {
+      SCOPED_TRACE(testing::Message() << i << " at " << z);
+      const krCollTool tool =
+          BuildCollTool(cadcam::krEndMill({kMetric, 1, 1, z, holder, cadcam::krArborDefinition(kMetric)}),
+                        MakeSettings(), {});
+      EXPECT_FALSE(TouchesSpeck(tool, 1, z + 0.4));
+      EXPECT_TRUE(TouchesSpeck(tool, 2, z + 0.5));
+    }
+  }
+}
+
 TEST(CollToolBuilder, LeavesOutInactiveParts) {
   krCollToolParts parts{MakePart({}), MakePart({{krCollCylinder{8, 40}, 50}}),
                         MakePart({{krCollCylinder{5, 10}, 40}}), MakePart({{krCollSphere{5}, 0}}),
@@ -195,7 +295,6 @@ TEST(CollToolBuilder, LeavesOutInactiveParts) {
   EXPECT_THROW(Finish(parts, settings), misc::krException);
 }
 
-using Mesh = cadcam::krTMesh<double>;
 using MeshPointer = misc::krAutoPointer<const CollOptMesh>;
 
 MeshPointer MakeTorus() {

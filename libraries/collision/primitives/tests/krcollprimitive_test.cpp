@@ -8,6 +8,7 @@
 #include "collision/contact/fehler.h"
 #include "collision/contact/kegelstumpf.h"
 #include "collision/contact/punkt.h"
+#include "collision/primitives/krcollcoreexception.h"
 
 namespace cc {
 namespace {

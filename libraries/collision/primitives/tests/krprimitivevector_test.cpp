@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krcolltoolpart.h"
 #include "collision/primitives/krtoolrotationcenterfinder.h"
 #include "collision/primitives/piecejoints.h"

@@ -140,6 +140,20 @@ TEST(TPCreator, ReportsCollisions) {
   // On the way down beside the block the tool still touches it.
   job.params.GetCollControl().SetCheckBetweenPts(true);
   EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 2);
+
+  // The shaft alone in the block, the holder beside it, and both holder and arbor from above.
+  CContour deep;
+  for (const auto& position : std::vector<CIntersectionPoint::Point>{{5, 5, -25}, {20, 5, -60}, {5, 5, -42}})
+    deep.AddTail({position, {0, 0, 1}});
+  job.params.GetCollControl().SetCheckBetweenPts(false);
+  control.SetCheckToolTip(false);
+  for (int parts = 1; parts < 8; ++parts) {
+    const bool shaft = parts & 1, arbor = parts & 2, holder = parts & 4;
+    control.SetCheckToolShaft(shaft);
+    control.SetCheckArbor(arbor);
+    control.SetCheckHolder(holder);
+    EXPECT_EQ(job.Calculate(OneSlice({deep})).CountCollisions(), shaft + holder + (arbor || holder)) << parts;
+  }
 }
 
 TEST(TPCreator, RefusesToTilt) {

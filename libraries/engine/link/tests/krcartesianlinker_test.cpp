@@ -68,9 +68,10 @@ struct Job {
   // post and moves rapidly only above the material.
   std::vector<misc::krAutoPointer<CContour>> Link() {
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-    krCartesianLinker(params, 2 * kToolRadius, collisions,
-                      krClearanceBody(params.GetLinkParams(), {part}, kToolRadius), kMaterial)
-        .AddRealLinks(cuts, progress);
+    const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
+    krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
+    if (blank) linker.SetBlank(*blank, {kToolRadius, kToolRadius, 20});
+    linker.AddRealLinks(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
       for (const slice& s : p.GetSliceList())
@@ -110,6 +111,7 @@ struct Job {
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
+  std::optional<krTurnedBlank> blank;
   TPCuts cuts;
 };
 
@@ -245,6 +247,33 @@ TEST(krCartesianLinker, FeedsOverWhatLaterCutsRemove) {
     EXPECT_TRUE(way[2].markFlag);
     EXPECT_NEAR(c.feedWay, Distance(way[0].position, way[1].position), 0.1);
   }
+}
+
+// Where a roughing job has cut the layer above, the tool comes down in rapid motion, and nowhere else.
+TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
+  constexpr double kTop = 30, kAbove = 0.5;
+  Job job;
+  job.params.GetLinkParams().SetApproachFeedPlaneIncremental(kAbove);
+  job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapRapidPlane);
+  job.blank = {{Point(), Point(0, 0, 1)},
+               cadcam::kr2dPolyLine<double>({{0, 0}, {70, 0}, {70, kTop}, {0, kTop}, {0, 0}})};
+  job.AddCut({-60, 0, 20}, {-20, 0, 20});
+  job.AddCut({-60, 0, 20 - kMaterial}, {-20, 0, 20 - kMaterial});
+  job.AddCut({-40, 8, 20 - kMaterial}, {-20, 8, 20 - kMaterial});  // half beside them
+  job.AddCut({-77, 0, 20 - kMaterial}, {-20, 0, 20 - kMaterial});  // comes from beside the blank
+  std::vector<double> ends;
+  for (const auto& contour : job.Link()) {
+    if (contour->linkType != krTPLink::Approach) continue;
+    ASSERT_EQ(3, contour->points.size());
+    EXPECT_TRUE(contour->points[1].markFlag);
+    EXPECT_FALSE(contour->points[2].markFlag);
+    ends.push_back(contour->points[1].position.z);
+  }
+  ASSERT_EQ(4, ends.size());
+  EXPECT_NEAR(kTop + kAbove + 0.125 * kToolRadius, ends[0], 0.126 * kToolRadius);
+  EXPECT_NEAR(20 + kAbove, ends[1], 1e-9);
+  EXPECT_NEAR(kTop + kAbove, ends[2], 0.5 * kToolRadius);  // the ball's side meets the edge
+  EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
 // It ends under a ceiling right above the tool, maybe with a short way out.

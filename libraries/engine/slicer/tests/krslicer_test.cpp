@@ -10,6 +10,7 @@
 
 #include "cadcam/intersect/krpointlocation.h"
 #include "engine/slicer/krplanelayerdefinition.h"
+#include "engine/slicer/krraylistchecker.h"
 #include "engine/slicer/raystopolylines.h"
 #include "engine/slicer/tests/formulabody.h"
 #include "misc/threads/krparallelfor.h"
@@ -186,7 +187,7 @@ TEST(krSlicer, PeriodicLayers) {
     const auto collides = [&](double u, double v) {
       return (hasCollar && v > 10 && v < 14) || GetDepth(discs, 10 * u, v, 20 * pi) > 0;
     };
-    const std::list<krRay> rays = CreateRays(MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides));
+    std::list<krRay> rays = CreateRays(MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides));
     ExpectClosedOutlines(rays);
     for (const krRay& ray : rays) {
       const double v = ray.GetV();
@@ -202,6 +203,18 @@ TEST(krSlicer, PeriodicLayers) {
       EXPECT_EQ(ray.IsCompleteRay(), ray.GetPositions().empty() && !collides(1, v));
     }
     EXPECT_TRUE(rays.front().IsCompleteRay() && rays.back().IsCompleteRay());
+    // The ray below a place tells whether the tool collides there. What is smaller than the distance of the
+    // rays may be missed.
+    std::uniform_real_distribution<double> turn(0, 2 * pi), height(0, 30);
+    const auto shared = misc::MakeAutoPointer<std::list<krRay>>();
+    shared->splice(shared->end(), rays);
+    const krRayListChecker checker(shared, true);
+    for (int i = 0; i < 1000; ++i) {
+      const double u = turn(random), v = height(random), depth = GetDepth(discs, 10 * u, v, 20 * pi);
+      const double toCollar = hasCollar ? std::abs(v - 12) - 2 : 1e9;
+      if (std::abs(depth) < 1 || std::abs(toCollar) < 1) continue;
+      ASSERT_EQ(checker.Check(u, v), depth > 0 || toCollar < 0) << u << ", " << v;
+    }
   }
 }
 

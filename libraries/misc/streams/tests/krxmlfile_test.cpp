@@ -50,6 +50,8 @@ TEST(krXmlFile, RefusesWhatWouldExhaustTheStack) {
        L"declaration"},
       {"instruction in an element", "<a><?sort by='x'?><b/></a>", L""},
       {"damaged", "<a>\n<b></c></a>", L"a.xml, line 2"},
+      {"ends in its declaration", "<?xml version=\"1.0\"", L"there is no element"},
+      {"ends behind its first comment", "<?xml version=\"1.0\"?><!-- a -->", L"there is no element"},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);

@@ -87,6 +87,7 @@ TEST(CadModel, DamagedStepEntities) {
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#17", 4},
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
+      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E400", 3},
   };
   for (const auto& [from, to, faces] : cases) {
     std::string text(kBoredCylinder);

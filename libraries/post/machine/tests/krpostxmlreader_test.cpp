@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <tinyxml.h>
 
+#include <sstream>
+
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "post/machine/krpostxmlwriter.h"
@@ -53,6 +55,10 @@ const std::string kSpindles =
     "<axis id='mill' type='spindle' x='0' y='1' z='0'/>" +
     kXYZ + kRotary +
     "<use tool_name='mill' workpiece='table'/><dynamic_direction x='0' y='0' z='-1'/></post_settings>";
+// Of the older layout, though it says nothing of its tools.
+const std::string kOlder =
+    "<post_settings id='older'><post_data detection_mode='autodetect_semiautomatic' machine_type='mill'/>" +
+    kXYZ + kRotary + "</post_settings>";
 const std::string kManual =
     "<post_settings id='manual' detection_mode='manual_mode' machine_type='turn'><transform id='tool' "
     "initialvalue='1,0,0,10,0,1,0,20,0,0,1,30,0,0,0,1'/>" +
@@ -64,6 +70,18 @@ const std::string kNamed =
     "<axis id='B' type='rotation' value='45'/><additional_axis id='W' value='12'/><additional_axis id='W' "
     "value='13'/>"
     "</post_settings>";
+// Names no axes, but says all that the kinematics leave open.
+const std::string kAutomatic =
+    "<post_settings id='automatic' detection_mode='autodetect_full' machine_type='mill'>"
+    "<transform id='tool2' initialvalue='1,0,0,10,0,1,0,20,0,0,1,30,0,0,0,1'/>"
+    "<additional_axis id='W' value='12'/><use tool_name='tool2'/>"
+    "<orxParam><param rot_axis_2_output_format_angle_type='custom_values' min='-10' max='350'/></orxParam>"
+    "</post_settings>";
+const std::string kLaser =
+    "<post_settings id='laser' detection_mode='autodetect_semiautomatic' machine_type='laser'>"
+    "<axis id='X' type='translation' order='first'/><axis id='Y' type='translation' order='second'/>"
+    "<axis id='Z' type='translation' order='third'/><axis id='C' type='rotation' order='first'/>"
+    "<axis id='A2' type='rotation' order='second' value='45'/><use workpiece='table'/></post_settings>";
 
 TEST(krPostXMLReader, ReadsBothLayouts) {
   const auto definitions = Read(InMachine(kSpindles + kNewer + kManual + kNamed));
@@ -98,17 +116,46 @@ std::vector<krGenericPostDef> ReadWritten(const std::string& text) {
               text.substr(start, text.rfind('<') - start) + "</machine_definition>");
 }
 
+std::string Describe(const krGenericPostDef& definition) {
+  std::ostringstream text;
+  const auto add = [&](const auto&... values) { ((text << values << ' '), ...); };
+  const auto addPoint = [&](const Point& p) { add(p.x, p.y, p.z); };
+  const auto addName = [&](const misc::krstring& name) { add('"' + misc::ToNarrowString(name) + '"'); };
+  for (const auto* name :
+       {&definition.id, &definition.toolName, &definition.workpieceName, &definition.workpiece}) {
+    addName(*name);
+  }
+  add(int(definition.detectionMode), int(definition.machineType), definition.postDataVersion, "\naxes");
+  for (const GenericAxis& axis : definition.axes) {
+    addName(axis.name);
+    add(int(axis.type), axis.order, int(axis.position), axis.hasLimits, axis.minimum, axis.maximum);
+    addPoint(axis.direction), addPoint(axis.rotationPoint);
+  }
+  for (const auto& [name, value] : definition.additionalAxes) addName(name), add(value);
+  add("\ntransforms");
+  for (const auto& [name, matrix] : definition.transforms) {
+    addName(name);
+    for (const double value : matrix.values) add(value);
+  }
+  add("\nspindles");
+  for (const auto& [name, spindle] : definition.spindles) {
+    addName(name), addPoint(spindle.direction), addPoint(spindle.cuttingDirection.value_or(Point()));
+  }
+  addPoint(definition.spindleDirection), addPoint(definition.dynamicDirection.value_or(Point()));
+  add("\nformats", definition.settings.has_value());
+  for (const auto& axis : definition.outputFormats.axes) add(int(axis.format), axis.min, axis.max);
+  if (definition.dynamics) add("\ndynamics", definition.dynamics->feedRate, definition.dynamics->rapidRate);
+  return text.str();
+}
+
 TEST(krPostXMLWriter, WhatIsWrittenReadsTheSame) {
-  const auto definitions =
-      Read(InMachine(kSpindles + kNewer + kManual + kNamed + "<post_data version='0'/>" + kSpindles));
+  const auto definitions = Read(InMachine(kOlder + kSpindles + kNewer + kManual + kNamed + kAutomatic +
+                                          kLaser + "<post_data version='0'/>" + kSpindles));
   const std::string text = Write(definitions);
   const auto again = ReadWritten(text);
   EXPECT_EQ(Write(again), text);
-  ASSERT_EQ(again.size(), 4);
-  EXPECT_EQ(again[0].axes[0].direction, Point(-1, 0, 0));
-  EXPECT_EQ(again[1].transforms, definitions[1].transforms);
-  EXPECT_EQ(again[2].axes[4].maximum, 45);
-  EXPECT_EQ(again[3].spindles.size(), 2);
+  ASSERT_EQ(again.size(), 7);
+  for (size_t i = 0; i < again.size(); ++i) EXPECT_EQ(Describe(again[i]), Describe(definitions[i]));
 }
 
 TEST(krPostXMLWriter, ADefinitionWithoutModeAndTypeOpensAgain) {

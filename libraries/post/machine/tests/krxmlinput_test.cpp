@@ -46,6 +46,10 @@ TEST(krXMLInput, FindsTheAxesFromTheWorkpieceToTheTool) {
       {"A(B(part)) b(X(Y(Z(tool)))) z()", "", "XYZBAb"},
       {"X(Y(part)) Z(tool) z() C()", "", "XYZ", "XY"},
       {"X(Y(C(part))) Z(tool)", "YXZ", "YXZ", "XY", 1},
+      {"X(Y(A(C(part)))) Z(B(tool))", "", "XYZCAB", "XY"},
+      {"Z(B(tool)) X(Y(A(C(part))))", "", "XYZCAB", "XY"},
+      {"X(C(part)) Y(Z(A(B(tool))))", "", "XYZCAB", "X"},
+      {"Y(Z(A(B(tool)))) X(C(part))", "", "XYZCAB", "X"},
   };
   for (const auto& [tree, given, axes, reversed, type] : cases) {
     krXMLInputOptions options;

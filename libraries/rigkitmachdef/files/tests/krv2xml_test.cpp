@@ -107,6 +107,8 @@ TEST(krV2XMLReader, RefusesWhatIsNoMachine) {
     std::string text, codes;
   } cases[] = {
       {"<machine_definition>", "179"},
+      {"", "179"},
+      {"<?xml", "179"},
       {"<machine_data units='Inch'/>", "180"},
       {"<machine_data/>", "70 100"},
       {"<machine_data units='inch' version='new'/>", "2579"},

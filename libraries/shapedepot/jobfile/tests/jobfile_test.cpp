@@ -48,10 +48,8 @@ TEST(JobFile, SavedJobsOpenAsTheyWere) {
     opened.Deserialize(folder.Path("job.bin"), read, true);
     EXPECT_FALSE(toolPath.IsEmpty());
     EXPECT_TRUE(opened.GetLostData().empty());
-    // The names of the user interface grow with each load.
-    krShapeDepot once(kInch);
-    once.Deserialize(folder.Path("job.bin"), read, true);
-    EXPECT_TRUE(GetBytes(job) == GetBytes(once));
+    EXPECT_EQ(job.Get5axUIParams().GetFileNames(), opened.Get5axUIParams().GetFileNames());
+    EXPECT_TRUE(GetBytes(job) == GetBytes(opened));
   }
 }
 

@@ -7,6 +7,8 @@ namespace RotConfSpace {
 
 class krSetCutDir : public krForEachSliceAndCut {
  public:
+  static constexpr double kLookLength = 0.02;  // the usual one, as a part of the wheel's size
+
   // The direction is that from one point of the cut to another, this far behind and ahead.
   explicit krSetCutDir(double lookLength) : lookLength_(lookLength) {}
 

@@ -8,13 +8,12 @@
 
 namespace RotConfSpace {
 
-misc::krAutoPointer<meshtools::krBladeSpline> krImpellerMultiLayerCreator::MakeBladeSpline() const {
+misc::krAutoPointer<meshtools::krBladeSpline> krImpellerMultiLayerCreator::MakeBladeSpline(
+    const meshtools::krMeshes& surfaces) const {
   constexpr double kOnContour = 0.005;  // a part of the wheel's size
   const auto shroud = geo_->GetShroudContour() ? geo_->GetShroudContour() : geo_->topContour;
   std::vector<misc::krAutoPointer<krContour>> contours{shroud};
   if (geo_->trailContour) contours.push_back(geo_->trailContour);
-  meshtools::krMeshes surfaces = geo_->GetBladeSurfaces();
-  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const meshtools::krMeshPointer blade = meshtools::krBladeSpline::PrepareBladeMesh(
       surfaces, contours, *cylCoordSpace_, kOnContour * geo_->GetImpellerSize());
   const auto getLine = [](const krContour& contour) {
@@ -28,7 +27,9 @@ misc::krAutoPointer<meshtools::krBladeSpline> krImpellerMultiLayerCreator::MakeB
 }
 
 void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
-  const auto spline = MakeBladeSpline();
+  meshtools::krMeshes surfaces = geo_->GetBladeSurfaces();
+  surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  const auto spline = MakeBladeSpline(surfaces);
   const int count = progression_.layerCount;
   SetLayerCount(count, 5);
   for (int i = 0; i < count; ++i) {

@@ -210,7 +210,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
-  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(0.02 * GetSize());
+  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize());
 
   if (info_.givenBlade) {
     TakeGivenBlade(*layer);

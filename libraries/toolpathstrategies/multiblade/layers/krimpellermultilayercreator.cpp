@@ -38,7 +38,7 @@ bool LaysToolsAlongBlades(const kr5axParams& params) {
 }
 
 // Where tools found no free direction, cuts were taken apart. Without any cuts the path is empty, which is
-// told anyway. Of channels, only their cuts tell what is left.
+// told anyway.
 void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double toolRadius) {
   bool hasCuts = false, hasGaps = false;
   for (const auto& layer : layers) {
@@ -104,7 +104,8 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
     CreateShroudLayers(space->GetRcs());
   }
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
-  WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
+  // Of channels, only their finished cuts tell what is left.
+  if (!Helper::NeedRoughAreas(params_)) WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
   TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;

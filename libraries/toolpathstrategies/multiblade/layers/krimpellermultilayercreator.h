@@ -115,7 +115,8 @@ class krImpellerMultiLayerCreator {
   void CreateBlendBetweenLayers(Layers& layers);
   // From surfaces that are laid over the first blade: the tool touches it everywhere.
   void CreateContactBasedLayers(Layers& layers);
-  misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline() const;
+  // Over blades with their fillets.
+  misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const meshtools::krMeshes& surfaces) const;
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);

@@ -3,8 +3,10 @@
 #include <memory>
 
 #include "collision/checking/krcollopmeshset.h"
+#include "collision/checking/krretracttool.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "mathdef/krangles.h"
+#include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
@@ -13,6 +15,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellertrimandextendparams.h"
+#include "params/krresearchproject.h"
 #include "params/krswarfmillingbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
@@ -54,6 +57,32 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
          isApart(lower.back(), upper.front()) && isApart(lower.back(), upper.back());
 }
 
+// Sideways, off what the tool touches, until it's free. Returns whether that takes no longer way than this.
+bool MoveOff(cc::krCollOpMeshSet& check, double longest, cc::krStaticPos& tool) {
+  constexpr int kMostRounds = 5;
+  cc::krStaticPos moved = tool;
+  int64_t touched = -1;
+  for (int i = 0; i < kMostRounds; ++i) {
+    if (!check.CheckPosition(moved, touched)) {
+      tool = moved;
+      return true;
+    }
+    const cc::collTri& triangle = check.GetTriangleByIndex(touched);
+    cc::krPoint way = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+    way -= moved.axis * way.Dot(moved.axis);
+    if (way.Length() == 0) return false;
+    way = way.Normalized() * std::copysign(1.0, way.Dot(moved.point - triangle.p0));
+    double distance = longest / 100;  // rounding shall not hold the tool
+    for (const auto& entry : check.GetEntries()) {
+      distance = std::max(distance,
+                          1.01 * cc::Retract(*entry.mesh, entry.tool->GetPrimitives(), moved, way).distance);
+    }
+    moved.point += way * distance;
+    if (cadcam::Distance(moved.point, tool.point) > longest) return false;
+  }
+  return false;
+}
+
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
@@ -73,9 +102,18 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
 
 bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
   const double size = geo_->GetImpellerSize();
-  const auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
+  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
       *geo_->trailContour, {.spike = 0.001 * size, .join = 0.005 * size});
+  if (!rails.lower.GetPoints().empty() &&
+      krResearchProject::GetBoolParam(params_, L"SwarfCalcLowestSphereContactPath", false)) {
+    const auto spline = MakeBladeSpline(geo_->bladesWithFillets[blade]);
+    // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
+    if (spline->GetSplines().size() == 1) {
+      rails.lower = meshtools::FindLowestSphereContactPath(*spline, 0, *geo_->GetFloorContour(),
+                                                           *cylCoordSpace_, rails.lower);
+    }
+  }
   const std::string name = "SwarfCurves/" + std::to_string(blade);
   visualizer_->ShowPolyline(rails.upper, name + "/upper", krMultibladeDebugVisualizer::ProcessedGeometry,
                             false);
@@ -94,8 +132,8 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
   const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
   const double tolerance = params_.GetCutTolerance();
-  const cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance),
-                            bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
+  cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance);
+  const cc::krCollOpMeshSet bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
                             flankWayCheck = MakeSwarfCheck(SwarfParts::Side, 2 * tolerance);
   const auto canGo = [&](const cc::krStaticPos& from, const cc::krStaticPos& to) {
     return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
@@ -106,12 +144,14 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
     std::list<std::list<cc::krStaticPos>> pieces{1};
     double cutWay = 0;
   };
+  constexpr double kMostOff = 3;  // tolerances
   const auto cut = [&](const krImpellerSwarfing& swarfing, const krBullNoseDropper& dropper) {
     Pass pass;
     double wayBefore = 0;
-    for (const krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
+    for (krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
       pass.curve.push_back(position.tool);
-      const bool isCutting = position.reach > 0 && !flankCheck.CheckPosition(position.tool) &&
+      // A side that lies a hair too deep in the blade tears no pass.
+      const bool isCutting = position.reach > 0 && MoveOff(flankCheck, kMostOff * tolerance, position.tool) &&
                              !bodyCheck.CheckPosition(position.tool);
       if (!isCutting || position.isAfterGap ||
           (!pass.pieces.back().empty() && !canGo(pass.pieces.back().back(), position.tool)))

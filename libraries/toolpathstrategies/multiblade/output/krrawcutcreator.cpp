@@ -59,19 +59,15 @@ void WarnOfUncutChannels() {
       {}, kWarning);
 }
 
-// Shorter than its tip the tool leaves nothing out.
-bool HasGaps(krImpellerLayer& layer) {
-  return layer.MeasureLength() < layer.plannedLength - layer.GetPointCreator()->toolCenterToTipDist;
-}
-
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                                 krTPContactInfoStash& contacts)
+                                 krTPContactInfoStash& contacts, double toolRadius)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
       roughingCutCreator_(params, offsetter, converter_),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
+      toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
       isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
                  krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge) {}
@@ -109,7 +105,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const bool isIncomplete =
         !layer->GetRoughAreas().empty() &&
         roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps = clearsChannels && (isIncomplete || HasGaps(*layer));
+    hasGaps = clearsChannels && (isIncomplete || layer->MeasureLength() < layer->plannedLength - toolRadius_);
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);

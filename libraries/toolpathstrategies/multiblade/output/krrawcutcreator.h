@@ -13,7 +13,7 @@ class krRawCutCreator {
  public:
   // All must outlive the creator.
   krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                  krTPContactInfoStash& contacts);
+                  krTPContactInfoStash& contacts, double toolRadius);
   krRawCutCreator(const krRawCutCreator&) = delete;
   krRawCutCreator& operator=(const krRawCutCreator&) = delete;
 
@@ -35,7 +35,7 @@ class krRawCutCreator {
   krCutConverter converter_;
   krRoughingCutCreator roughingCutCreator_;
   krCutConverter::Options options_;
-  double maxAngleChange_;
+  double toolRadius_, maxAngleChange_;
   bool isHelical_;
 };
 

@@ -8,6 +8,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -55,6 +56,7 @@ std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, c
     for (const auto& part : *slices.back()) {
       layer.positionCreator->FollowLayer(*part, tolerance);
       if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
+      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slices.back(), *part);
     }
   }
   if (layer.tilter) {

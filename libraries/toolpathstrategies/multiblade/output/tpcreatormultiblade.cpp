@@ -2,15 +2,18 @@
 
 #include <algorithm>
 
+#include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krcartesianlinker.h"
 #include "mathdef/krangles.h"
+#include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
+#include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
@@ -95,7 +98,8 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
 
-  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
+  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
+                                           tool_.GetDiameter() / 2);
   cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
   cutCreator.AddLayers(
       space->GetRcs(),
@@ -105,6 +109,26 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
       krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
   RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
   progress->SetFraction(1);
+}
+
+// What the job begins on: its stock, or else all that the blades sweep when they turn, with the hub.
+krTurnedBlank TPCreatorMultiblade::FindBlank() const {
+  const kr5axImpellerGeos& geometry = arguments_.geoSet.ImpellerGeos;
+  meshtools::krMeshes meshes;
+  const auto add = [&](const kr5axMeshes& surfaces) {
+    if (surfaces) meshes.insert(meshes.end(), surfaces->begin(), surfaces->end());
+  };
+  add(arguments_.geoSet.StockDefinition);
+  if (meshes.empty()) {
+    for (const kr5axMeshes& surfaces :
+         {geometry.HubSurfaces, geometry.BladeSurfaces, geometry.FilletSurfaces, geometry.ShroudSurfaces})
+      add(surfaces);
+  }
+  const double tolerance = 0.01 * tool_.GetDiameter();
+  krTurnedBlank blank{*axis_, RotConfSpace::ComputeMeridianSilhouette(
+                                  axis_->GetOrigin(), axis_->GetRotationAxis(), meshes, tolerance)};
+  cadcam::kr2dPolyLineCleaner::Clean(blank.outline, tolerance);
+  return blank;
 }
 
 void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
@@ -128,8 +152,12 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
                                   tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
-  krCartesianLinker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight)
-      .AddRealLinks(cuts, *progress);
+  krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
+  // Finishing begins on a wheel that was roughed.
+  if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing)
+    linker.SetBlank(FindBlank(), {tool_.GetDiameter() / 2, tool_.GetCornerRadius(),
+                                  std::max(tool_.GetCornerRadius(), tool_.GetTool()->GetFluteLength())});
+  linker.AddRealLinks(cuts, *progress);
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

@@ -6,6 +6,8 @@
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
+struct krTurnedBlank;
+
 class TPCreatorMultiblade : public TPCreator {
  public:
   explicit TPCreatorMultiblade(const krTPCreatorArguments& arguments);
@@ -13,6 +15,7 @@ class TPCreatorMultiblade : public TPCreator {
 
  private:
   void CreateRawCuts(TPCuts& cuts);
+  krTurnedBlank FindBlank() const;
   void CreateLinks(TPCuts& cuts);
   void AttachContactInfo();
 

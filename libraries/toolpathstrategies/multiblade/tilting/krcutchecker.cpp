@@ -1,9 +1,11 @@
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <vector>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -79,6 +81,43 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
   return isFree;
 }
 
+// The ball rests on the part, and between the positions of a cut it may lie a little deeper than at them,
+// however the tool leans.
+bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
+  // In tolerances; and as a part of the wheel's size, since cuts aren't as exact as the finest tolerances.
+  constexpr double kDeeper = 0.25, kExactness = 2e-5;
+  const double deeper = std::max(kDeeper * params_.calcTolerance, kExactness * params_.impellerSize);
+  if (!meshes_.CheckPositionParts(GetFrame(position))) return false;
+  const krToolPosition::Point& center = position.GetSphereCenter();
+  return std::ranges::any_of(meshes_.GetCollidingTriangles(), [&](uint64_t triangle) {
+    const auto& entries = meshes_.GetEntries();
+    const auto next =
+        std::ranges::upper_bound(entries, triangle, {}, &cc::krCollOpMeshSet::Entry::firstTriangle);
+    const double reach =
+        params_.staticPosCreator->toolCenterToTipDist + std::prev(next)->offsets.GetOffsetValue();
+    const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
+    const double distance = cadcam::Distance(
+        center, cadcam::ClosestPointOnTriangle3d({corners.p0, corners.p1, corners.p2}, center));
+    return distance > reach || distance < reach - deeper;
+  });
+}
+
+// On short ways, where only the ball can have touched something between two free positions.
+bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from,
+                                          const krToolPosition& to) {
+  constexpr int kSteps = 4;
+  const double length = to.GetHeight() - from.GetHeight();
+  if (length > kShortWay * params_.impellerSize) return true;
+  for (int i = 1; i < kSteps; ++i) {
+    // The tool goes straight, while the cut may bend between the two.
+    const double part = static_cast<double>(i) / kSteps;
+    const auto between = cut.GetPointByHeight(from.GetHeight() + length * part);
+    between->SetSphereCenter(from.GetSphereCenter() + (to.GetSphereCenter() - from.GetSphereCenter()) * part);
+    if (IsTiltColliding(*between)) return true;
+  }
+  return false;
+}
+
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
@@ -99,7 +138,7 @@ std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToo
   krToolPosition turned = position;
   for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
     turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
-    if (!meshes_.CheckPositionParts(GetFrame(turned))) return turned.GetToolDir();
+    if (!IsTiltColliding(turned)) return turned.GetToolDir();
     RemoveTouchedDirections(turned, info);
   }
   return {};
@@ -117,7 +156,7 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
   bool isFree = true;
   for (const auto& position : cut) {
     krPositionTiltInfo& info = infos[position];
-    if (!info.hasMap || info.keepDirection || !meshes_.CheckPositionParts(GetFrame(*position))) continue;
+    if (!info.hasMap || info.keepDirection || !IsTiltColliding(*position)) continue;
     isFree = false;
     if (isLastResort) {
       info.rawMap.Clear();
@@ -172,7 +211,7 @@ bool krCutChecker::CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& 
   return isFree;
 }
 
-bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos) const {
+bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos) {
   if (params_.checkPositionsOnly) return true;
   bool isFree = true;
   std::vector<krPositionTiltInfo*> turns;
@@ -187,7 +226,7 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
       turns.push_back(&infoB);
       continue;
     }
-    if (!IsMoveToNextColliding(cut, a, b)) continue;
+    if (!IsMoveToNextColliding(cut, a, b) || !IsTiltCollidingBetween(cut, a, b)) continue;
     const auto added = cut.AddInterpolatedPointByHeight((a.GetHeight() + b.GetHeight()) / 2);
     isFree = false;
     if (added == from || added == to) {

@@ -27,7 +27,7 @@ class krCutChecker {
   bool CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& infos) const;
   // Between neighbouring samples another one is inserted. Where all is free, but the tool turns on the spot,
   // the cut is marked to be split.
-  bool CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos) const;
+  bool CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos);
 
   // See krNewTilterInterface.
   std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
@@ -43,6 +43,9 @@ class krCutChecker {
   }
   bool IsMoveColliding(const krToolPosition& from, const krToolPosition& to) const;
   bool IsMoveToNextColliding(const krCut& cut, const krToolPosition& from, const krToolPosition& to) const;
+  // Whether tilting the tool can help where it stands.
+  bool IsTiltColliding(const krToolPosition& position);
+  bool IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from, const krToolPosition& to);
   void RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info);
 
   const krNewTilter& tilter_;

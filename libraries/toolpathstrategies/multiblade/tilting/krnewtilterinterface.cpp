@@ -10,6 +10,7 @@
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
@@ -243,6 +244,14 @@ void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) 
     for (const auto& [place, slice] : *channels[i].area) places[i].all.insert(place);
     places[i].refined = places[i].all;
   }
+  // Slices between others go their own way, not that of the nearer wall: the walls may turn apart round the
+  // edges of their blades.
+  const auto createSlice = [&](const krDirRoughingArea& area, double place) {
+    const auto slice = sliceCreator_.CreateOneSidedSlice(area, place);
+    krSetCutDir setCutDir(krSetCutDir::kLookLength * tilter_.GetParams().impellerSize);
+    for (const auto& cut : *slice) setCutDir(*slice, *cut);
+    return slice;
+  };
   for (int pass = 0; pass < kRefinements; ++pass) {
     std::vector<Middle> middles;
     for (size_t i = 0; i < channels.size(); ++i) {
@@ -263,10 +272,10 @@ void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) 
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()), [&](int32_t i) {
       Middle& middle = middles[static_cast<size_t>(i)];
       if (middle.isBesideTorn) {
-        middle.slice = sliceCreator_.CreateOneSidedSlice(*middle.channel->untilted, middle.place);
+        middle.slice = createSlice(*middle.channel->untilted, middle.place);
         (*this)(*middle.slice);
       } else {
-        middle.slice = sliceCreator_.CreateOneSidedSlice(*middle.channel->area, middle.place);
+        middle.slice = createSlice(*middle.channel->area, middle.place);
         middle.isFree = TestSlice(*middle.slice);
       }
     });

@@ -132,7 +132,7 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    // Near turns that are still sharp the path may take all that is free: wider windows don't help.
+    // Where the tool still turns on the spot, the path had all that is free: wider windows don't help.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
   }
 

@@ -238,8 +238,8 @@ class EvenPath {
       path_.clear();
       for (size_t i = 0; i < way.size(); ++i) {
         const Station& station = stations_[i];
-        path_.push_back(station.fixed ? *station.fixed
-                                      : *FindFree(station, fine.GetDirection(way[i]), kFine / 2));
+        const Point& d = fine.GetDirection(way[i]);
+        path_.push_back(station.fixed ? *station.fixed : FindFree(station, d, kFine / 2).value_or(d));
       }
       return !way.empty();
     };

@@ -1,6 +1,6 @@
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
-#include "collision/checking/krcheckcolltool.h"
+#include "collision/checking/krretracttool.h"
 
 namespace RotConfSpace {
 

@@ -65,7 +65,8 @@ TEST(CylindricalMesh, SelectsWhatReachesOutside) {
   const cadcam::krTMesh<double> cylinder = MakeCylinder();
   const cadcam::krTCylCoordSpace<double> space(kBase, kAxis);
   const auto count = [&](double angle, double radius) {
-    return rotary::SelectTrianglesOutsideCone(cylinder, space, {angle, radius}).GetNumberOfTriangles();
+    return rotary::SelectReaching(cylinder, rotary::GetReaches(cylinder, space, angle), radius)
+        .GetNumberOfTriangles();
   };
   EXPECT_EQ(count(0, 19.9), cylinder.GetNumberOfTriangles());
   EXPECT_EQ(count(0, 20.1), 0);

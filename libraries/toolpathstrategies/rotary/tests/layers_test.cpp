@@ -12,6 +12,7 @@
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krmachiningarearoughingparams.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/rotary/debughelper.h"
@@ -99,12 +100,17 @@ TEST(RotaryConfig, MeasuresPartAndStock) {
             2.5 * half->GetNumberOfTriangles());  // one is there twice
 }
 
-TEST(RotaryConfig, TakesAxialLimitsInEitherOrder) {
+TEST(RotaryConfig, TakesLimitsInEitherOrder) {
   Job job;
+  job.rotary.SetRadialLimitFlg(true);
+  job.rotary.SetRadialLimitStart(18);
+  job.rotary.SetRadialLimitEnd(13);
   job.rotary.SetAxialLimitFlg(true);
   job.rotary.SetAxialLimitStart(40);
   job.rotary.SetAxialLimitEnd(-5);
   const krRotaryConfig config = job.Read();
+  EXPECT_EQ(config.startRadius, 13);
+  EXPECT_EQ(config.endRadius, 18);
   EXPECT_EQ(config.axialLimitStart, -5);
   EXPECT_EQ(config.axialLimitEnd, 40);
 }
@@ -116,6 +122,7 @@ TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
   } cases[] = {
       {"wall surfaces", [](Job& job) { job.geometry.RotaryMachiningGeos.WallSurfaces = {}; }},
       {"step-over", [](Job& job) { job.params.SetMaxStepoverDistance(0); }},
+      {"step-over is too small", [](Job& job) { job.params.SetMaxStepoverDistance(1e-8); }},
       {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
       {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},
       {"constant radius",
@@ -206,6 +213,34 @@ TEST(RadialLayers, MayHaveOthersBetweenThem) {
   config.startRadius = 0;
   config.toolRadius = 10;
   EXPECT_EQ(getLayers(), (std::vector<double>{10, 7, 4}));
+}
+
+TEST(RadialLayers, StopAtALandUnlessTheJobSaysOtherwise) {
+  Job job;
+  job.rotary.SetDepthStepMode(RotaryParams::DepthStepMode::DsmFlatlandDetectionMode);
+  job.rotary.GetMachiningAreaRoughingParams().SetDepthStep(3);
+  krRotaryConfig config = job.Read();
+  config.startRadius = 0;
+  std::vector<double> distances;
+  for (const auto& layer : CalculateRadialLayers(config, {{{12, 12}}, {}}))
+    distances.push_back(layer.distance);
+  ASSERT_GT(distances.size(), 4);
+  EXPECT_EQ(distances[3], 12) << "8 in three steps";
+}
+
+TEST(RadialLayers, HaveALimit) {
+  krRotaryConfig config{};
+  config.endRadius = 10;
+  config.cutTolerance = 0.01;
+  for (const bool withLands : {false, true}) {
+    config.flatLandDetection = withLands;
+    config.islices.enabled = false;
+    config.depthStep = 1e-18;
+    EXPECT_THROW(CalculateRadialLayers(config, {{{8, 8}}, {}}), misc::krException);
+    config.depthStep = 2;
+    config.islices = {true, 0, 0, 1e-18};
+    EXPECT_THROW(CalculateRadialLayers(config, {{{8, 8}}, {}}), misc::krException);
+  }
 }
 
 TEST(Logger, WritesOverNothingButItsOwnTables) {

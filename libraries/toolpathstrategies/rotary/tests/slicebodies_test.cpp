@@ -143,4 +143,24 @@ TEST(AddContours, KeepsTheToleranceAlongLeaningMills) {
   }
 }
 
+TEST(AddContours, RefusesMorePointsThanControlsTake) {
+  CreateCutsForRadiusResult cuts;
+  cuts.helicalLoops = {{{{0, 0}, {kTurn, 2}}, {{0, 2}, {kTurn, 4}}}};
+  const auto countPoints = [&](double distance, double degrees) {
+    BossedShaft job;
+    job.params.SetDistanceFlag(true);
+    job.params.SetDistance(distance);
+    job.params.SetMaxAngleChangeFlg(true);
+    job.params.SetMaxAngleChange(degrees);
+    slice target;
+    rotary::AddContours(cuts, job.Read(), 20, target);
+    return target.GetContList().front()->points.size();
+  };
+  EXPECT_NEAR(countPoints(0.1, 5), 2 * 20 * kTurn / 0.1, 10);
+  for (const double tiny : {1e-5, 1e-8, 1e-300}) {
+    EXPECT_THROW(countPoints(tiny, 5), misc::krException) << tiny;
+    EXPECT_THROW(countPoints(0.1, tiny), misc::krException) << tiny;
+  }
+}
+
 }  // namespace

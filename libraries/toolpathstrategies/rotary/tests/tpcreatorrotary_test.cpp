@@ -14,6 +14,7 @@
 #include "params/krlinkbetweenslices.h"
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 
 namespace {
@@ -127,6 +128,25 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     EXPECT_EQ(report.holder.length, 0);
     EXPECT_LT(GetMostLeft(report), c.left);
   }
+}
+
+TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
+  std::wstring warning;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warning = text;
+    return 1;
+  });
+  const auto getWarning = [&](double depthStep) {
+    warning.clear();
+    RotaryJob job;
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
+    const bool isEmpty = job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount() == 0;
+    EXPECT_EQ(isEmpty, !warning.empty());
+    return warning;
+  };
+  EXPECT_EQ(getWarning(4.9), L"");
+  EXPECT_NE(getWarning(5.1).find(L"The toolpath is empty"), std::wstring::npos) << "the bar is 5 too thick";
+  os::SetMessageBoxHandler({});
 }
 
 // The farthest that a point of one path's cuts lies from the cuts of the other.

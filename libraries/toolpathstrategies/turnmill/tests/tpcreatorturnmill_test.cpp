@@ -189,8 +189,22 @@ TEST(TPCreatorTurnMill, TurnsProfileCurves) {
   for (auto move = path.begin(), other = expected.begin(); move != path.end(); ++move, ++other)
     ASSERT_NEAR(((*move)->GetPosition() - (*other)->GetPosition()).Length(), 0, 0.01);
 
-  curves.geoSet.DriveCurves = makeProfile({{0, 0}, {100, 0}});
-  EXPECT_THROW(curves.Calculate(L""), misc::krException);
+  const auto getMessage = [&] {
+    try {
+      curves.Calculate(L"");
+    } catch (const misc::krException& exception) {
+      return misc::ToNarrowString(exception.GetMessage());
+    }
+    return std::string();
+  };
+  for (const std::vector<Place>& empty :
+       {std::vector<Place>{{0, 0}, {100, 0}}, {{0, 1e-8}, {100, 0}}, {{50, 0}, {50, 20}}}) {
+    curves.geoSet.DriveCurves = makeProfile(empty);
+    EXPECT_EQ(getMessage(), "Error: Part volume is zero - please check the part input curve!");
+    curves.geoSet.DriveCurves = makeProfile(kProfile);
+    curves.geoSet.Stock2dContainment = makeProfile(empty);
+    EXPECT_EQ(getMessage(), "Error: Stock volume is zero - please check the stock input curve!");
+  }
 }
 
 TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {

@@ -48,12 +48,12 @@ TEST(TurnMillSettings, MeasuresInToolDiametersOrLengths) {
   EXPECT_DOUBLE_EQ(job.Read().axisOffset, -1);
 }
 
-TEST(TurnMillSettings, LimitsCountWhereTheyAreSwitchedOn) {
+TEST(TurnMillSettings, LimitsCountInEitherOrderWhereTheyAreSwitchedOn) {
   Job job(measures::krUnitsFactory::Metric);
-  job.rotary.SetRadialLimitStart(3);
-  job.rotary.SetRadialLimitEnd(30);
-  job.rotary.SetAxialLimitStart(-5);
-  job.rotary.SetAxialLimitEnd(50);
+  job.rotary.SetRadialLimitStart(30);
+  job.rotary.SetRadialLimitEnd(3);
+  job.rotary.SetAxialLimitStart(50);
+  job.rotary.SetAxialLimitEnd(-5);
   TurnMillSettings settings = job.Read();
   EXPECT_EQ(settings.minV, 0);
   EXPECT_EQ(settings.radialLimitStart, -TurnMillSettings::kNoLimit);

@@ -357,6 +357,55 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_EQ(count, whole.front().size());
 }
 
+// Beside this blade the tool's side lies too deep at one place, by a few thousandths.
+TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const Wheel thin = {
+      .bladeCount = 1, .thickness = 1.32, .twist = -0.48, .from = 10.48, .to = 68.97, .lean = 0.24};
+  const meshtools::krMeshes blade = {thin.MakeBlade(0)};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blade);
+  const auto paths = Create()->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  for (const Wheel::Point& point : std::as_const(*blade.front()).GetPoints()) {
+    for (const auto& tool : paths.front()) {
+      const Wheel::Point way = point - tool.point;
+      if (way.Dot(tool.axis) < kBallRadius) continue;
+      ASSERT_GT(way.Cross(tool.axis).Length(), kBallRadius - 1.1 * kTolerance);
+    }
+  }
+}
+
+// A ball that rolls in the corner touches twisted blades higher than where they meet the hub.
+TEST_F(ImpellerJob, SwarfPassesCanFollowTheLowestContactOfABall) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const Wheel wheel = {.bladeCount = 2, .twist = 0.5, .from = 10, .to = 70};
+  const meshtools::krMeshes two = {wheel.MakeBlade(0), wheel.MakeBlade(1)};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(two);
+  const auto plain = Create()->GetSwarfPaths();
+  job.SetResearchProjectSettings(L"GenericSlicing=true\nSwarfCalcLowestSphereContactPath=true");
+  const auto changed = Create()->GetSwarfPaths();
+  ASSERT_EQ(plain.size(), 2);
+  ASSERT_EQ(changed.size(), 2);
+  for (int i = 0; i < 2; ++i) {
+    const auto &path = *std::next(changed.begin(), i), &before = *std::next(plain.begin(), i);
+    const distTool::krDistToolMeshPoint distance({{0, two[i].Get()}});
+    double aside = 0;
+    for (const auto& tool : path) {
+      const double gap = distance.GetDistance(tool.point + tool.axis * kBallRadius) - kBallRadius;
+      EXPECT_GT(gap, -1.5 * kTolerance);
+      EXPECT_LT(gap, 10 * kTolerance);
+      double nearest = 1e9;
+      for (const auto& other : before) nearest = std::min(nearest, cadcam::Distance(other.axis, tool.axis));
+      aside = std::max(aside, nearest);
+    }
+    EXPECT_GT(aside, 0.005);
+  }
+}
+
 // All of the surface comes with its other side, so that no triangle has to be turned.
 TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

@@ -35,7 +35,7 @@ std::shared_ptr<krCut> MakeCut(const std::vector<std::shared_ptr<krToolPosition>
 struct RawCuts : testing::Test {
   RawCuts() { params.SetMaxAngleChange(10); }
 
-  krRawCutCreator MakeCreator() { return {params, offsetter, contacts}; }
+  krRawCutCreator MakeCreator() { return {params, offsetter, contacts, kBallRadius}; }
   krImpellerCutParams& GetCutParams() {
     return params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
   }

@@ -12,6 +12,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -284,6 +285,26 @@ TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
   const krRoughAreaSliceCreator creator(channel.creator);
   EXPECT_EQ(test::GetTs(*creator.CreateOneSidedSlice(area, 0.7)), std::vector<std::vector<double>>{ts});
   EXPECT_GT(test::GetTs(*creator.CreateOneSidedSlice(area, 0.99)).size(), 1);
+}
+
+// The walls turn apart. The ball is stopped half way between them, so that the slice there stays.
+TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  AddObstacle(setup, channel.MakePosition(0.5, 50)->GetSphereCenter());
+  std::vector<double> ts;
+  for (double t = 45; t <= 55; ++t) ts.push_back(t);
+  krDirRoughingArea area;
+  for (const double at : {0.0, 1.0}) {
+    area[at] = channel.MakeSlice([&](double t) { return at + (at - 0.5) * (t - 50) / 10; }, {ts});
+    krSetCutDir(1)(*area[at], *area[at]->front());
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(area);
+  ASSERT_TRUE(area.contains(0.5));
+  ASSERT_FALSE(area[0.5]->empty());
+  for (const auto& cut : *area[0.5]) {
+    for (const auto& position : *cut) EXPECT_GT(position->GetCutDir().z, 0.999);
+  }
 }
 
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.

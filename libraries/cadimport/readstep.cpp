@@ -1,4 +1,4 @@
-#include "cadimport/readcad.h"
+#include "cadimport/readstep.h"
 
 #include <iterator>
 #include <sstream>

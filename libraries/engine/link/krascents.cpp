@@ -1,0 +1,142 @@
+#include "engine/link/krascents.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "mathdef/krangles.h"
+#include "params/krlinkparams.h"
+
+using cadcam::krTPLink;
+using Point = CIntersectionPoint::Point;
+
+namespace {
+
+// What to add to a tool's axis to lean it: nothing, then a little and more to all sides.
+std::vector<Point> GetLeans(const Point& axis) {
+  constexpr int kSides = 16;
+  const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+  std::vector<Point> leans{Point()};
+  for (const double degrees : {10, 20}) {
+    const double slope = std::tan(degrees * mathdef::kDegToRad);
+    for (int i = 0; i < kSides; ++i) {
+      const double angle = 2 * mathdef::kPi * i / kSides;
+      leans.push_back((side * std::cos(angle) + other * std::sin(angle)) * slope);
+    }
+  }
+  return leans;
+}
+
+}  // namespace
+
+// In rapid motion.
+krAscents::Contour krAscents::BuildWay(const std::vector<CIntersectionPoint>& places) const {
+  CContour way;
+  for (const CIntersectionPoint& place : places)
+    way.AddTail(MakePoint(place, params_.GetRapidFeedrate(), true));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, krTPLink::Connection);
+  return link;
+}
+
+// The distance that the tool keeps on its way, roughly and at most the wanted one; negative if it touches.
+double krAscents::GetRoom(const CContour& way, double wanted) {
+  if (collisions_.IsCollide(way)) return -1;
+  for (double room = wanted; room > 0.05 * wanted; room /= 2) {
+    if (!collisions_.IsCollide(way, room)) return room;
+  }
+  return 0;
+}
+
+bool krAscents::IsColliding(const Ascent& ascent) {
+  return ascent.parts.front()->points.front().isColliding;
+}
+
+// Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
+// outwards. If it has no room for that either, it leans to a side while it goes up.
+krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
+                                            const std::function<Contours(const Rise&)>& buildParts) {
+  const double height = GetClearanceHeight(place);
+  const Ascent straight{buildParts({}), {Lift(place, height)}};
+  if (!IsColliding(straight)) return straight;
+
+  // As if the tool stood upright on the cut: a leaning one may have room low down only.
+  const double material = GetMaterialHeight({place.position, place.toolAxis});
+  const double lowest =
+      std::max(toolDiameter_, material + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
+  const double wanted = params_.GetLinkParams().GetAirMoveSafetyDistance();
+  for (const Point& lean : GetLeans(Point(place.toolAxis))) {
+    Ascent best;
+    double mostRoom = -1;
+    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height && mostRoom < wanted;
+         rise.limit += toolDiameter_) {
+      const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
+      if (way.empty()) return straight;
+      const Contours parts = buildParts(rise);
+      if (parts.front()->points.front().isColliding) break;  // higher ones do, too
+      const double room = GetRoom(*BuildWay(way), wanted);
+      if (room <= mostRoom) continue;
+      best = {parts, way};
+      mostRoom = room;
+    }
+    if (mostRoom >= 0) return best;
+  }
+  return straight;
+}
+
+// From the end of a cut to an earlier point.
+krAscents::Contour krAscents::BuildWayBack(const CContour& cut, size_t last) {
+  CContour way;
+  for (size_t i = cut.points.size(); i-- > last;)
+    way.AddTail(MakePoint(cut.points[i], params_.GetRetractFeedRate(), false));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, krTPLink::Retract);
+  return ReportCollisions(link);
+}
+
+// Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
+krAscents::Ascent krAscents::BuildRetract(const CContour& from) {
+  const auto goUp = [&](const CContour& cut) {
+    return FindFreeAscent(cut.points.back(),
+                          [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+  };
+  const Ascent straight = goUp(from);
+  if (!IsColliding(straight)) return straight;
+  CContour rest = from;
+  double way = 0, next = toolDiameter_;
+  while (rest.points.size() > 1) {
+    const Point left = ConvertToJob(rest.points.back()).position;
+    rest.points.pop_back();
+    way += Distance(left, ConvertToJob(rest.points.back()).position);
+    if (way < next && rest.points.size() > 1) continue;
+    next = 2 * way;
+    Ascent ascent = goUp(rest);
+    if (IsColliding(ascent)) continue;
+    ascent.parts.insert(ascent.parts.begin(), BuildWayBack(from, rest.points.size() - 1));
+    return ascent;
+  }
+  return straight;
+}
+
+krAscents::Ascent krAscents::BuildApproach(const CContour& to, const CIntersectionPoint& start,
+                                           const krLeadController& lead) {
+  return FindFreeAscent(start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
+}
+
+// From one ascent to the other. Where a large holder touches the part at clearance height, the tool goes
+// farther out.
+krAscents::Contour krAscents::BuildWayAcross(const Ascent& up, const Ascent& down) {
+  Contour lowest;
+  for (double farther = 0; farther < 32 * toolDiameter_; farther = 2 * farther + toolDiameter_) {
+    std::vector<CIntersectionPoint> places = up.places;
+    const CIntersectionPoint from = Lift(up.places.back(), farther), to = Lift(down.places.back(), farther);
+    if (farther > 0) places.push_back(from);
+    const std::vector<CIntersectionPoint> around = GetWay(from, to);
+    places.insert(places.end(), around.begin(), around.end());
+    if (farther > 0) places.push_back(to);
+    places.insert(places.end(), down.places.rbegin(), down.places.rend());
+    const Contour way = BuildWay(places);
+    if (!collisions_.IsCollide(*way)) return way;
+    if (!lowest.IsSet()) lowest = way;
+  }
+  return ReportCollisions(lowest);
+}

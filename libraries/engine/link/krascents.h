@@ -1,0 +1,35 @@
+// Finds free ways between cuts and the height at which the tool travels, and those across.
+#pragma once
+
+#include "engine/link/krverticalways.h"
+
+class krAscents : public krVerticalWays {
+ protected:
+  using krVerticalWays::krVerticalWays;
+
+  struct Ascent {
+    Contours parts;                          // at the cut, in the order in which they are run
+    std::vector<CIntersectionPoint> places;  // from their upper end on
+  };
+
+  // The points to pass between two places at clearance height.
+  virtual std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint&, const CIntersectionPoint&) const {
+    return {};
+  }
+  // From a place in the part straight out to clearance height, while the tool turns outwards. Begins with the
+  // place; empty if there is no such way.
+  virtual std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint&) const { return {}; }
+
+  Ascent BuildRetract(const CContour& from);
+  // To the cut's start or a copy of it.
+  Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
+  Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
+  Contour BuildWayAcross(const Ascent& up, const Ascent& down);
+
+ private:
+  static bool IsColliding(const Ascent& ascent);
+  Contour BuildWayBack(const CContour& cut, size_t last);
+  Ascent FindFreeAscent(const CIntersectionPoint& place,
+                        const std::function<Contours(const Rise&)>& buildParts);
+  double GetRoom(const CContour& way, double wanted);
+};

@@ -1,0 +1,49 @@
+// What a job has left standing of its blank: tools that come down feed through it.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/spatial/krbinaryspatialtree.h"
+#include "engine/cuts/tpcuts.h"
+#include "mathdef/krtcylcoordspace.h"
+
+// Solid material that was turned about an axis.
+struct krTurnedBlank {
+  cadcam::krTCylCoordSpace<double> space;
+  cadcam::kr2dPolyLine<double> outline;  // radius and height, closed
+
+  bool IsInside(const CIntersectionPoint::Point& p) const;
+};
+
+class krStandingStock {
+ public:
+  // What of the tool cuts; a ball has its own radius as its corner's.
+  struct Cutter {
+    double radius, cornerRadius, length;
+  };
+
+  krStandingStock() = default;
+  // The cuts are in the job's coordinates.
+  krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts);
+
+  // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
+  // the first cuts have left. The lowest height if it meets nothing.
+  double GetHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
+                   double lowest, double highest) const;
+
+ private:
+  using Point = CIntersectionPoint::Point;
+  struct Place {
+    Point tip, axis;
+    size_t cut;
+  };
+  double GetRadius(double height) const;
+  bool IsCutBy(const Place& place, const Point& p) const;
+  bool IsTouching(const CIntersectionPoint& place, size_t cutsDone) const;
+
+  krTurnedBlank blank_;
+  Cutter cutter_{};
+  cadcam::krBinarySpatialTree<Place, cadcam::kr3dBoundingBox<double>> places_;
+};

@@ -1,0 +1,104 @@
+#include "engine/link/krverticalways.h"
+
+#include <algorithm>
+
+#include "engine/link/ramp.h"
+#include "params/krleadcontroller.h"
+#include "params/krleadparams.h"
+#include "params/krlinkparams.h"
+
+using cadcam::krTPLink;
+using Point = CIntersectionPoint::Point;
+
+CIntersectionPoint krVerticalWays::ConvertToJob(const CIntersectionPoint& point) const {
+  CContour single;
+  single.AddTail(point);
+  return ConvertToJob(single)->points.front();
+}
+
+const krLeadParams& krVerticalWays::GetLeadParams(const krLeadController& controller, bool isLeadIn) const {
+  const krLinkParams& links = params_.GetLinkParams();
+  if (!controller.GetUseDefaultLeadParams()) return controller.GetLeadParams();
+  return isLeadIn ? links.GetLeadInDefaultParams() : links.GetLeadOutDefaultParams();
+}
+
+CIntersectionPoint krVerticalWays::MakePoint(const CIntersectionPoint& place, double feedRate,
+                                             bool isRapid) const {
+  CIntersectionPoint point = place;
+  point.feedRatePercent =
+      params_.GetFeedRate() <= 1e-12 ? 0 : static_cast<float>(feedRate * 100 / params_.GetFeedRate());
+  point.markFlag = isRapid;
+  return point;
+}
+
+krVerticalWays::Contour krVerticalWays::ReportCollisions(const Contour& contour) {
+  if (collisions_.IsCollide(*contour)) {
+    for (CIntersectionPoint& point : contour->points) point.isColliding = true;
+  }
+  return contour;
+}
+
+CIntersectionPoint krVerticalWays::GoUp(const CIntersectionPoint& place, double height,
+                                        const Rise& rise) const {
+  CIntersectionPoint point = Lift(place, height);
+  if (rise.lean != Point()) {
+    const Point axis = Point(point.toolAxis) + rise.lean * height;
+    point.toolAxis = point.normal = CIntersectionPoint::Vector(axis.Normalized());
+  }
+  return point;
+}
+
+// Along the tool's axis, which is straight in the job's coordinates only.
+krVerticalWays::Contour krVerticalWays::FinishVerticalWay(const CContour& way, uint32_t type) const {
+  const Contour link = misc::MakeAutoPointer<CContour>();
+  for (const CIntersectionPoint& point : way.points) link->AddTail(ConvertToJob(point));
+  link->isConverted = true;
+  MakeContourALink(*link, type);
+  return link;
+}
+
+// Feeds out of the material, then goes up in rapid motion.
+krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, const Rise& rise) {
+  const CIntersectionPoint& end = from.points.back();
+  const double height = std::min(GetClearanceHeight(end), rise.limit);
+  const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
+  // A tool that leans over may touch what stands beside the cut.
+  const double feedHeight = std::min(height, rise.lean == Point() ? GetUncutHeight(end, cutsDone_, lowest)
+                                                                  : std::max(GetMaterialHeight(end), lowest));
+  CContour way;
+  way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
+  way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));
+  way.AddTail(MakePoint(GoUp(end, height, rise), params_.GetRapidFeedrate(), true));
+  return ReportCollisions(FinishVerticalWay(way, krTPLink::Retract));
+}
+
+// Comes down in rapid motion to a little above the material, then feeds in, along a ramp if the job asks for
+// it.
+krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, const krLeadController& lead,
+                                                           const Rise& rise) {
+  const CIntersectionPoint& start = to.points.front();
+  const double height = std::min(GetClearanceHeight(start), rise.limit);
+  const double safety = params_.GetLinkParams().GetApproachFeedPlaneIncremental();
+  double feedHeight = std::min(height, GetMaterialHeight(start) + safety);
+  const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); }, cutsDone_,
+                                            feedHeight, height);
+  if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
+  CContour way;
+  way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
+  way.AddTail(MakePoint(GoUp(start, feedHeight, rise), params_.GetRapidFeedrate(), true));
+  std::vector<CIntersectionPoint> stretch;
+  if (lead.GetIsUsed() && IsRampAllowed(to)) {
+    stretch = GetRampStretch(to, toolDiameter_, [&](const CContour& part) { return ConvertToJob(part); });
+    for (CIntersectionPoint& point : stretch) point = MakePoint(point, params_.GetPlungeFeedRate(), false);
+  }
+  if (stretch.size() < 2) {
+    way.AddTail(MakePoint(start, params_.GetPlungeFeedRate(), false));
+    return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach))};
+  }
+  const double rampHeight = std::min(height, GetMaterialHeight(start) + 2 * params_.GetCutTolerance());
+  way.AddTail(MakePoint(GoUp(start, rampHeight, rise), params_.GetPlungeFeedRate(), false));
+  const double angle = GetLeadParams(lead, true).GetAngle();
+  const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
+  MakeContourALink(*ramp, krTPLink::Approach);
+  return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach)), ReportCollisions(ramp)};
+}

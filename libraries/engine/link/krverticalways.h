@@ -1,0 +1,73 @@
+// Ways up from a cut and down to it, along the tool's axis.
+//
+// They may be built in coordinates of their own, as long as a point moves along its lift direction when the
+// tool retracts. The result is in the job's coordinates at once.
+#pragma once
+
+#include <functional>
+
+#include "engine/link/krlinkcollisionutils.h"
+#include "params/kr5axparams.h"
+
+class krLeadController;
+class krLeadParams;
+
+class krVerticalWays {
+ public:
+  using Contour = misc::krAutoPointer<CContour>;
+  using Contours = std::vector<Contour>;
+
+  // All must outlive the object.
+  krVerticalWays(const kr5axParams& params, double toolDiameter, krLinkCollisionUtils& collisions)
+      : params_(params), toolDiameter_(toolDiameter), collisions_(collisions) {}
+  virtual ~krVerticalWays() = default;
+
+ protected:
+  // To clearance height or to the limit where that is lower. On its way the tool may lean over, by so much
+  // for each unit of height.
+  struct Rise {
+    double limit = 1e308;
+    CIntersectionPoint::Point lean{};
+  };
+
+  // The same contour in the job's coordinates.
+  virtual Contour ConvertToJob(const CContour& contour) const = 0;
+  virtual CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const = 0;
+  // From the point up to where the tool may travel freely.
+  virtual double GetClearanceHeight(const CIntersectionPoint& point) const = 0;
+  // How far the tool must go up from a place on a cut until it is above the material round it.
+  virtual double GetMaterialHeight(const CIntersectionPoint& place) const = 0;
+  // How far the tool must go straight up from the end of a cut until it is past all that is left after the
+  // first cuts; at least the lowest height.
+  virtual double GetUncutHeight(const CIntersectionPoint&, size_t /*cutsDone*/, double lowest) const {
+    return lowest;
+  }
+  // How high a tool that comes down to a cut stands just before it meets what the first cuts have left; at
+  // least the lowest height.
+  virtual double GetStandingHeight(const std::function<CIntersectionPoint(double height)>& /*getPlace*/,
+                                   size_t /*cutsDone*/, double lowest, double /*highest*/) const {
+    return lowest;
+  }
+  // Where a tool can't go straight down.
+  virtual bool IsRampAllowed(const CContour& to) const = 0;
+
+  CIntersectionPoint ConvertToJob(const CIntersectionPoint& point) const;
+  // The controller's own parameters or the job's default ones.
+  const krLeadParams& GetLeadParams(const krLeadController& controller, bool isLeadIn) const;
+  CIntersectionPoint MakePoint(const CIntersectionPoint& place, double feedRate, bool isRapid) const;
+  // The host learns which of the ways that can't be avoided touch.
+  Contour ReportCollisions(const Contour& contour);
+
+  CIntersectionPoint GoUp(const CIntersectionPoint& place, double height, const Rise& rise) const;
+  // In the order in which they are run.
+  Contours BuildApproachPart(const CContour& to, const krLeadController& lead, const Rise& rise);
+  Contour BuildRetractPart(const CContour& from, const Rise& rise);
+
+  const kr5axParams& params_;
+  const double toolDiameter_;
+  krLinkCollisionUtils& collisions_;
+  size_t cutsDone_ = 0;  // before the link that is built
+
+ private:
+  Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
+};

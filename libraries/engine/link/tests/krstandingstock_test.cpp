@@ -1,0 +1,85 @@
+#include "engine/link/krstandingstock.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "mathdef/krangles.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+using Vector = CIntersectionPoint::Vector;
+
+constexpr double kRadius = 5, kLength = 20, kTop = 40, kFloor = 28;
+
+// A round bar on the z axis that widens downwards.
+double GetBarRadius(double z) {
+  return z < 0 || z > kTop ? 0 : 70 - 0.5 * z;
+}
+
+// How deep the point lies in a cutter whose corner has this radius; negative outside, roughly.
+double GetDepth(const Point& tip, const Point& axis, double corner, const Point& p) {
+  const double height = (p - tip).Dot(axis), across = (p - tip - axis * height).Length();
+  if (height < 0 || height > kLength) return -1;
+  if (height >= corner || across <= kRadius - corner)
+    return std::min(kRadius - across, height < corner ? height : kRadius);
+  return corner - std::hypot(across - (kRadius - corner), corner - height);
+}
+
+// Against a cloud of points from which the slot's cutter has taken all that it meets.
+TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
+  const struct {
+    const char* name;
+    Point start;
+    double lean;  // to the side of the slot, in degrees
+    size_t cutsDone;
+    double corner;
+  } cases[] = {
+      {"in the slot", {10, 0, kFloor - 8}, 0, 1, kRadius},
+      {"before the slot is cut", {10, 0, kFloor - 8}, 0, 0, kRadius},
+      {"beside the slot", {10, 20, kFloor - 8}, 0, 1, kRadius},
+      {"over the slot's wall", {10, 0, kFloor - 8}, 40, 1, kRadius},
+      {"half beside the slot", {10, 6, kFloor - 8}, 5, 1, kRadius},
+      {"from beside the bar", {60, 0, 15}, 0, 1, kRadius},
+      {"a flat tip in the slot", {10, 0, kFloor - 8}, 0, 1, 1},
+      {"a flat tip over the slot's wall", {10, 0, kFloor - 8}, 30, 1, 1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto slot = misc::MakeAutoPointer<CContour>();
+    slot->AddTail({{-80, 0, kFloor}, {0, 0, 1}});
+    slot->AddTail({{80, 0, kFloor}, {0, 0, 1}});
+    TPCuts cuts;
+    cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
+    const krTurnedBlank blank{
+        {Point(), Point(0, 0, 1)},
+        cadcam::kr2dPolyLine<double>(
+            {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+    const krStandingStock stock(blank, {kRadius, c.corner, kLength}, cuts);
+
+    const double angle = c.lean * mathdef::kDegToRad;
+    const Point axis(0, std::sin(angle), std::cos(angle));
+    double expected = 0;  // where the tool has got as deep as what doesn't count
+    const double grain = 1, shallow = 0.1 * kRadius;
+    for (double z = 0; z <= kTop; z += grain) {
+      for (double y = -45; y <= 45; y += grain) {
+        for (double x = c.start.x - 7; x <= c.start.x + 7; x += grain) {
+          const Point p(x, y, z);
+          if (std::hypot(x, y) >= GetBarRadius(z)) continue;
+          if (c.cutsDone > 0 && GetDepth({x, 0, kFloor}, {0, 0, 1}, c.corner, p) > -shallow / 2) continue;
+          for (double height = 60; height > expected; height -= 0.5) {
+            if (GetDepth(c.start + axis * height, axis, c.corner, p) > shallow) expected = height;
+          }
+        }
+      }
+    }
+    const double height = stock.GetHeight(
+        [&](double above) { return CIntersectionPoint(c.start + axis * above, Vector(axis)); }, c.cutsDone, 0,
+        60);
+    EXPECT_GT(height, expected - 0.5);
+    EXPECT_LT(height, expected + 0.25 * kRadius + 2);
+  }
+}
+
+}  // namespace
