@@ -24,19 +24,20 @@
 namespace kit::exchange {
 namespace {
 
-bool IsFinite(double value) {
-  return std::isfinite(value);
+// With longer lengths the transfer may never end.
+bool IsSound(double length) {
+  return std::abs(length) < 1e50;
 }
 
 // What the reader takes without complaint, and then crashes on or never ends with.
 bool IsEmpty(const Handle(Standard_Transient) & entity) {
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
     const Handle(TColStd_HArray1OfReal) ratios = direction->DirectionRatios();
-    return ratios.IsNull() || !std::all_of(ratios->begin(), ratios->end(), IsFinite);
+    return ratios.IsNull() || !std::all_of(ratios->begin(), ratios->end(), IsSound);
   }
   if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
     for (int i = 1; i <= point->NbCoordinates(); ++i) {
-      if (!IsFinite(point->CoordinatesValue(i))) return true;
+      if (!IsSound(point->CoordinatesValue(i))) return true;
     }
   }
   if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity)) {

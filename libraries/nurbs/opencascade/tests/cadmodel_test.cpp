@@ -89,7 +89,7 @@ TEST(CadModel, DamagedStepEntities) {
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#17", 4},
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
-      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E400", 3},
+      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E99", 3},
       {"#29 = DIRECTION('',(0.", "#29 = DIRECTION('',(1.E400", 4},  // an edge of two faces
   };
   for (const auto& [from, to, faces] : cases) {
