@@ -71,7 +71,8 @@ class RadiusPipeline {
   // they may lie farther off than the tool cuts.
   double GetClearedWidth() const {
     const double reach = std::min(GetReach(), toolReach_);
-    return GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
+    const bool hasRings = config_.pattern == 0;
+    return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
   }
 
   void CreateRings() {
