@@ -210,14 +210,23 @@ class PocketRemover {
   void Run() {
     // What replaces one patch may lie on others.
     constexpr int kMostRounds = 10;
-    for (int round = 0; round < kMostRounds && RunOnce(); ++round) {
+    std::vector<Edge> crowded = FindOddEdges(triangles_).crowded;
+    for (int round = 0; round < kMostRounds && !crowded.empty(); ++round) {
+      Triangles last = triangles_;
+      if (!ReplacePatches(crowded)) return;
+      std::vector<Edge> left = FindOddEdges(triangles_).crowded;
+      if (left.size() >= crowded.size() && triangles_.size() >= last.size()) {
+        triangles_ = std::move(last);
+        return;
+      }
+      crowded = std::move(left);
     }
   }
 
  private:
   // Whether there were any.
-  bool RunOnce() {
-    const std::vector<uint32_t> folded = FindFolded(FindOddEdges(triangles_).crowded);
+  bool ReplacePatches(const std::vector<Edge>& crowded) {
+    const std::vector<uint32_t> folded = FindFolded(crowded);
     trianglesAt_.clear();
     for (const uint32_t i : folded) {
       for (const uint32_t vertex : triangles_[i]) trianglesAt_[vertex].push_back(i);
@@ -249,8 +258,9 @@ class PocketRemover {
           std::adjacent_find(triangles.begin(), triangles.end(), [&](const auto& one, const auto& other) {
             return GetOther(triangles_[one.second], a, b) == GetOther(triangles_[other.second], a, b);
           });
-      if (pair == triangles.end()) pair = triangles.begin();
-      if (pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
+      const bool areEqual = pair != triangles.end();
+      if (!areEqual) pair = triangles.begin();
+      if (areEqual || pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
     }
     std::sort(folded.begin(), folded.end());
     folded.erase(std::unique(folded.begin(), folded.end()), folded.end());
@@ -290,7 +300,7 @@ class PocketRemover {
     for (const Ring& ring : RingFinder(points_, border).Run()) {
       if (!filler_.Fill(ring, smallest)) return;
     }
-    if (smallest.size() >= old.size()) return;
+    if (smallest.size() > old.size()) return;
     for (const uint32_t i : patch) triangles_[i] = {};
     added.insert(added.end(), smallest.begin(), smallest.end());
   }
