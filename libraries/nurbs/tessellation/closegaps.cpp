@@ -204,8 +204,8 @@ class RingFiller {
 // such triangles gives way to the smallest one with the same border, which often is none.
 class PocketRemover {
  public:
-  PocketRemover(Points points, const RingFiller& filler, double width, Triangles& triangles)
-      : points_(points), filler_(filler), width_(width), triangles_(triangles) {}
+  PocketRemover(Points points, double width, Triangles& triangles)
+      : points_(points), filler_(points, width), width_(width), triangles_(triangles) {}
 
   void Run() {
     // What replaces one patch may lie on others.
@@ -306,7 +306,7 @@ class PocketRemover {
   }
 
   const Points points_;
-  const RingFiller& filler_;
+  const RingFiller filler_;
   const double width_;
   Triangles& triangles_;
   std::unordered_map<uint32_t, std::vector<uint32_t>> trianglesAt_;  // folded ones
@@ -429,16 +429,17 @@ bool IsAlone(const Ring& ring, const std::vector<Edge>& open, std::span<const si
 
 }  // namespace
 
-void CloseGaps(Points points, std::span<const size_t> ends, double width, Triangles& triangles) {
+void CloseGaps(Points points, std::span<const size_t> ends, double gap, double tolerance,
+               Triangles& triangles) {
   const auto [open, crowded] = FindOddEdges(triangles);
-  const RingFiller filler(points, width);
+  const RingFiller filler(points, gap);
   Triangles added;
   for (const Ring& ring : RingFinder(points, open).Run()) {
     const size_t first = added.size();
     if (filler.Fill(ring, added) && IsAlone(ring, open, ends, triangles)) added.resize(first);
   }
   triangles.insert(triangles.end(), added.begin(), added.end());
-  if (!added.empty() || !crowded.empty()) PocketRemover(points, filler, width, triangles).Run();
+  if (!added.empty() || !crowded.empty()) PocketRemover(points, tolerance, triangles).Run();
 }
 
 void DissolveFlatTriangles(Points points, Triangles& triangles) {
