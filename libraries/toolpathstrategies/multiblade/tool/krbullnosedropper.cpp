@@ -23,54 +23,64 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
   profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
 }
 
+namespace {
+
+// Beside a place where a function is lower than around it.
+template <class Function>
+double FindLeast(const Function& function, double place, double least, double step, double accuracy) {
+  for (; step > accuracy; step /= 2) {
+    for (const double next : {place + step, place - step}) {
+      const double value = function(next);
+      if (value < least) least = value, place = next;
+    }
+  }
+  return least;
+}
+
+}  // namespace
+
 // The tip is a disc that is as thick as its corners are round: so far the profile was moved. How far is the
 // disc's nearest point? Its middle and places round its rim tell nearly, at a fraction of the cost.
 double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) const {
   using Point = cc::krStaticPos::Point;
   const Point center = position.point + position.axis * cornerRadius_;
+  const auto getDistance = [&](const Point& point) { return profile_->GetSignedDistance(space_, point); };
+  double least = getDistance(center);
+  if (discRadius_ <= 0) return least;
+
   const Point side = cadcam::GetPerpendicular(position.axis), otherSide = position.axis.Cross(side);
-  const auto getDistance = [&](double x, double y) {
-    return profile_->GetSignedDistance(space_, center + side * x + otherSide * y);
+  constexpr int kRimPoints = 24;
+  constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
+  const auto onRim = [&](double angle) {
+    return getDistance(center + (side * std::cos(angle) + otherSide * std::sin(angle)) * discRadius_);
   };
-  double x = 0, y = 0, least = getDistance(0, 0);
-  const auto tryPoint = [&](double newX, double newY) {
-    const double radius = std::hypot(newX, newY);
-    const double shrink = radius > discRadius_ ? discRadius_ / radius : 1;
-    const double distance = getDistance(newX * shrink, newY * shrink);
-    if (distance >= least) return false;
-    x = newX * shrink;
-    y = newY * shrink;
-    least = distance;
-    return true;
+  std::array<double, kRimPoints> rim;
+  for (int i = 0; i < kRimPoints; ++i) least = std::min(least, rim[i] = onRim(i * kStep));
+  if (!isExact) return least;
+  // Across the hub the disc stands on two places of its rim.
+  for (int i = 0; i < kRimPoints; ++i) {
+    if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
+    least = std::min(least, FindLeast(onRim, i * kStep, rim[i], kStep / 2, 1e-3));
+  }
+
+  // Inside of its rim the disc can only stand on what is nearest to the part's axis at some height. Points of
+  // one height lie on a line.
+  const Point across = space_.GetRotationAxis().Cross(position.axis);
+  const Point level = across.SquaredLength() > 1e-12 ? across.Normalized() : side;
+  const Point rising = position.axis.Cross(level), fromOrigin = center - space_.GetOrigin();
+  const auto nearAxis = [&](double height) {
+    const double rise = std::clamp(height, -discRadius_, discRadius_);
+    const double half = std::sqrt(std::max(0.0, (discRadius_ - rise) * (discRadius_ + rise)));
+    const double along = -level.Dot(fromOrigin + rising * rise);
+    return getDistance(center + rising * rise + level * std::clamp(along, -half, half));
   };
-  if (discRadius_ > 0) {
-    constexpr int kRimPoints = 24;
-    constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
-    const auto tryRim = [&](double angle) {
-      const double newX = discRadius_ * std::cos(angle), newY = discRadius_ * std::sin(angle);
-      const double distance = getDistance(newX, newY);
-      if (distance < least) least = distance, x = newX, y = newY;
-      return distance;
-    };
-    std::array<double, kRimPoints> rim;
-    for (int i = 0; i < kRimPoints; ++i) rim[i] = tryRim(i * kStep);
-    if (!isExact) return least;
-    // Across the hub the disc stands on two places of its rim.
-    for (int i = 0; i < kRimPoints; ++i) {
-      if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
-      double angle = i * kStep, lowest = rim[i];
-      for (double step = kStep / 2; step > 1e-3; step /= 2) {
-        for (const double next : {angle + step, angle - step}) {
-          const double distance = tryRim(next);
-          if (distance < lowest) lowest = distance, angle = next;
-        }
-      }
-    }
-    for (double step = discRadius_ / 4; step > discRadius_ * 1e-3; step /= 2) {
-      while (tryPoint(x + step, y) || tryPoint(x - step, y) || tryPoint(x, y + step) ||
-             tryPoint(x, y - step)) {
-      }
-    }
+  constexpr int kLines = 8;  // on either side of the middle
+  const double gap = discRadius_ / kLines;
+  std::array<double, 2 * kLines + 1> lines;
+  for (int i = 0; i <= 2 * kLines; ++i) lines[i] = nearAxis((i - kLines) * gap);
+  for (int i = 0; i <= 2 * kLines; ++i) {
+    if ((i > 0 && lines[i] > lines[i - 1]) || (i < 2 * kLines && lines[i] > lines[i + 1])) continue;
+    least = std::min(least, FindLeast(nearAxis, (i - kLines) * gap, lines[i], gap / 2, discRadius_ * 1e-3));
   }
   return least;
 }
