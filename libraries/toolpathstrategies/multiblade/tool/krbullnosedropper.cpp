@@ -25,14 +25,24 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
 
 namespace {
 
-// Beside a place where a function is lower than around it.
+// The least value between two places, sought beside all that are lower than their neighbours.
 template <class Function>
-double FindLeast(const Function& function, double place, double least, double step, double accuracy) {
-  for (; step > accuracy; step /= 2) {
-    for (const double next : {place + step, place - step}) {
-      const double value = function(next);
-      if (value < least) least = value, place = next;
+double FindLeast(const Function& function, double from, double to, double accuracy) {
+  constexpr int kParts = 24;
+  const double part = (to - from) / kParts;
+  std::array<double, kParts + 1> values;
+  for (int i = 0; i <= kParts; ++i) values[i] = function(from + i * part);
+  double least = *std::ranges::min_element(values);
+  for (int i = 0; i <= kParts; ++i) {
+    if (values[i] > values[std::max(i - 1, 0)] || values[i] > values[std::min(i + 1, kParts)]) continue;
+    double place = from + i * part, lowest = values[i];
+    for (double step = part / 2; step > accuracy; step /= 2) {
+      for (const double next : {std::min(place + step, to), std::max(place - step, from)}) {
+        const double value = function(next);
+        if (value < lowest) lowest = value, place = next;
+      }
     }
+    least = std::min(least, lowest);
   }
   return least;
 }
@@ -48,41 +58,26 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) 
   double least = getDistance(center);
   if (discRadius_ <= 0) return least;
 
+  // Across the hub it stands on two places of its rim.
   const Point side = cadcam::GetPerpendicular(position.axis), otherSide = position.axis.Cross(side);
-  constexpr int kRimPoints = 24;
-  constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
   const auto onRim = [&](double angle) {
     return getDistance(center + (side * std::cos(angle) + otherSide * std::sin(angle)) * discRadius_);
   };
-  std::array<double, kRimPoints> rim;
-  for (int i = 0; i < kRimPoints; ++i) least = std::min(least, rim[i] = onRim(i * kStep));
+  constexpr double kAccuracy = 1e-3;
+  least = std::min(least, FindLeast(onRim, 0, 2 * mathdef::kPi, isExact ? kAccuracy : HUGE_VAL));
   if (!isExact) return least;
-  // Across the hub the disc stands on two places of its rim.
-  for (int i = 0; i < kRimPoints; ++i) {
-    if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
-    least = std::min(least, FindLeast(onRim, i * kStep, rim[i], kStep / 2, 1e-3));
-  }
 
-  // Inside of its rim the disc can only stand on what is nearest to the part's axis at some height. Points of
-  // one height lie on a line.
+  // Within the rim, as on the rim of the hub, it can only stand on what is nearest to the part's axis at some
+  // height. Points of one height lie on a line.
   const Point across = space_.GetRotationAxis().Cross(position.axis);
   const Point level = across.SquaredLength() > 1e-12 ? across.Normalized() : side;
   const Point rising = position.axis.Cross(level), fromOrigin = center - space_.GetOrigin();
-  const auto nearAxis = [&](double height) {
-    const double rise = std::clamp(height, -discRadius_, discRadius_);
+  const auto nearAxis = [&](double rise) {
     const double half = std::sqrt(std::max(0.0, (discRadius_ - rise) * (discRadius_ + rise)));
     const double along = -level.Dot(fromOrigin + rising * rise);
     return getDistance(center + rising * rise + level * std::clamp(along, -half, half));
   };
-  constexpr int kLines = 8;  // on either side of the middle
-  const double gap = discRadius_ / kLines;
-  std::array<double, 2 * kLines + 1> lines;
-  for (int i = 0; i <= 2 * kLines; ++i) lines[i] = nearAxis((i - kLines) * gap);
-  for (int i = 0; i <= 2 * kLines; ++i) {
-    if ((i > 0 && lines[i] > lines[i - 1]) || (i < 2 * kLines && lines[i] > lines[i + 1])) continue;
-    least = std::min(least, FindLeast(nearAxis, (i - kLines) * gap, lines[i], gap / 2, discRadius_ * 1e-3));
-  }
-  return least;
+  return std::min(least, FindLeast(nearAxis, -discRadius_, discRadius_, kAccuracy * discRadius_));
 }
 
 // A step as long as the gap never leads past the first touch, but for what the quick search misses. That is
