@@ -409,23 +409,62 @@ class FlatTriangles {
   std::vector<bool> isSeen_;
 };
 
-// Whether the ring is the whole border of a single surface.
-bool IsAlone(const Ring& ring, const std::vector<Edge>& open, std::span<const size_t> ends,
-             const Triangles& triangles) {
-  std::optional<size_t> surface;
-  for (size_t i = 0; i < ring.size(); ++i) {
-    const uint64_t key = GetKey(ring[i], ring[(i + 1) % ring.size()]);
-    const auto edge = std::lower_bound(open.begin(), open.end(), key,
-                                       [](const Edge& other, uint64_t wanted) { return other.key < wanted; });
-    const auto owner =
-        static_cast<size_t>(std::upper_bound(ends.begin(), ends.end(), edge->triangle) - ends.begin());
-    if (surface && *surface != owner) return false;
-    surface = owner;
+// Takes out all triangles that are at most two away from these.
+Triangles TakeAround(Points points, const std::vector<uint32_t>& seeds, Triangles& triangles) {
+  std::vector<bool> isNear(points.size());
+  const auto mark = [](const Triangle& t, std::vector<bool>& marked) {
+    for (const uint32_t vertex : t) marked[vertex] = true;
+  };
+  const auto touches = [&](const Triangle& t) { return isNear[t[0]] || isNear[t[1]] || isNear[t[2]]; };
+  for (const uint32_t seed : seeds) mark(triangles[seed], isNear);
+  std::vector<bool> isReached = isNear;
+  for (const Triangle& t : triangles) {
+    if (touches(t)) mark(t, isReached);
   }
-  const auto first = triangles.begin() + static_cast<ptrdiff_t>(*surface > 0 ? ends[*surface - 1] : 0);
-  return FindOddEdges({first, triangles.begin() + static_cast<ptrdiff_t>(ends[*surface])}).open.size() ==
-         ring.size();
+  isNear = std::move(isReached);
+  const auto first = std::stable_partition(triangles.begin(), triangles.end(),
+                                           [&](const Triangle& t) { return !touches(t); });
+  Triangles taken(first, triangles.end());
+  triangles.erase(first, triangles.end());
+  return taken;
 }
+
+// Tells rings that are the whole border of a single surface.
+class LonelySurfaces {
+ public:
+  LonelySurfaces(const std::vector<Edge>& open, std::span<const size_t> ends, const Triangles& triangles)
+      : open_(open), ends_(ends), triangles_(triangles), borderSizes_(ends.size()) {}
+
+  bool HasBorder(const Ring& ring) {
+    std::optional<size_t> surface;
+    for (size_t i = 0; i < ring.size(); ++i) {
+      const uint64_t key = GetKey(ring[i], ring[(i + 1) % ring.size()]);
+      const auto edge =
+          std::lower_bound(open_.begin(), open_.end(), key,
+                           [](const Edge& other, uint64_t wanted) { return other.key < wanted; });
+      const auto owner =
+          static_cast<size_t>(std::upper_bound(ends_.begin(), ends_.end(), edge->triangle) - ends_.begin());
+      if (surface && *surface != owner) return false;
+      surface = owner;
+    }
+    return GetBorderSize(*surface) == ring.size();
+  }
+
+ private:
+  size_t GetBorderSize(size_t surface) {
+    if (!borderSizes_[surface]) {
+      const size_t first = surface > 0 ? ends_[surface - 1] : 0;
+      borderSizes_[surface] =
+          FindOddEdges(std::span(triangles_).subspan(first, ends_[surface] - first)).open.size();
+    }
+    return *borderSizes_[surface];
+  }
+
+  const std::vector<Edge>& open_;
+  const std::span<const size_t> ends_;
+  const Triangles& triangles_;
+  std::vector<std::optional<size_t>> borderSizes_;
+};
 
 }  // namespace
 
@@ -433,13 +472,20 @@ void CloseGaps(Points points, std::span<const size_t> ends, double gap, double t
                Triangles& triangles) {
   const auto [open, crowded] = FindOddEdges(triangles);
   const RingFiller filler(points, gap);
+  LonelySurfaces lonely(open, ends, triangles);
   Triangles added;
   for (const Ring& ring : RingFinder(points, open).Run()) {
     const size_t first = added.size();
-    if (filler.Fill(ring, added) && IsAlone(ring, open, ends, triangles)) added.resize(first);
+    if (filler.Fill(ring, added) && lonely.HasBorder(ring)) added.resize(first);
   }
+  std::vector<uint32_t> doubtful;
+  for (const Edge& edge : crowded) doubtful.push_back(edge.triangle);
+  for (size_t i = 0; i < added.size(); ++i) doubtful.push_back(static_cast<uint32_t>(triangles.size() + i));
   triangles.insert(triangles.end(), added.begin(), added.end());
-  if (!added.empty() || !crowded.empty()) PocketRemover(points, tolerance, triangles).Run();
+  if (doubtful.empty()) return;
+  Triangles near = TakeAround(points, doubtful, triangles);
+  PocketRemover(points, tolerance, near).Run();
+  triangles.insert(triangles.end(), near.begin(), near.end());
 }
 
 void DissolveFlatTriangles(Points points, Triangles& triangles) {
