@@ -542,6 +542,47 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   }
 }
 
+// Straight links may consist of their ends, and both ends are given.
+TEST(NewTilter, LinksAreFreeBetweenTheirEnds) {
+  struct Case {
+    const char* name;
+    double length, turn;  // in degrees, round the hub
+    double holderStart;
+    Point obstacle;  // from the middle of the link: round the hub, along it and away from it
+  };
+  for (const Case& c : {Case{"a post between the ends", 10, 0, 60, {0, 0, 20}},
+                        {"an edge that the shank passes as it turns", 0.9, 9, 160, {0, 3, 150}}}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, c.holderStart);
+    const auto link = channel.MakeSlice([](double) { return 0; }, {{50 - c.length / 2, 50 + c.length / 2}});
+    const Point middle = channel.MakePosition(0, 50)->GetSphereCenter();
+    const Point place = middle + Point(c.obstacle.z, c.obstacle.x, c.obstacle.y);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(place, place + Point(0.1, -0.1, 0), place + Point(-0.1, -0.1, 0));
+    const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    obstacle->Assign(triangles);
+    setup.AddMeshes(0, {obstacle}, false);
+    double angle = -c.turn / 2 * kDegToRad;
+    for (const auto& position : *link->front()) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+      position->SetToolDir({std::cos(angle), 0, std::sin(angle)});
+      position->keepsDirection = true;
+      angle = -angle;
+    }
+    const auto getFrame = [&](const krToolPosition& position) {
+      return CreateToolTipFrame(*setup.params.staticPosCreator, position);
+    };
+    ASSERT_FALSE(setup.checker->CheckPosition(getFrame(*link->front()->front()))) << c.name;
+    ASSERT_FALSE(setup.checker->CheckPosition(getFrame(*link->front()->back()))) << c.name;
+    krNewTilterInterface(setup.params, channel.creator).TiltLink(*link);
+    if (link->IsIncomplete()) continue;  // such links are left out
+    const krCut& cut = *link->front();
+    for (auto from = cut.begin(), to = std::next(from); to != cut.end(); from = to++)
+      EXPECT_FALSE(setup.checker->CheckMove({getFrame(**from), getFrame(**to)})) << c.name;
+  }
+}
+
 TEST(NewTilter, GivenDirectionsMayTouchSomething) {
   const WheelSetup setup;
   krImpellerLayer layer = setup.MakeLayer(15);
