@@ -222,6 +222,27 @@ TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {
   EXPECT_NEAR(Measure(joined).area, 200, 1e-9);
 }
 
+TEST(MeshFunctions, ConnectsTheNearestPatchesWhereTheGapIsWide) {
+  std::vector<Point> points;
+  Triangles triangles;
+  constexpr int kCount = 30;
+  for (int i = 0; i < kCount * kCount; ++i) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (const Point& corner : kSquare) points.push_back(corner * 0.099 + Point(i % kCount, i / kCount, 0));
+    triangles.push_back({first, first + 1, first + 2});
+    triangles.push_back({first, first + 2, first + 3});
+  }
+  for (const double gap : {0.02, 5.0, 1e300}) {
+    Mesh tiles = MakeMesh(points, triangles);
+    krMeshFunctions::ConnectMeshPatches(gap, tiles);
+    EXPECT_EQ(Measure(tiles).borders, 1) << gap;
+    EXPECT_NEAR(Measure(tiles).area, kCount * kCount, 1) << gap;
+  }
+  Mesh empty = MakeMesh({}, {});
+  krMeshFunctions::ConnectMeshPatches(1, empty);
+  EXPECT_EQ(empty->GetNumberOfTriangles(), 0u);
+}
+
 // Faces that share corners are patches, and what is open between them has no area.
 TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   for (unsigned seed = 0; seed < 100; ++seed) {
