@@ -204,20 +204,29 @@ class RingFiller {
 // such triangles gives way to the smallest one with the same border, which often is none.
 class PocketRemover {
  public:
-  PocketRemover(Points points, const RingFiller& filler, double width, Triangles& triangles)
-      : points_(points), filler_(filler), width_(width), triangles_(triangles) {}
+  PocketRemover(Points points, double width, Triangles& triangles)
+      : points_(points), filler_(points, width), width_(width), triangles_(triangles) {}
 
   void Run() {
     // What replaces one patch may lie on others.
     constexpr int kMostRounds = 10;
-    for (int round = 0; round < kMostRounds && RunOnce(); ++round) {
+    std::vector<Edge> crowded = FindOddEdges(triangles_).crowded;
+    for (int round = 0; round < kMostRounds && !crowded.empty(); ++round) {
+      Triangles last = triangles_;
+      if (!ReplacePatches(crowded)) return;
+      std::vector<Edge> left = FindOddEdges(triangles_).crowded;
+      if (left.size() >= crowded.size() && triangles_.size() >= last.size()) {
+        triangles_ = std::move(last);
+        return;
+      }
+      crowded = std::move(left);
     }
   }
 
  private:
   // Whether there were any.
-  bool RunOnce() {
-    const std::vector<uint32_t> folded = FindFolded(FindOddEdges(triangles_).crowded);
+  bool ReplacePatches(const std::vector<Edge>& crowded) {
+    const std::vector<uint32_t> folded = FindFolded(crowded);
     trianglesAt_.clear();
     for (const uint32_t i : folded) {
       for (const uint32_t vertex : triangles_[i]) trianglesAt_[vertex].push_back(i);
@@ -249,8 +258,9 @@ class PocketRemover {
           std::adjacent_find(triangles.begin(), triangles.end(), [&](const auto& one, const auto& other) {
             return GetOther(triangles_[one.second], a, b) == GetOther(triangles_[other.second], a, b);
           });
-      if (pair == triangles.end()) pair = triangles.begin();
-      if (pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
+      const bool areEqual = pair != triangles.end();
+      if (!areEqual) pair = triangles.begin();
+      if (areEqual || pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
     }
     std::sort(folded.begin(), folded.end());
     folded.erase(std::unique(folded.begin(), folded.end()), folded.end());
@@ -290,13 +300,13 @@ class PocketRemover {
     for (const Ring& ring : RingFinder(points_, border).Run()) {
       if (!filler_.Fill(ring, smallest)) return;
     }
-    if (smallest.size() >= old.size()) return;
+    if (smallest.size() > old.size()) return;
     for (const uint32_t i : patch) triangles_[i] = {};
     added.insert(added.end(), smallest.begin(), smallest.end());
   }
 
   const Points points_;
-  const RingFiller& filler_;
+  const RingFiller filler_;
   const double width_;
   Triangles& triangles_;
   std::unordered_map<uint32_t, std::vector<uint32_t>> trianglesAt_;  // folded ones
@@ -419,16 +429,17 @@ bool IsAlone(const Ring& ring, const std::vector<Edge>& open, std::span<const si
 
 }  // namespace
 
-void CloseGaps(Points points, std::span<const size_t> ends, double width, Triangles& triangles) {
+void CloseGaps(Points points, std::span<const size_t> ends, double gap, double tolerance,
+               Triangles& triangles) {
   const auto [open, crowded] = FindOddEdges(triangles);
-  const RingFiller filler(points, width);
+  const RingFiller filler(points, gap);
   Triangles added;
   for (const Ring& ring : RingFinder(points, open).Run()) {
     const size_t first = added.size();
     if (filler.Fill(ring, added) && IsAlone(ring, open, ends, triangles)) added.resize(first);
   }
   triangles.insert(triangles.end(), added.begin(), added.end());
-  if (!added.empty() || !crowded.empty()) PocketRemover(points, filler, width, triangles).Run();
+  if (!added.empty() || !crowded.empty()) PocketRemover(points, tolerance, triangles).Run();
 }
 
 void DissolveFlatTriangles(Points points, Triangles& triangles) {
