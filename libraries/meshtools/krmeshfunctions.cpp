@@ -35,7 +35,11 @@ void CheckTolerance(double tolerance) {
 // Patches hang together over sides. Where they have corners in common they are patches all the same.
 class PatchConnector {
  public:
-  PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap) {}
+  PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap), hadBack_(FindBacked()) {
+    Box box;
+    for (const Point& point : mesh.points) box.Extend(point);
+    rounding_ = 1e-9 * box.GetDiagonalLength();
+  }
 
   void Run() {
     twins_ = meshtools::FindTwins(mesh_);
@@ -50,6 +54,33 @@ class PatchConnector {
     uint32_t side, start, end, top, patch;
     Point out;  // away from its triangle; zero for one without an area
   };
+
+  // Whether there is a triangle with the same corners that looks the other way, for each.
+  std::vector<bool> FindBacked() const {
+    struct Entry {
+      uint32_t low, middle, high;  // corners
+      bool isUp;
+      uint32_t number;
+      auto operator<=>(const Entry&) const = default;
+      bool IsBackOf(const Entry& other) const {
+        return low == other.low && middle == other.middle && high == other.high && isUp != other.isUp;
+      }
+    };
+    std::vector<Entry> entries;
+    for (const auto& [a, b, c] : mesh_.triangles) {
+      IndexedMesh::Triangle sorted{a, b, c};
+      std::ranges::sort(sorted);
+      entries.push_back({sorted[0], sorted[1], sorted[2], (a < b) + (b < c) + (c < a) == 2,
+                         static_cast<uint32_t>(entries.size())});
+    }
+    std::ranges::sort(entries);
+    std::vector<bool> isBacked(entries.size());
+    for (size_t i = 1; i < entries.size(); ++i) {
+      if (entries[i].IsBackOf(entries[i - 1]))
+        isBacked[entries[i].number] = isBacked[entries[i - 1].number] = true;
+    }
+    return isBacked;
+  }
 
   std::vector<Edge> GetBorderEdges() const {
     std::vector<Edge> edges;
@@ -117,10 +148,12 @@ class PatchConnector {
       for (const uint32_t end : {edge.start, edge.end}) shortest[end] = std::min(shortest[end], length);
     }
     // A patch meets itself where some of its seams are closed. Points of both sides lie on each other there.
+    // Where the patch of a pole ends, they all do.
     const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
-      return !SharePatch(patches[a], patches[b]) || (cadcam::Distance(mesh_.points[a], mesh_.points[b]) <=
-                                                         0.1 * std::min(shortest[a], shortest[b]) &&
-                                                     !neighbours.contains(GetKey(a, b)));
+      if (!SharePatch(patches[a], patches[b])) return true;
+      const double distance = cadcam::Distance(mesh_.points[a], mesh_.points[b]);
+      return distance <= rounding_ ||
+             (distance <= 0.1 * std::min(shortest[a], shortest[b]) && !neighbours.contains(GetKey(a, b)));
     };
     const auto tree = BuildTree(edges);
     struct Pair {
@@ -163,6 +196,18 @@ class PatchConnector {
     for (auto& triangle : mesh_.triangles) {
       for (uint32_t& corner : triangle) corner = find(corner);
     }
+    const auto isFlat = [&](uint32_t i) {
+      const auto& [a, b, c] = mesh_.triangles[i];
+      return a == b || b == c || c == a;
+    };
+    size_t kept = 0;
+    for (uint32_t i = 0; i < mesh_.triangles.size(); ++i) {
+      if (isFlat(i)) continue;
+      mesh_.triangles[kept] = mesh_.triangles[i];
+      trianglePatches_[kept] = trianglePatches_[i];
+      hadBack_[kept++] = hadBack_[i];
+    }
+    mesh_.triangles.resize(kept);
   }
 
   // Borders that run back beside themselves, with what is open between both ways, or lies over itself.
@@ -228,7 +273,17 @@ class PatchConnector {
       split.clear();
       for (const auto& [place, point] : chain) split.push_back(point);
     }
-    meshtools::SplitEdges(mesh_, splits);
+    RemoveFolds(meshtools::SplitEdges(mesh_, splits));
+  }
+
+  // Where both patches have an ear at the seam, these lie on each other now.
+  void RemoveFolds(const std::vector<uint32_t>& origins) {
+    const std::vector<bool> isBacked = FindBacked();
+    std::vector<IndexedMesh::Triangle> triangles;
+    for (uint32_t i = 0; i < origins.size(); ++i) {
+      if (!isBacked[i] || hadBack_[origins[i]]) triangles.push_back(mesh_.triangles[i]);
+    }
+    mesh_.triangles = std::move(triangles);
   }
 
   bool IsOn(uint32_t patch, uint32_t point) const {
@@ -240,6 +295,8 @@ class PatchConnector {
 
   IndexedMesh& mesh_;
   double gap_;
+  double rounding_;
+  std::vector<bool> hadBack_;
   std::vector<uint32_t> twins_;
   std::vector<uint32_t> trianglePatches_;
   std::vector<std::vector<uint32_t>> patches_;  // that meet in each point
