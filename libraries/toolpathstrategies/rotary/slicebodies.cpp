@@ -62,14 +62,14 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
         margin_(5 * params.calcTol),
         range_(GetLoopsYRange(outer.GetLoops())) {}
 
-  bool Collides(double u, double v) override {
-    const Point point(u * outer_.GetRadius(), v);
-    const bool isKnown = range_.first < v && v < range_.second && outer_.IsInside(point) != isPart_ &&
-                         !outer_.IsNearLoop(point, margin_);
-    return isKnown || krManifoldRayProbe::Collides(u, v);
+ private:
+  std::vector<Stretch> GetKnownCollisions(double v) override {
+    std::vector<Stretch> known;
+    if (v <= range_.first || range_.second <= v) return known;
+    for (const auto& [from, to] : outer_.FindStretches(v, !isPart_, margin_)) known.push_back({from, to});
+    return known;
   }
 
- private:
   const SlicerResult& outer_;
   const bool isPart_;  // its loops hold what is free
   const double margin_;
@@ -188,6 +188,12 @@ class BodySlicer {
     // Near the axis the ways are short, but holders touch the body far out.
     params.minSamples = std::max(
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
+    // A tool with a flat end meets all that stands on the layer within the radius of that end, so that no
+    // body is narrower, seen from the axis.
+    if (config_.coneAngle == 0) {
+      const double flatRadius = config_.toolRadius - config_.tool->GetCornerRadius();
+      params.freeStep = std::max(0.0, distance * flatRadius / largestRadius_);
+    }
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
@@ -196,17 +202,19 @@ class BodySlicer {
     return params;
   }
 
-  // The middles of grooves around the axis that are hardly wider than the tool.
+  // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
+  // would have no width there.
   std::vector<double> GetNarrowGrooves(double maxPlay) const {
     const double width = 2 * (config_.toolRadius + offset_);
-    std::vector<double> middles;
+    std::vector<double> places;
     for (const double wall : planeWalls_) {
       for (auto other = std::ranges::upper_bound(planeWalls_, wall + width);
            other != planeWalls_.end() && *other <= wall + width + maxPlay; ++other) {
-        middles.push_back((wall + *other) / 2);
+        const double middle = (wall + *other) / 2, play = *other - wall - width;
+        places.insert(places.end(), {middle - play / 4, middle + play / 4});
       }
     }
-    return middles;
+    return places;
   }
 
   // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.
