@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "cadcam/tools/krmills.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krcollcheck2manifoldcontainer.h"
@@ -31,6 +32,14 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
   return parts;
+}
+
+// Of the mill's flat end; 0 for tools that may have none.
+double GetFlatRadius(const C5AxisTool& tool) {
+  const cadcam::krTool* mill = &*tool.GetTool();
+  if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
+    return 0;
+  return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
 }
 
 // Where the part has faces straight across the axis, rising. Those within the tolerance are one.
@@ -190,10 +199,7 @@ class BodySlicer {
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
     // A tool with a flat end meets all that stands on the layer within the radius of that end, so that no
     // body is narrower, seen from the axis.
-    if (config_.coneAngle == 0) {
-      const double flatRadius = config_.toolRadius - config_.tool->GetCornerRadius();
-      params.freeStep = std::max(0.0, distance * flatRadius / largestRadius_);
-    }
+    if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
