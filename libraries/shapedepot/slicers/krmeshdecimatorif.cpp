@@ -40,8 +40,9 @@ Triangle GetTriangle(const krOpenMesh& mesh, Face face) {
 class SurfaceKeeper {
  public:
   SurfaceKeeper(const krOpenMesh& mesh, double tolerance, const SurfaceBand* oldSurface)
-      : mesh_(mesh), tolerance_(tolerance), oldSurface_(oldSurface), removed_(mesh.n_faces()) {
+      : mesh_(mesh), tolerance_(tolerance), oldSurface_(oldSurface), oldPoints_(mesh.n_faces()) {
     for (const Vertex vertex : mesh.vertices()) isFlat_.push_back(IsFlat(vertex));
+    for (const OpenMesh::EdgeHandle edge : mesh.edges()) AddRidge(mesh.halfedge_handle(edge, 0));
   }
 
   bool Allows(const Collapse& collapse) const;
@@ -49,12 +50,13 @@ class SurfaceKeeper {
 
  private:
   bool IsFlat(Vertex vertex) const;
+  void AddRidge(Halfedge edge);
 
   const krOpenMesh& mesh_;
   double tolerance_;
   const SurfaceBand* oldSurface_;
-  std::vector<bool> isFlat_;                 // the old surface round a vertex, which has no corner there then
-  std::vector<std::vector<Point>> removed_;  // points, by the face that is nearest to them now
+  std::vector<bool> isFlat_;  // the old surface round a vertex, which has no corner there then
+  std::vector<std::vector<Point>> oldPoints_;  // that no vertex holds, by the face that is nearest now
 };
 
 bool SurfaceKeeper::IsFlat(Vertex vertex) const {
@@ -73,13 +75,31 @@ bool SurfaceKeeper::IsFlat(Vertex vertex) const {
   });
 }
 
+// New edges that cross a ridge lie much nearer to the faces beside it than the ridge does to them: some of
+// its points count like corners.
+void SurfaceKeeper::AddRidge(Halfedge edge) {
+  if (mesh_.is_boundary(mesh_.edge_handle(edge))) return;
+  const Face face = mesh_.face_handle(edge);
+  const auto getNormal = [&](Face side) {
+    const Triangle triangle = GetTriangle(mesh_, side);
+    return cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2);
+  };
+  const Point normal = getNormal(face), other = getNormal(mesh_.opposite_face_handle(edge));
+  constexpr double kSmooth = 0.9;  // a cosine
+  if (normal.Dot(other) > kSmooth * normal.Length() * other.Length()) return;
+  const Point start = ToPoint(mesh_.point(mesh_.from_vertex_handle(edge)));
+  const Point way = ToPoint(mesh_.point(mesh_.to_vertex_handle(edge))) - start;
+  for (const double part : {0.2, 0.4, 0.6, 0.8})
+    oldPoints_[static_cast<size_t>(face.idx())].push_back(start + way * part);
+}
+
 bool SurfaceKeeper::Allows(const Collapse& collapse) const {
   const Point target = ToPoint(collapse.p1), gone = ToPoint(collapse.p0);
   std::vector<Triangle> triangles;
   std::vector<Point> points;
   if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(gone);
   for (const Face face : mesh_.vf_range(collapse.v0)) {
-    const std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
+    const std::vector<Point>& removed = oldPoints_[static_cast<size_t>(face.idx())];
     points.insert(points.end(), removed.begin(), removed.end());
     if (face == collapse.fl || face == collapse.fr) continue;
     Triangle triangle = GetTriangle(mesh_, face);
@@ -95,6 +115,12 @@ bool SurfaceKeeper::Allows(const Collapse& collapse) const {
   };
   if (!std::ranges::all_of(points, isNear)) return false;
   if (!oldSurface_) return true;
+  // Edges of one triangle may lie beside both faces of a thin wall.
+  for (const Triangle& triangle : triangles) {
+    const Point &a = triangle.p0, &b = triangle.p1, &c = triangle.p2;
+    const Point opposite = a == target ? (b + c) / 2 : b == target ? (c + a) / 2 : (a + b) / 2;
+    if (!oldSurface_->Contains(target, opposite)) return false;
+  }
   for (const Vertex vertex : mesh_.vv_range(collapse.v0)) {
     if (vertex != collapse.v1 && vertex != collapse.vl && vertex != collapse.vr &&
         !oldSurface_->Contains(target, ToPoint(mesh_.point(vertex))))
@@ -108,7 +134,7 @@ void SurfaceKeeper::Note(const Collapse& collapse) {
   std::vector<Point> points;
   if (!isFlat_[static_cast<size_t>(collapse.v0.idx())]) points.push_back(ToPoint(collapse.p0));
   const auto take = [&](Face face) {
-    std::vector<Point>& removed = removed_[static_cast<size_t>(face.idx())];
+    std::vector<Point>& removed = oldPoints_[static_cast<size_t>(face.idx())];
     points.insert(points.end(), removed.begin(), removed.end());
     removed.clear();
   };
@@ -124,7 +150,7 @@ void SurfaceKeeper::Note(const Collapse& collapse) {
     const auto nearest = std::ranges::min_element(triangles, {}, [&](const auto& candidate) {
       return SquaredDistance(point, ClosestPointOnTriangle3d(candidate.second, point));
     });
-    if (nearest != triangles.end()) removed_[static_cast<size_t>(nearest->first.idx())].push_back(point);
+    if (nearest != triangles.end()) oldPoints_[static_cast<size_t>(nearest->first.idx())].push_back(point);
   }
 }
 
