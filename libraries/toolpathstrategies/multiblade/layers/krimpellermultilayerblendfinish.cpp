@@ -61,6 +61,7 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
 void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
+  one->sectorCount = 1;
   one->SetBladeSurfaces(surfaces);
   one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, surfaces));
   // Between the fillets of other blades a cut would lose its way.

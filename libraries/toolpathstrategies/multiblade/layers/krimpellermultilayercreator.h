@@ -65,6 +65,7 @@ class krImpellerMultiLayerCreator {
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
   void SetCollisionMeshes();
+  void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
   void SetSwarfCurves();

@@ -10,6 +10,7 @@
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -19,12 +20,16 @@ namespace {
 
 constexpr int kRefinements = 4;
 constexpr double kSameEnd = 0.001;  // as a part of the wheel's size
+constexpr double kSameWay = 0.25;   // of the ball round two blades, as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
  public:
   void operator()(krSlice& slice) override {
     if (seen_.insert(&slice).second) slices.push_back(&slice);
+  }
+  void Collect(const krBlade& blade) {
+    for (const auto& slice : blade) (*this)(*slice);
   }
 
   std::vector<krSlice*> slices;
@@ -71,6 +76,9 @@ std::vector<std::shared_ptr<krSlice>> GetSlices(const krDirRoughingArea& area) {
   for (const auto& [place, slice] : area) slices.push_back(slice);
   return slices;
 }
+std::vector<std::shared_ptr<krSlice>> GetSlices(const krBlade& blade) {
+  return {blade.begin(), blade.end()};
+}
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
@@ -81,9 +89,7 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
-  SliceCollector collector;
-  collector.krForEachSlice::Do(layer.GetBlades());
-  ForEach(collector.slices, *this);
+  TiltBlades(layer.GetBlades());
 
   // Where something stands beside the first channel of a kind, the second one may serve the others.
   std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
@@ -92,6 +98,62 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   for (const AlikeChannels& kind : kinds)
     others.insert(others.end(), kind.channels.begin(), kind.channels.end());
   Tilt(others);
+}
+
+void krNewTilterInterface::TiltBlades(krBlades& blades) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  std::vector<krBladeKind> kinds;
+  if (creator_.IsSet()) {
+    kinds = FindAlikeBlades(blades, *creator_,
+                            {.tolerance = kSameWay * params.calcTolerance,
+                             .startTolerance = kSameEnd * params.impellerSize,
+                             .comparesDirections = params.swarfTilt || params.keepCutEnds});
+  } else {
+    for (const auto& blade : blades) kinds.push_back({{blade}});
+  }
+  // Where something stands beside the first blade of a kind, the second one may serve the others.
+  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
+  SliceCollector others;
+  for (const krBladeKind& kind : kinds) {
+    for (const krAlikeBlade& blade : kind) others.Collect(*blade.blade);
+  }
+  ForEach(others.slices, *this);
+}
+
+std::vector<krBladeKind> krNewTilterInterface::TiltFirstOnes(const std::vector<krBladeKind>& kinds) const {
+  std::vector<std::shared_ptr<krBlade>> untilted;
+  SliceCollector collector;
+  for (const krBladeKind& kind : kinds) {
+    untilted.push_back(kind.size() > 1 ? kind[0].blade->Clone() : nullptr);
+    collector.Collect(*kind[0].blade);
+  }
+  ForEach(collector.slices, *this);
+
+  std::vector<krBladeKind> others;
+  for (size_t i = 0; i < kinds.size(); ++i) {
+    const krBladeKind& kind = kinds[i];
+    if (kind.size() < 2) continue;
+    const krBlade& first = *kind[0].blade;
+    const std::vector<krGap> gaps = FindGaps(GetSlices(*untilted[i]), GetSlices(first));
+    std::vector<char> isDone(kind.size(), false);
+    misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t number) {
+      const krAlikeBlade& other = kind[static_cast<size_t>(number)];
+      const double turn = other.turn - kind[0].turn;
+      if (!HasGaps(gaps, turn)) return;
+      const auto turned = first.Clone();
+      for (const auto& slice : *turned) creator_->TurnAboutPart(*slice, turn);
+      if (!AreFree(GetSlices(*turned))) return;
+      auto slice = turned->begin();
+      for (const auto& known : *other.blade) *known = **slice++;  // others may know it
+      isDone[static_cast<size_t>(number)] = true;
+    });
+    krBladeKind left;
+    for (size_t number = 1; number < kind.size(); ++number) {
+      if (!isDone[number]) left.push_back(kind[number]);
+    }
+    if (!left.empty()) others.push_back(left);
+  }
+  return others;
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area) const {

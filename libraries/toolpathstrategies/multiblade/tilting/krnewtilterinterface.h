@@ -2,6 +2,7 @@
 #pragma once
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
@@ -73,6 +74,10 @@ class krNewTilterInterface {
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
+
+  void TiltBlades(krBlades& blades) const;
+  // The others of each kind repeat them. Returns those that can't.
+  std::vector<krBladeKind> TiltFirstOnes(const std::vector<krBladeKind>& kinds) const;
 
   struct Channel {
     krDirRoughingArea* area;
