@@ -80,6 +80,22 @@ std::vector<std::shared_ptr<krSlice>> GetSlices(const krBlade& blade) {
   return {blade.begin(), blade.end()};
 }
 
+// How far the middles of the cuts are from obstacles.
+double GetRoom(const krNewTilter& tilter, const std::vector<std::shared_ptr<krSlice>>& slices) {
+  double room = 1e308;
+  if (!tilter.GetParams().obstacles) return room;
+  for (const auto& slice : slices) {
+    for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
+      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
+      const krToolPosition::Point center = tilter.GetFrame().Rotate(middle.GetSphereCenter());
+      for (const krToolPosition::Point& point : *tilter.GetParams().obstacles)
+        room = std::min(room, cadcam::Distance(center, point));
+    }
+  }
+  return room;
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -93,6 +109,13 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
 
   // Where something stands beside the first channel of a kind, the second one may serve the others.
   std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
+  for (AlikeChannels& kind : kinds) {
+    std::vector<double> rooms;
+    for (const Channel& channel : kind.channels) rooms.push_back(GetRoom(tilter_, GetSlices(*channel.area)));
+    const auto farthest = static_cast<size_t>(std::ranges::max_element(rooms) - rooms.begin());
+    std::swap(kind.channels[0], kind.channels[farthest]);
+    std::swap(kind.turns[0], kind.turns[farthest]);
+  }
   for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
   std::vector<Channel> others;
   for (const AlikeChannels& kind : kinds)
@@ -110,6 +133,11 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
                              .comparesDirections = params.swarfTilt || params.keepCutEnds});
   } else {
     for (const auto& blade : blades) kinds.push_back({{blade}});
+  }
+  for (krBladeKind& kind : kinds) {
+    std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const krAlikeBlade& blade) {
+                             return GetRoom(tilter_, GetSlices(*blade.blade));
+                           }));
   }
   // Where something stands beside the first blade of a kind, the second one may serve the others.
   for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);

@@ -20,7 +20,14 @@ class Repetition {
   Repetition(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space,
              double tolerance)
       : space_(space), tolerance_(tolerance) {
+    size_t triangleCount = 0, cornerCount = 0;
+    for (const auto& mesh : surfaces) {
+      triangleCount += mesh->GetTriangles().size();
+      cornerCount += mesh->GetPoints().size();
+    }
     std::vector<cadcam::krTriangleCorners> triangles;
+    triangles.reserve(triangleCount);
+    points_.reserve(triangleCount + cornerCount);
     for (const auto& mesh : surfaces) {
       std::vector<char> isTaken(mesh->GetPoints().size(), false);
       for (const auto& triangle : mesh->GetTriangles()) {
