@@ -84,6 +84,10 @@ std::optional<double> FindAngle(const krBlade& blade) {
 
 }  // namespace
 
+bool LiesOn(const krCut& piece, const krCut& cut, double tolerance) {
+  return Way(piece).LiesOn(Way(cut), {.tolerance = tolerance});
+}
+
 std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPositionCreator& creator,
                                          const krBladeLikeness& likeness) {
   std::vector<krBladeKind> kinds;

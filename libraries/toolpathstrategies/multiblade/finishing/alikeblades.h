@@ -20,6 +20,9 @@ struct krBladeLikeness {
   bool comparesDirections = false;  // tools have to lean alike, too
 };
 
+// Whether all of a piece lies on a cut.
+bool LiesOn(const krCut& piece, const krCut& cut, double tolerance);
+
 // Sorts the blades by kind, in their order. Cuts that run round the part have no other like them.
 std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPositionCreator& creator,
                                          const krBladeLikeness& likeness);

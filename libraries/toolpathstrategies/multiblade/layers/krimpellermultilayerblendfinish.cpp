@@ -260,19 +260,20 @@ krImpellerMultiLayerCreator::CreateAllNewBlendFinishRounds() {
   std::vector<Rounds> rounds(count);
   for (size_t blade = 0; blade < count; ++blade) {
     if (!rounds[blade].empty()) continue;
-    progress_.SetExpectedLayers(3 *
-                                ((count - blade - 1) / sectorCount + 1));  // rolling is a third of the work
+    // Rolling is a third of the work.
+    progress_.SetExpectedLayers(3 * ((count - blade - 1) / sectorCount + 1));
     MeasureBlade(finder, blade);
     rounds[blade] = CreateNewBlendFinishRounds();
     for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
+      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / geo_->sectorCount;
       Rounds turned;
       for (const auto& round : rounds[blade]) {
         turned.push_back(round->Clone());
-        for (const auto& slice : *turned.back())
-          creator.TurnAboutPart(*slice, 2 * mathdef::kPi * static_cast<double>(sector) / geo_->sectorCount);
+        for (const auto& slice : *turned.back()) creator.TurnAboutPart(*slice, turn);
       }
-      const krCut& cut = *turned.front()->front()->front();
-      Rounds& other = rounds[finder.Find(cut.front()->GetSphereCenter())];
+      auto place = cylCoordSpace_->ToCylindrical(geo_->separateBlades[blade].front()->GetTrianglePoint(0, 0));
+      place.angle += turn;
+      Rounds& other = rounds[finder.Find(cylCoordSpace_->ToCartesian(place))];
       if (other.empty()) other = turned;
     }
   }

@@ -35,6 +35,7 @@ struct krNewTilterParams {
   // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
   // those farthest from there are tilted first, and the others repeat them.
   std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
+  int sectorCount = 1;  // how often the blades repeat themselves round the wheel
 
   double minLeadAngle = 0, maxLeadAngle = 0;
   double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way

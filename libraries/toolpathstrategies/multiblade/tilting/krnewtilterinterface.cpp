@@ -20,7 +20,6 @@ namespace {
 
 constexpr int kRefinements = 4;
 constexpr double kSameEnd = 0.001;  // as a part of the wheel's size
-constexpr double kSameWay = 0.25;   // of the ball round two blades, as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -127,7 +126,11 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   const krNewTilterParams& params = tilter_.GetParams();
   std::vector<krBladeKind> kinds;
   if (creator_.IsSet()) {
-    kinds = FindAlikeBlades(blades, *creator_,
+    krBlades others;
+    for (const auto& blade : blades) {
+      if (blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
+    }
+    kinds = FindAlikeBlades(others, *creator_,
                             {.tolerance = kSameWay * params.calcTolerance,
                              .startTolerance = kSameEnd * params.impellerSize,
                              .comparesDirections = params.swarfTilt || params.keepCutEnds});

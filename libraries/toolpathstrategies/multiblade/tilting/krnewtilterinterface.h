@@ -76,6 +76,9 @@ class krNewTilterInterface {
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
   void TiltBlades(krBlades& blades) const;
+  // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
+  // nothing, where that can't be.
+  bool TiltRing(krSlice& slice) const;
   // The others of each kind repeat them. Returns those that can't.
   std::vector<krBladeKind> TiltFirstOnes(const std::vector<krBladeKind>& kinds) const;
 
@@ -94,6 +97,9 @@ class krNewTilterInterface {
   std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
   void Tilt(const std::vector<Channel>& channels) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
+
+  // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.
+  static constexpr double kSameWay = 0.25;
 
   krNewTilter tilter_;
   misc::krAutoPointer<krToolPositionCreator> creator_;
