@@ -38,46 +38,48 @@ class PatchConnector {
   PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap) {}
 
   void Run() {
+    twins_ = meshtools::FindTwins(mesh_);
     NumberPatches();
     JoinPoints();
+    twins_ = meshtools::FindTwins(mesh_);
     JoinEdges();
   }
 
  private:
   struct Edge {
-    uint32_t start, end, top, patch;
+    uint32_t side, start, end, top, patch;
     Point out;  // away from its triangle; zero for one without an area
   };
 
   std::vector<Edge> GetBorderEdges() const {
     std::vector<Edge> edges;
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
-    for (uint32_t side = 0; side < twins.size(); ++side) {
-      if (twins[side] != meshtools::kNoSide) continue;
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
+      if (twins_[side] != meshtools::kNoSide) continue;
       const uint32_t start = mesh_.GetStart(side), end = mesh_.GetStart(meshtools::GetNextSide(side));
       const uint32_t top = mesh_.GetStart(meshtools::GetSideBefore(side));
       const Point way = mesh_.points[end] - mesh_.points[start], in = mesh_.points[top] - mesh_.points[start];
-      edges.push_back({start, end, top, trianglePatches_[side / 3], way * (in.Dot(way) / way.Dot(way)) - in});
+      edges.push_back(
+          {side, start, end, top, trianglePatches_[side / 3], way * (in.Dot(way) / way.Dot(way)) - in});
     }
     return edges;
   }
 
   void NumberPatches() {
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
     std::vector<uint32_t> roots(mesh_.triangles.size());
     std::iota(roots.begin(), roots.end(), 0);
     const auto find = [&](uint32_t i) {
       while (roots[i] != i) i = roots[i] = roots[roots[i]];
       return i;
     };
-    for (uint32_t side = 0; side < twins.size(); ++side) {
-      if (twins[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins[side] / 3);
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
+      if (twins_[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins_[side] / 3);
     }
     patches_.resize(mesh_.points.size());
     for (uint32_t i = 0; i < roots.size(); ++i) {
-      trianglePatches_.push_back(find(i));
+      const uint32_t patch = find(i);
+      trianglePatches_.push_back(patch);
       for (const uint32_t corner : mesh_.triangles[i]) {
-        if (!SharePatch(patches_[corner], {find(i)})) patches_[corner].push_back(find(i));
+        if (!IsOn(patch, corner)) patches_[corner].push_back(patch);
       }
     }
   }
@@ -95,12 +97,11 @@ class PatchConnector {
   // Between which points there is surface: the corners of a triangle or of two neighbours.
   std::unordered_set<uint64_t> FindNeighbours() const {
     std::unordered_set<uint64_t> neighbours;
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
-    for (uint32_t side = 0; side < twins.size(); ++side) {
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
       neighbours.insert(GetKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
-      if (side < twins[side] && twins[side] != meshtools::kNoSide) {
+      if (side < twins_[side] && twins_[side] != meshtools::kNoSide) {
         neighbours.insert(GetKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
-                                 mesh_.GetStart(meshtools::GetSideBefore(twins[side]))));
+                                 mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
       }
     }
     return neighbours;
@@ -164,19 +165,48 @@ class PatchConnector {
     }
   }
 
+  // Borders that run back beside themselves, with what is open between both ways, or lies over itself.
+  class Slits {
+   public:
+    Slits(const IndexedMesh& mesh, const std::vector<uint32_t>& twins) {
+      uint32_t number = 0;
+      for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh)) {
+        uint32_t before = border.back();
+        const auto isEnd = [&](uint32_t side) {
+          return meshtools::IsSlitEnd(mesh, twins, std::exchange(before, side), side);
+        };
+        if (std::ranges::count_if(border, isEnd) != 2) continue;
+        for (const uint32_t side : border) {
+          numbers_[side] = number;
+          points_.insert(uint64_t{number} << 32 | mesh.GetStart(side));
+        }
+        ++number;
+      }
+    }
+    bool AreBothOnOne(uint32_t side, uint32_t point) const {
+      const auto slit = numbers_.find(side);
+      return slit != numbers_.end() && points_.contains(uint64_t{slit->second} << 32 | point);
+    }
+
+   private:
+    std::unordered_map<uint32_t, uint32_t> numbers_;  // by their sides
+    std::unordered_set<uint64_t> points_;             // with their numbers
+  };
+
   // Edges pass through the points of other patches beside them.
   void JoinEdges() {
     const std::vector<Edge> edges = GetBorderEdges();
+    const Slits slits(mesh_, twins_);
     const auto tree = BuildTree(edges);
     meshtools::EdgeSplits splits;
     for (const Edge& edge : edges) {
       const auto [low, high] = std::minmax(edge.start, edge.end);
       const Point &start = mesh_.points[low], way = mesh_.points[high] - start;
-      // Not a bend of a border, and of its own patch only what lies on the other side.
+      // Not a bend of a border, and of its own patch only what lies on the other side or across a slit.
       const auto isBeside = [&](uint32_t point, double distance) {
         const Point &place = mesh_.points[point], &end = mesh_.points[high];
         return distance <= 0.3 * std::min(cadcam::Distance(place, start), cadcam::Distance(place, end)) &&
-               !(SharePatch(patches_[point], {edge.patch}) &&
+               !(IsOn(edge.patch, point) && !slits.AreBothOnOne(edge.side, point) &&
                  (place - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length());
       };
       Box near(start, start);
@@ -201,15 +231,41 @@ class PatchConnector {
     meshtools::SplitEdges(mesh_, splits);
   }
 
+  bool IsOn(uint32_t patch, uint32_t point) const {
+    return std::ranges::find(patches_[point], patch) != patches_[point].end();
+  }
   static bool SharePatch(const std::vector<uint32_t>& a, const std::vector<uint32_t>& b) {
     return std::ranges::find_first_of(a, b) != a.end();
   }
 
   IndexedMesh& mesh_;
   double gap_;
+  std::vector<uint32_t> twins_;
   std::vector<uint32_t> trianglePatches_;
   std::vector<std::vector<uint32_t>> patches_;  // that meet in each point
 };
+
+// Up to the gap, each twice the one before. Where gaps may be wider than border edges are long, near seams
+// close first: a border that is left then may join others that are farther off.
+std::vector<double> GetWidths(const IndexedMesh& mesh, double gap) {
+  double length = 0;
+  size_t sides = 0;
+  for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh)) {
+    sides += border.size();
+    for (const uint32_t side : border) {
+      length += cadcam::Distance(mesh.points[mesh.GetStart(side)],
+                                 mesh.points[mesh.GetStart(meshtools::GetNextSide(side))]);
+    }
+  }
+  std::vector<double> widths;
+  if (sides == 0) return widths;
+  Box box;
+  for (const Point& point : mesh.points) box.Extend(point);
+  widths.push_back(std::min(gap, box.GetDiagonalLength()));
+  while (widths.back() > length / static_cast<double>(sides)) widths.push_back(widths.back() / 2);
+  std::ranges::reverse(widths);
+  return widths;
+}
 
 // How borders turn at their points, as seen along the surface.
 class BorderTurns {
@@ -372,9 +428,11 @@ void FillHole(IndexedMesh& mesh, const std::vector<uint32_t>& hole, const std::v
 
 void krMeshFunctions::ConnectMeshPatches(double gap, Mesh& mesh) {
   CheckLength(gap);
-  IndexedMesh indexed(*mesh);
-  PatchConnector(indexed, gap).Run();
-  indexed.WriteTo(*mesh);
+  for (const double width : GetWidths(IndexedMesh(*mesh), gap)) {
+    IndexedMesh indexed(*mesh);
+    PatchConnector(indexed, width).Run();
+    indexed.WriteTo(*mesh);
+  }
   IndexedMesh(*mesh).WriteTo(*mesh);  // now patches tell which way their neighbours look
 }
 

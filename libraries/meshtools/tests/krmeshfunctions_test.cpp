@@ -222,6 +222,27 @@ TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {
   EXPECT_NEAR(Measure(joined).area, 200, 1e-9);
 }
 
+TEST(MeshFunctions, ConnectsTheNearestPatchesWhereTheGapIsWide) {
+  std::vector<Point> points;
+  Triangles triangles;
+  constexpr int kCount = 30;
+  for (int i = 0; i < kCount * kCount; ++i) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (const Point& corner : kSquare) points.push_back(corner * 0.099 + Point(i % kCount, i / kCount, 0));
+    triangles.push_back({first, first + 1, first + 2});
+    triangles.push_back({first, first + 2, first + 3});
+  }
+  for (const double gap : {0.02, 5.0, 1e300}) {
+    Mesh tiles = MakeMesh(points, triangles);
+    krMeshFunctions::ConnectMeshPatches(gap, tiles);
+    EXPECT_EQ(Measure(tiles).borders, 1) << gap;
+    EXPECT_NEAR(Measure(tiles).area, kCount * kCount, 1) << gap;
+  }
+  Mesh empty = MakeMesh({}, {});
+  krMeshFunctions::ConnectMeshPatches(1, empty);
+  EXPECT_EQ(empty->GetNumberOfTriangles(), 0u);
+}
+
 // Faces that share corners are patches, and what is open between them has no area.
 TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   for (unsigned seed = 0; seed < 100; ++seed) {
@@ -239,6 +260,35 @@ TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
     }
     krMeshFunctions::ExtendMesh(3, 0.01, extended);
     EXPECT_NEAR(Measure(extended).area, 600, 1e-6);
+  }
+}
+
+// A disc in a ring. Where one of them lacks a point of the round seam, the other lies over it or leaves a
+// gap; along the rest of the seam they are one patch.
+TEST(MeshFunctions, ConnectsPatchesAlongRoundSeams) {
+  constexpr uint32_t kCount = 40;
+  for (const bool isRingCoarse : {false, true}) {
+    std::vector<Point> points{{}};
+    for (const double radius : {10.0, 20.0}) {
+      for (uint32_t i = 0; i < kCount; ++i) {
+        const double angle = 2 * std::numbers::pi * i / kCount;
+        points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0);
+      }
+    }
+    Triangles triangles;
+    for (uint32_t i = 0; i < kCount; ++i) {
+      const auto getSeam = [&](uint32_t place, bool isCoarse) {
+        return 1 + (isCoarse && place % 4 == 2 ? place + 1 : place) % kCount;
+      };
+      const uint32_t out = 1 + kCount + i, nextOut = 1 + kCount + (i + 1) % kCount;
+      triangles.push_back({0, getSeam(i, !isRingCoarse), getSeam(i + 1, !isRingCoarse)});
+      triangles.push_back({getSeam(i, isRingCoarse), out, nextOut});
+      triangles.push_back({getSeam(i, isRingCoarse), nextOut, getSeam(i + 1, isRingCoarse)});
+    }
+    Mesh disc = MakeMesh(points, triangles);
+    krMeshFunctions::ConnectMeshPatches(0.2, disc);
+    EXPECT_EQ(Measure(disc).borders, 1);
+    EXPECT_NEAR(Measure(disc).area, kCount / 2 * 400 * std::sin(2 * std::numbers::pi / kCount), 1e-9);
   }
 }
 

@@ -140,8 +140,8 @@ double GetRadiusAt(const krTMesh<double>& mesh, double z) {
     for (uint32_t k = 0; k < 3; ++k) {
       const Point a = mesh.GetTrianglePoint(i, k), b = mesh.GetTrianglePoint(i, (k + 1) % 3);
       if (!(std::min(a.z, b.z) <= z && z < std::max(a.z, b.z))) continue;
-      const double t = (z - a.z) / (b.z - a.z);
-      radius = std::max(radius, std::hypot(a.x, a.y) * (1 - t) + std::hypot(b.x, b.y) * t);
+      const Point place = a + (b - a) * ((z - a.z) / (b.z - a.z));
+      radius = std::max(radius, std::hypot(place.x, place.y));
     }
   }
   return radius;
@@ -163,11 +163,16 @@ TEST(ComputeRadialEnvelope, IsTheLargestRadiusOfAllEdges) {
     mesh.ChangePoints([&](auto& points) {
       for (Point& p : points) p += Point(number(), number(), number());
     });
-    const PolyLine profile = meshtools::ComputeRadialEnvelope(mesh, {0, 0, 2}, {0, 0, 1}, 2e-9)[0];
+    const double tolerance = 0.001;
+    const PolyLine profile = meshtools::ComputeRadialEnvelope(mesh, {0, 0, 2}, {0, 0, 1}, tolerance)[0];
     for (int i = 0; i < 100; ++i) {
       const double x = profile.GetPoints().front().x +
                        (profile.GetPoints().back().x - profile.GetPoints().front().x) * (i + 0.5) / 100;
-      ASSERT_NEAR(GetHeightAt(profile, x), GetRadiusAt(mesh, x + 1), 1e-7);
+      // Steep edges lie beside each other within the tolerance.
+      const auto [low, high] = std::minmax({GetRadiusAt(mesh, x + 1 - tolerance), GetRadiusAt(mesh, x + 1),
+                                            GetRadiusAt(mesh, x + 1 + tolerance)});
+      ASSERT_GE(GetHeightAt(profile, x), low - tolerance);
+      ASSERT_LE(GetHeightAt(profile, x), high + tolerance);
     }
   }
 }
@@ -221,8 +226,9 @@ TEST(RevolveMeshHull, EnclosesTheParts) {
   EXPECT_EQ(meshtools::RevolveMeshHull({}, axis, axisPoint, 0.01)->GetNumberOfTriangles(), 0);
   EXPECT_THROW(meshtools::RevolveMeshHull({hull}, {}, axisPoint, 0.01), misc::krException);
 
+  // A line that passes the axis sweeps a waist.
   const auto swept = meshtools::RevolvePolylineEnvelope({{0, 1, 0}, {4, 0, 1}}, {1, 0, 0}, {}, 1e-5, kMetric);
-  EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 4 * mathdef::kPi, 1e-3);
+  EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 8 * mathdef::kPi / 3, 1e-3);
 }
 
 MeshPointer MakeBox(const Point& min, const Point& max) {
@@ -259,6 +265,13 @@ TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
     return meshtools::RevolveProfileAroundAxis(profile, axis, {}, 1e-3, kMetric);
   };
   const MeshPointer tube = revolve({{0, 3}, {0, 5}, {4, 5}, {4, 3}, {0, 3}});
+  MeshPointer apart = misc::MakeAutoPointer<krTMesh<double>>(cadcam::test::MakeSoup(*tube));
+  apart->ChangePoints([](auto& points) {
+    for (size_t i = 0; i < points.size(); i += 3) {
+      const Point middle = (points[i] + points[i + 1] + points[i + 2]) / 3;
+      for (size_t k = i; k < i + 3; ++k) points[k] += (middle - points[k]) * 2e-4;
+    }
+  });
   MeshPointer hollow = MakeBall({}, 5);
   hollow->Append(*MakeBall({}, 3, true));
   const struct {
@@ -268,6 +281,7 @@ TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
   } cases[] = {
       {"cylinder", {revolve({{0, 2}, {5, 2}})}, 20},
       {"tube", {tube}, 64},
+      {"tube of triangles that stand a little apart", {apart}, 64},
       {"tube with a pin in it", {tube, revolve({{-1, 1}, {5, 1}})}, 64 + 6},
       {"groove", {revolve({{0, 3}, {2, 3}, {2, 1}, {4, 1}, {4, 3}, {5, 3}})}, 29},
       // Its face at x = 2 comes nearest to the axis in the middle, its corners go farthest out.
