@@ -77,7 +77,6 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
-  void ProjectBlades(krBlades& blades) const;
   void DoProjectCuts(krBlade& blade) const;
   void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);

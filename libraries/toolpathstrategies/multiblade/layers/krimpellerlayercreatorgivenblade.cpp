@@ -2,12 +2,10 @@
 #include <cmath>
 
 #include "collision/checking/krcollopmeshset.h"
-#include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
-#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
@@ -78,32 +76,6 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   }
 }
 
-// Blades that are alike lie alike on a wheel that repeats itself.
-void krImpellerLayerCreator::ProjectBlades(krBlades& blades) const {
-  constexpr double kSameWay = 0.25;  // as a part of the tolerance
-  const int sectorCount = GetGeo()->sectorCount;
-  const double sector = 2 * mathdef::kPi / sectorCount, tolerance = kSameWay * GetCalcTol();
-  std::vector<krBladeKind> kinds;
-  if (sectorCount > 1) {
-    kinds = FindAlikeBlades(blades, *positionCreator_, {.tolerance = tolerance, .startTolerance = tolerance});
-  } else {
-    for (const auto& blade : blades) kinds.push_back({{blade}});
-  }
-  for (const krBladeKind& kind : kinds) {
-    DoProjectCuts(*kind.front().blade);
-    for (size_t i = 1; i < kind.size(); ++i) {
-      const double turn = std::round(kind[i].turn / sector) * sector;
-      if (std::abs(kind[i].turn - turn) * GetSize() > tolerance) {
-        DoProjectCuts(*kind[i].blade);
-        continue;
-      }
-      const auto projected = kind.front().blade->Clone();
-      kind[i].blade->assign(projected->begin(), projected->end());
-      for (const auto& slice : *kind[i].blade) positionCreator_->TurnAboutPart(*slice, turn);
-    }
-  }
-}
-
 // The ends stay where the cuts before and behind a transition end. Up a blade the balls between them turn
 // until they touch it, elsewhere only out of collisions.
 void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
@@ -143,7 +115,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   if (!isRolled && info_.hasReferences) {
     for (const auto& blade : blades) DoPlaceTransition(*blade);
   } else if (!isExact) {
-    ProjectBlades(blades);
+    for (const auto& blade : blades) DoProjectCuts(*blade);
     krTValuesFinder(positionCreator_).Do(layer);
   }
   for (const auto& blade : blades) {
