@@ -168,14 +168,16 @@ void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::
     for (size_t i = turns.size(); i-- > 0;) places.erase(places.begin() + turns[i]);
 }
 
+bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                               const krBullNoseDropper& dropper) const {
+  return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
+}
+
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  const auto canGo = [&](const krSwarfPathPoint& start, const krSwarfPathPoint& end) {
-    return flank_.IsWayFree(start, end) && flank_.StaysAboveHub(start, end, dropper);
-  };
-  bool isFree = canGo(from.position, to.position);
+  bool isFree = CanGo(from.position, to.position, dropper);
   if (!isFree && depth < kMostHalvings) {
     const auto between = PlaceBetween(from, to, dropper);
     if (between && IsBetween(from.position, between->position, to.position)) {
@@ -190,7 +192,7 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     krSwarfPathPoint above = rise > 0 ? from.position : to.position;
     above.tool.point += above.tool.axis * std::abs(rise);
     above.reach -= std::abs(rise);
-    isFree = canGo(from.position, above) && canGo(above, to.position);
+    isFree = CanGo(from.position, above, dropper) && CanGo(above, to.position, dropper);
     if (isFree) section.push_back(above);
   }
   if (!isFree) {
@@ -225,7 +227,7 @@ bool krImpellerSwarfing::GiveWay(const krRailPair& beside, const krBullNoseDropp
 bool krImpellerSwarfing::AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
                                 const krRailPair& beside, const krBullNoseDropper& dropper, int halvings,
                                 Section& section) const {
-  if (flank_.IsWayFree(from, to)) return true;
+  if (CanGo(from, to, dropper)) return true;
   krSwarfPathPoint middle = GetBetween(from, to, 0.5);
   if (halvings == 0 || !GiveWay(beside, dropper, middle) ||
       !AddWay(from, middle, beside, dropper, halvings - 1, section))

@@ -35,6 +35,8 @@ class krImpellerSwarfing {
   std::optional<Place> PlaceBetween(const Place& from, const Place& to,
                                     const krBullNoseDropper& dropper) const;
   void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
+  bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+             const krBullNoseDropper& dropper) const;
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
   krRailPair MakeRails(const krSwarfPathPoint& position) const;
