@@ -12,6 +12,15 @@ using namespace impellerjob;
 
 using Pattern = krImpellerPatternParams::Pattern;
 
+double MeasureCuts(const std::vector<cutcheck::Position>& positions) {
+  double length = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (!positions[i - 1].isLink && !positions[i].isLink)
+      length += cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+  }
+  return length;
+}
+
 TEST(ImpellerJob, FinishesWithoutGouges) {
   const struct {
     const char* name;
@@ -79,6 +88,60 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
     }
   }
   EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
+}
+
+// All blades are alike but for what sticks out of one, or stands beside it.
+TEST(ImpellerJob, SeesWhatOneOfManyAlikeBladesHas) {
+  const auto setUp = [](Job& job) {
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+  };
+  krShapeDepot::krCollisionsReport report;
+  Job plain;
+  setUp(plain);
+  auto positions = cutcheck::GetPositions(plain.CalcToolPath(report));
+  const double length = MeasureCuts(positions);
+  // Half way along a flank of the third blade to be cut.
+  std::erase_if(positions, &cutcheck::Position::isLink);
+  const auto& place = positions[positions.size() / 2];
+  const Point center = place.tip + place.axis * kBallRadius;
+  const auto blades = plain.wheel.MakeBlades();
+  std::map<int, const Mesh*> meshes;
+  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  const Point contact = distTool::krDistToolMeshPoint(meshes).FindClosest(center).closest;
+  const Point tip = (center + contact) / 2, side = cadcam::GetPerpendicular((center - contact).Normalized());
+
+  for (const bool isClamp : {false, true}) {
+    SCOPED_TRACE(isClamp);
+    Job job;
+    setUp(job);
+    if (isClamp) {
+      AddClamp(tip, contact + side, contact - side, job);
+    } else {
+      cadcam::krTriangleCollector<double> triangles(1e-9);
+      triangles.AddTriangle(tip, contact + side, contact - side);
+      Mesh burr(kMetric);
+      burr.Assign(triangles);
+      krMeshArray surfaces;
+      for (const auto& blade : blades) surfaces.AddMesh(*blade);
+      surfaces.AddMesh(burr);
+      krImpellerGeos geometry = job.GetImpellerGeos();
+      geometry.SetBladeSurfaces(surfaces);
+      job.SetImpellerGeos(geometry);
+    }
+    const auto found = cutcheck::GetPositions(job.CalcToolPath(report));
+    double nearest = 1e308;
+    for (size_t i = 1; i < found.size(); ++i) {
+      const Point from = found[i - 1].tip + found[i - 1].axis * kBallRadius,
+                  to = found[i].tip + found[i].axis * kBallRadius;
+      for (double t = 0; t <= 1; t += 0.1)
+        nearest = std::min(nearest, cadcam::Distance(from + (to - from) * t, tip));
+    }
+    EXPECT_GT(nearest, kBallRadius - job.GetMachParam().GetCutTolerance());
+    EXPECT_GT(MeasureCuts(found), 0.95 * length);
+  }
 }
 
 // With few of its blades given, a wheel has channels of more than half a turn.

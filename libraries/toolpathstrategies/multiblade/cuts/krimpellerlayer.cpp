@@ -8,8 +8,8 @@ void krImpellerLayer::SetData(const krRotaryConfigurationSpace& space) {
   space_ = space;
 }
 
-void krImpellerLayer::SetData(const std::shared_ptr<krBlade>& blade) {
-  givenBlade_ = blade;
+void krImpellerLayer::SetData(const krBlades& blades) {
+  givenBlades_ = blades;
 }
 
 bool krImpellerLayer::HasIntersections() const {
@@ -24,12 +24,13 @@ bool krImpellerLayer::GetTBounds(double& lowest, double& highest) const {
     highest = found ? std::max(highest, high) : high;
     found = true;
   };
-  if (givenBlade_) {
-    for (const auto& slice : *givenBlade_) {
+  for (const auto& blade : givenBlades_) {
+    for (const auto& slice : *blade) {
       double low, high;
       if (slice->GetExtremeTs(low, high)) add(low, high);
     }
-  } else if (space_.rays) {
+  }
+  if (space_.rays) {
     for (const krRay& ray : *space_.rays) {
       if (!ray.IsCompleteRay()) add(ray.GetV(), ray.GetV());
     }

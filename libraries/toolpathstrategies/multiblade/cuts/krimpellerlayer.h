@@ -31,9 +31,9 @@ class krImpellerLayer {
   krRoughingAreas& GetRoughAreas() { return roughAreas_; }
   const krRoughingAreas& GetRoughAreas() const { return roughAreas_; }
 
-  // What the layer was made from: sliced rays, or a blade that was given.
+  // What the layer was made from: sliced rays, or blades that were given.
   void SetData(const krRotaryConfigurationSpace& space);
-  void SetData(const std::shared_ptr<krBlade>& blade);
+  void SetData(const krBlades& blades);
   const krRotaryConfigurationSpace& GetData() const { return space_; }
   // Whether the layer meets a blade.
   bool HasIntersections() const;
@@ -84,7 +84,7 @@ class krImpellerLayer {
   krBlades blades_;
   krRoughingAreas roughAreas_;
   krRotaryConfigurationSpace space_;
-  std::shared_ptr<krBlade> givenBlade_;
+  krBlades givenBlades_;
   misc::krAutoPointer<krStaticPosCreator> pointCreator_;
   bool hasHubCutsOnly_ = false;
 };

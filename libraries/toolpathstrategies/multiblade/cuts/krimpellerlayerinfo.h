@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "cadcam/geometry/kr3dpolyline.h"
+#include "toolpathstrategies/multiblade/cuts/krblade.h"
 
 namespace RotConfSpace {
 
-class krBlade;
 class krBladePointDistributionData;
 
 class krImpellerLayerInfo {
@@ -61,9 +61,9 @@ class krImpellerLayerInfo {
   // blade.
   bool isHelixStart = false, isHelixEnd = false, isHelixCorner = false;
 
-  // A blade that was made elsewhere; without one the layer is sliced.
-  std::shared_ptr<krBlade> givenBlade;
-  bool projectsOnHubOnly = false;  // the given blade keeps its distance from the real blades
+  // Blades that were made elsewhere; without any the layer is sliced.
+  krBlades givenBlades;
+  bool projectsOnHubOnly = false;  // the given blades keep their distance from the real ones
   bool turnsOntoBlades = false;    // a transition keeps to the blade on its way up or down
 
   // A layer that leads from one layer to the next begins and ends where these do.

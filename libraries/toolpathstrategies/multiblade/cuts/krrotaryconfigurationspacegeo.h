@@ -81,6 +81,9 @@ class krRotaryConfigurationSpaceGeo {
   // its angle to the axis.
   std::vector<std::pair<double, double>> bladeEdgeAngles;
 
+  // How often blades and fillets repeat themselves round the axis.
+  int sectorCount = 1;
+
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;
 

@@ -39,8 +39,8 @@ void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
       path.push_back(point.center);
     if (path.size() > 2 && cadcam::Distance(path.front(), path.back()) < 1e-9) path.back() = path.front();
     krImpellerLayerInfo info = describer_.DescribeBlendBetweenLayer(i, count);
-    info.givenBlade =
-        MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise);
+    info.givenBlades.push_back(
+        MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise));
     InsertLayer(CreateLayer(info), describer_.DescribeBlendBetweenTransition(i, count), layers);
   }
 }

@@ -214,8 +214,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (!layer->contour->GetContour()) return layer;
   layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize());
 
-  if (info_.givenBlade) {
-    TakeGivenBlade(*layer);
+  if (!info_.givenBlades.empty()) {
+    TakeGivenBlades(*layer);
     PrepareTilting(*layer);
     FinishCuts(*layer);
     return layer;

@@ -76,7 +76,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
-  void TakeGivenBlade(krImpellerLayer& layer) const;  // instead of slicing
+  void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void DoProjectCuts(krBlade& blade) const;
   void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);

@@ -100,29 +100,34 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
   }
 }
 
-void krImpellerLayerCreator::TakeGivenBlade(krImpellerLayer& layer) const {
-  const auto blade = info_.givenBlade->Clone();
-  if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
-    blade->front() = blade->front()->Reverse();
-  layer.SetData(blade);
-  layer.GetBlades().push_back(blade);
+void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
+  krBlades& blades = layer.GetBlades();
+  blades = info_.givenBlades.Clone();
+  for (const auto& blade : blades) {
+    if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
+      blade->front() = blade->front()->Reverse();
+  }
+  layer.SetData(blades);
   krTValuesFinder(positionCreator_).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
   const bool isRolled = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false);
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
   if (!isRolled && info_.hasReferences) {
-    DoPlaceTransition(*blade);
+    for (const auto& blade : blades) DoPlaceTransition(*blade);
   } else if (!isExact) {
-    DoProjectCuts(*blade);
+    for (const auto& blade : blades) DoProjectCuts(*blade);
     krTValuesFinder(positionCreator_).Do(layer);
   }
-  if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
-    KeepCompleteSlice(layer, *blade->front());
-  SetChord(*blade);
-  DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  for (const auto& blade : blades) {
+    if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
+      KeepCompleteSlice(layer, *blade->front());
+    SetChord(*blade);
+  }
+  DoSetTiltAround(blades, GetToolRadius());
   DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
-  if (helicalMode_ == krHelicalMode::BetweenLayers && !blade->empty() && blade->front()->front()->IsClosed())
+  if (helicalMode_ == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
+      blades.front()->front()->front()->IsClosed())
     DoOpenHelicalCuts(info_, layer);
   if (helicalMode_ == krHelicalMode::None && !isExact) {
     OpenClosedCuts(layer);

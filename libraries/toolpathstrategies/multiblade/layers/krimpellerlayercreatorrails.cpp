@@ -123,7 +123,8 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   options.blendValue = GetRailPlace();
   options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
   // A given blade may know already where helical paths leave it.
-  if (isHelical && !(info_.givenBlade && info_.givenBlade->startReference != krBlade::Point()))
+  const auto& given = info_.givenBlades;
+  if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
   options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
   DoEraseCutsBehindMaterial(layer);

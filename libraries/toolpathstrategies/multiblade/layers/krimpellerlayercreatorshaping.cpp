@@ -182,8 +182,9 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   const bool clearsAllChannels =
       info_.isAdaptivePreFinish && impellerParams_.GetRotationParams().GetMachineSegmentsMode() !=
                                        krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
-  // A given blade stands alone, and knows its sides.
-  if (partition.isPocket && !clearsAllChannels && !info_.givenBlade) MarkOuterSides(layer.GetBlades());
+  // Given blades stand alone, and know their sides.
+  if (partition.isPocket && !clearsAllChannels && info_.givenBlades.empty())
+    MarkOuterSides(layer.GetBlades());
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
                           ? krBladePartition::First::TrailingToLeading
@@ -259,7 +260,7 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
   const double bladeOffset = GetBladeOffset() - info_.extraBladeOffset;
-  if (info_.givenBlade || std::abs(bladeOffset - info_.GetHubOffset()) > kSame ||
+  if (!info_.givenBlades.empty() || std::abs(bladeOffset - info_.GetHubOffset()) > kSame ||
       std::abs(info_.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.

@@ -7,7 +7,7 @@
 #include "engine/slicer/createflows.h"
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
-#include "engine/slicer/krslicer.h"
+#include "engine/slicer/slicesector.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "misc/threads/kropenmpparams.h"
@@ -112,7 +112,7 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
     params.vMin = *lowest;
     params.vMax = *highest;
   }
-  krSlicer(params).CreateRotaryConfigurationSpace(space, MakeSlicingProgress(surroundings_));
+  SliceSector(params, GetGeo()->sectorCount, space, MakeSlicingProgress(surroundings_));
   if (NeedsRaysOnly()) return;
 
   if (Helper::NeedRoughAreas(*GetParams())) {

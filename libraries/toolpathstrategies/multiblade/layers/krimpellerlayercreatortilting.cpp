@@ -145,6 +145,10 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.mapCreator = maps;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
+  auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints);
+  obstacles->insert(obstacles->end(), geo.check2Points.begin(), geo.check2Points.end());
+  params.obstacles = obstacles;
+  params.sectorCount = geo.sectorCount;
   params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;

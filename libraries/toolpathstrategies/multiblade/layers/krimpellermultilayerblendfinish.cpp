@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "mathdef/krangles.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "params/kr5axparams.h"
@@ -14,6 +15,8 @@
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
 #include "toolpathstrategies/multiblade/blend/planblendfinish.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 
@@ -61,6 +64,7 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
 void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
+  one->sectorCount = 1;
   one->SetBladeSurfaces(surfaces);
   one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, surfaces));
   // Between the fillets of other blades a cut would lose its way.
@@ -165,8 +169,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
-    const size_t layersPerCut = isMorphed ? beside.size() : isHelical ? 2 : 1;
-    progress_.SetExpectedLayers(layersPerCut * (cuts.size() - i));
+    progress_.SetExpectedLayers((isHelical ? 2 : 1) * (cuts.size() - i));
     krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
@@ -196,19 +199,10 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLayer(
     krImpellerLayerInfo info, const std::vector<krLongestCut>& first, const std::vector<krLongestCut>& last,
     double share) {
-  Layer layer;
-  for (const krLongestCut& cut : first) {
-    info.givenBlade = MorphLongestCuts(cut, FindNearestCut(last, cut), share);
-    const Layer made = CreateLayer(info);
-    if (layer) {
-      layer->plannedLength += made->plannedLength;
-      layer->GetBlades().splice(layer->GetBlades().end(), made->GetBlades());
-    } else {
-      layer = made;
-    }
-  }
-  if (!layer) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
-  return layer;
+  if (first.empty()) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
+  for (const krLongestCut& cut : first)
+    info.givenBlades.push_back(MorphLongestCuts(cut, FindNearestCut(last, cut), share));
+  return CreateLayer(info);
 }
 
 // As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
@@ -248,55 +242,81 @@ krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinis
   return input;
 }
 
+krImpellerMultiLayerCreator::Rounds krImpellerMultiLayerCreator::CreateNewBlendFinishRounds() {
+  krNewBlendFinishCreator::Input input = MeasureNewBlendFinish();
+  input.progress = progress_.GetCreateProgress();
+  return krNewBlendFinishCreator(params_, input).Create();
+}
+
+// Of blades that are alike, only one is measured.
+std::vector<krImpellerMultiLayerCreator::Rounds>
+krImpellerMultiLayerCreator::CreateAllNewBlendFinishRounds() {
+  const size_t count = geo_->separateBlades.size(), sectorCount = static_cast<size_t>(geo_->sectorCount);
+  if (count < 2) return {CreateNewBlendFinishRounds()};
+  const BladeFinder finder(geo_->separateBlades);
+  krToolPositionCreator::Layer anyLayer;
+  anyLayer.cylCoordSpace = cylCoordSpace_;
+  const krToolPositionCreator creator(anyLayer);
+  std::vector<Rounds> rounds(count);
+  for (size_t blade = 0; blade < count; ++blade) {
+    if (!rounds[blade].empty()) continue;
+    // Rolling is a third of the work.
+    progress_.SetExpectedLayers(3 * ((count - blade - 1) / sectorCount + 1));
+    MeasureBlade(finder, blade);
+    rounds[blade] = CreateNewBlendFinishRounds();
+    for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
+      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / geo_->sectorCount;
+      Rounds turned;
+      for (const auto& round : rounds[blade]) {
+        turned.push_back(round->Clone());
+        for (const auto& slice : *turned.back()) creator.TurnAboutPart(*slice, turn);
+      }
+      auto place = cylCoordSpace_->ToCylindrical(geo_->separateBlades[blade].front()->GetTrianglePoint(0, 0));
+      place.angle += turn;
+      Rounds& other = rounds[finder.Find(cylCoordSpace_->ToCartesian(place))];
+      if (other.empty()) other = turned;
+    }
+  }
+  return rounds;
+}
+
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   // A reference tool that fits into the fillet left nothing to cut.
   if (GetFilletRadius(*CreateCornerLayer()) > GetReferenceRadius()) return;
-  std::vector<krNewBlendFinishCreator::Input> inputs;
-  if (geo_->separateBlades.size() > 1) {
-    const BladeFinder finder(geo_->separateBlades);
-    for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
-      MeasureBlade(finder, i);
-      inputs.push_back(MeasureNewBlendFinish());
-    }
-  } else {
-    inputs.push_back(MeasureNewBlendFinish());
-  }
-
-  std::vector<std::vector<std::shared_ptr<krBlade>>> rounds;  // of each blade
+  // Round some blades there are more cuts than round others.
+  std::map<size_t, std::vector<Rounds>> kinds;
   size_t count = 0;
-  for (auto& input : inputs) {
-    progress_.SetExpectedLayers(3 * inputs.size() - rounds.size());  // rolling is a third of the work
-    input.progress = progress_.GetCreateProgress();
-    rounds.push_back(krNewBlendFinishCreator(params_, input).Create());
-    count += rounds.back().size();
+  for (Rounds& rounds : CreateAllNewBlendFinishRounds()) {
+    std::vector<Rounds>& kind = kinds[rounds.size()];
+    if (kind.empty()) count += rounds.size();
+    kind.push_back(std::move(rounds));
   }
   SetLayerCount(static_cast<int>(krImpellerParamsHelper::IsHelical(params_) ? (count + 1) / 2 : count), 4);
-  for (const auto& blade : rounds) {
-    Layers made = CreateNewBlendFinishLayers(blade);
-    // Round some blades there are more cuts than round others.
-    const bool hasMore = made.size() > layers.size();
-    if (hasMore) std::swap(made, layers);
+  for (const auto& [size, blades] : kinds) {
+    Layers made = CreateNewBlendFinishLayers(blades);
+    std::swap(made, layers);  // the map rises
     for (size_t i = 0; i < made.size(); ++i) {
-      krBlades& blades = layers[i]->GetBlades();
-      blades.splice(hasMore ? blades.begin() : blades.end(), made[i]->GetBlades());
+      krBlades& all = layers[i]->GetBlades();
+      all.splice(all.end(), made[i]->GetBlades());
+      DoSortBladesByAngle(all);
       layers[i]->plannedLength += made[i]->plannedLength;
     }
   }
 }
 
 krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(
-    const std::vector<std::shared_ptr<krBlade>>& rounds) {
+    const std::vector<Rounds>& blades) {
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
-  Layers layers(rounds.size());
+  Layers layers(blades.front().size());
   const auto create = [&](size_t i, krImpellerLayerInfo info) {
-    info.givenBlade = rounds[i];
+    for (const Rounds& rounds : blades) info.givenBlades.push_back(rounds[i]);
     info.projectsOnHubOnly = true;
     layers[i] = CreateLayer(info);
   };
   const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  for (size_t i = 0; i < rounds.size(); i += isHelical ? 2 : 1) create(i, info);
+  for (size_t i = 0; i < layers.size(); i += isHelical ? 2 : 1) create(i, info);
   // Between two rounds the tool leans as it does at their ends.
-  for (size_t i = 1; isHelical && i < rounds.size(); i += 2) {
+  for (size_t i = 1; isHelical && i < layers.size(); i += 2) {
     krImpellerLayerInfo between = info;
     SetReferences(*layers[i - 1], *layers[i + 1], between);
     create(i, between);

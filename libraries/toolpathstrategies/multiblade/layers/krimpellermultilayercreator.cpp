@@ -189,8 +189,10 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
     krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
   if (!SetReferences(from, to, info)) return {};
-  info.givenBlade = CreateHelicalTransition(from, to, info);
-  return info.givenBlade ? CreateLayer(info) : Layer();
+  const auto blade = CreateHelicalTransition(from, to, info);
+  if (!blade) return {};
+  info.givenBlades.push_back(blade);
+  return CreateLayer(info);
 }
 
 void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,

@@ -65,6 +65,7 @@ class krImpellerMultiLayerCreator {
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
   void SetCollisionMeshes();
+  void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSampledPoints();
   void SetSwarfCurves();
@@ -120,8 +121,12 @@ class krImpellerMultiLayerCreator {
   void CreateShroudLayers(Layers& layers);
   void CreateBlendFinishLayers(Layers& layers);
   void CreateNewBlendFinishLayers(Layers& layers);
-  // Round one blade.
-  Layers CreateNewBlendFinishLayers(const std::vector<std::shared_ptr<krBlade>>& rounds);
+  // Round one blade, for each layer.
+  using Rounds = std::vector<std::shared_ptr<krBlade>>;
+  std::vector<Rounds> CreateAllNewBlendFinishRounds();
+  Rounds CreateNewBlendFinishRounds();  // the measured blade
+  // Round blades with equally many rounds.
+  Layers CreateNewBlendFinishLayers(const std::vector<Rounds>& blades);
   krNewBlendFinishCreator::Input MeasureNewBlendFinish();
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;

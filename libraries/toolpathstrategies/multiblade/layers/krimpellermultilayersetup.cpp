@@ -13,6 +13,7 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/wheel/countsectors.h"
 #include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
@@ -69,6 +70,7 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   SetAnalysis(Analyse());
   SetCollisionMeshes();
+  SetSectorCount();
 
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
@@ -176,6 +178,15 @@ void krImpellerMultiLayerCreator::SetCollisionMeshes() {
     geo_->SetCheckSurfacesCollOpt(MakeCollisionMesh(GetMeshes(surfaces.CheckSurfaces)));
   if (offsets.GetGougeCheck2Flg())
     geo_->SetCheck2SurfacesMesh(MakeCollisionMesh(GetMeshes(surfaces.Check2Surfaces)));
+}
+
+// Sectors that differ by less than the slicer can tell are equal.
+void krImpellerMultiLayerCreator::SetSectorCount() {
+  constexpr double kSame = 0.05;
+  Meshes surfaces = geo_->GetBladeSurfaces();
+  for (const Meshes& others : {geo_->GetBladeExtensionSurfaces(), geo_->fillets})
+    surfaces.insert(surfaces.end(), others.begin(), others.end());
+  geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());
 }
 
 // Where a tilted tool collides is found by points.

@@ -32,6 +32,10 @@ struct krNewTilterParams {
   krMeshMapper checkedMeshes;  // by the checker's triangles
   krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
   misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
+  // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
+  // those farthest from there are tilted first, and the others repeat them.
+  std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
+  int sectorCount = 1;  // how often the blades repeat themselves round the wheel
 
   double minLeadAngle = 0, maxLeadAngle = 0;
   double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way

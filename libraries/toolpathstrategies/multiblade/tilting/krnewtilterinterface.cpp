@@ -10,6 +10,7 @@
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -25,6 +26,9 @@ class SliceCollector : public krForEachSlice {
  public:
   void operator()(krSlice& slice) override {
     if (seen_.insert(&slice).second) slices.push_back(&slice);
+  }
+  void Collect(const krBlade& blade) {
+    for (const auto& slice : blade) (*this)(*slice);
   }
 
   std::vector<krSlice*> slices;
@@ -71,6 +75,25 @@ std::vector<std::shared_ptr<krSlice>> GetSlices(const krDirRoughingArea& area) {
   for (const auto& [place, slice] : area) slices.push_back(slice);
   return slices;
 }
+std::vector<std::shared_ptr<krSlice>> GetSlices(const krBlade& blade) {
+  return {blade.begin(), blade.end()};
+}
+
+// How far the middles of the cuts are from obstacles.
+double GetRoom(const krNewTilter& tilter, const std::vector<std::shared_ptr<krSlice>>& slices) {
+  double room = 1e308;
+  if (!tilter.GetParams().obstacles) return room;
+  for (const auto& slice : slices) {
+    for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
+      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
+      const krToolPosition::Point center = tilter.GetFrame().Rotate(middle.GetSphereCenter());
+      for (const krToolPosition::Point& point : *tilter.GetParams().obstacles)
+        room = std::min(room, cadcam::Distance(center, point));
+    }
+  }
+  return room;
+}
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
@@ -81,17 +104,87 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
-  SliceCollector collector;
-  collector.krForEachSlice::Do(layer.GetBlades());
-  ForEach(collector.slices, *this);
+  TiltBlades(layer.GetBlades());
 
   // Where something stands beside the first channel of a kind, the second one may serve the others.
   std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
+  for (AlikeChannels& kind : kinds) {
+    std::vector<double> rooms;
+    for (const Channel& channel : kind.channels) rooms.push_back(GetRoom(tilter_, GetSlices(*channel.area)));
+    const auto farthest = static_cast<size_t>(std::ranges::max_element(rooms) - rooms.begin());
+    std::swap(kind.channels[0], kind.channels[farthest]);
+    std::swap(kind.turns[0], kind.turns[farthest]);
+  }
   for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
   std::vector<Channel> others;
   for (const AlikeChannels& kind : kinds)
     others.insert(others.end(), kind.channels.begin(), kind.channels.end());
   Tilt(others);
+}
+
+void krNewTilterInterface::TiltBlades(krBlades& blades) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  std::vector<krBladeKind> kinds;
+  if (creator_.IsSet()) {
+    krBlades others;
+    for (const auto& blade : blades) {
+      if (blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
+    }
+    kinds = FindAlikeBlades(others, *creator_,
+                            {.tolerance = kSameWay * params.calcTolerance,
+                             .startTolerance = kSameEnd * params.impellerSize,
+                             .comparesDirections = params.swarfTilt || params.keepCutEnds});
+  } else {
+    for (const auto& blade : blades) kinds.push_back({{blade}});
+  }
+  for (krBladeKind& kind : kinds) {
+    std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const krAlikeBlade& blade) {
+                             return GetRoom(tilter_, GetSlices(*blade.blade));
+                           }));
+  }
+  // Where something stands beside the first blade of a kind, the second one may serve the others.
+  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
+  SliceCollector others;
+  for (const krBladeKind& kind : kinds) {
+    for (const krAlikeBlade& blade : kind) others.Collect(*blade.blade);
+  }
+  ForEach(others.slices, *this);
+}
+
+std::vector<krBladeKind> krNewTilterInterface::TiltFirstOnes(const std::vector<krBladeKind>& kinds) const {
+  std::vector<std::shared_ptr<krBlade>> untilted;
+  SliceCollector collector;
+  for (const krBladeKind& kind : kinds) {
+    untilted.push_back(kind.size() > 1 ? kind[0].blade->Clone() : nullptr);
+    collector.Collect(*kind[0].blade);
+  }
+  ForEach(collector.slices, *this);
+
+  std::vector<krBladeKind> others;
+  for (size_t i = 0; i < kinds.size(); ++i) {
+    const krBladeKind& kind = kinds[i];
+    if (kind.size() < 2) continue;
+    const krBlade& first = *kind[0].blade;
+    const std::vector<krGap> gaps = FindGaps(GetSlices(*untilted[i]), GetSlices(first));
+    std::vector<char> isDone(kind.size(), false);
+    misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t number) {
+      const krAlikeBlade& other = kind[static_cast<size_t>(number)];
+      const double turn = other.turn - kind[0].turn;
+      if (!HasGaps(gaps, turn)) return;
+      const auto turned = first.Clone();
+      for (const auto& slice : *turned) creator_->TurnAboutPart(*slice, turn);
+      if (!AreFree(GetSlices(*turned))) return;
+      auto slice = turned->begin();
+      for (const auto& known : *other.blade) *known = **slice++;  // others may know it
+      isDone[static_cast<size_t>(number)] = true;
+    });
+    krBladeKind left;
+    for (size_t number = 1; number < kind.size(); ++number) {
+      if (!isDone[number]) left.push_back(kind[number]);
+    }
+    if (!left.empty()) others.push_back(left);
+  }
+  return others;
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area) const {

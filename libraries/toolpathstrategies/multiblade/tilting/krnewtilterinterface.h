@@ -2,6 +2,7 @@
 #pragma once
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
@@ -74,6 +75,13 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
+  void TiltBlades(krBlades& blades) const;
+  // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
+  // nothing, where that can't be.
+  bool TiltRing(krSlice& slice) const;
+  // The others of each kind repeat them. Returns those that can't.
+  std::vector<krBladeKind> TiltFirstOnes(const std::vector<krBladeKind>& kinds) const;
+
   struct Channel {
     krDirRoughingArea* area;
     std::shared_ptr<const krDirRoughingArea> untilted;
@@ -89,6 +97,9 @@ class krNewTilterInterface {
   std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
   void Tilt(const std::vector<Channel>& channels) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
+
+  // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.
+  static constexpr double kSameWay = 0.25;
 
   krNewTilter tilter_;
   misc::krAutoPointer<krToolPositionCreator> creator_;

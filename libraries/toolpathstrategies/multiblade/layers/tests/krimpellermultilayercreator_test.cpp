@@ -250,10 +250,12 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   blend.SetSequencingMode(Blend::SequencingMode::SeqSteepFirst);
   job.SetResearchProjectSettings(L"NewBlendFinish=true\nSkipTilt=true");
   krMultiLayerRotConfSpace::Layers layers;
-  for (const int bladeCount : {16, 5}) {  // among 16 the ball doesn't get through everywhere
+  // Among 16 the ball doesn't get through everywhere.
+  for (const auto& [bladeCount, givenCount] : {std::pair(16, 2), {7, 7}, {5, 2}}) {
     SCOPED_TRACE(bladeCount);
     const Wheel crowded{.bladeCount = bladeCount};
-    const meshtools::krMeshes given{crowded.MakeBlade(0), crowded.MakeBlade(1)};
+    meshtools::krMeshes given;
+    for (int blade = 0; blade < givenCount; ++blade) given.push_back(crowded.MakeBlade(blade));
     geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
     layers = Create()->GetRcs();
     ASSERT_GT(layers.size(), 3);

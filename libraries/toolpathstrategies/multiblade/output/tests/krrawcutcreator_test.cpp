@@ -53,8 +53,8 @@ struct RawCuts : testing::Test {
       const auto blade = std::make_shared<krBlade>();
       blade->push_back(slice);
       layer->GetBlades().push_back(blade);
-      layer->SetData(blade);
     }
+    layer->SetData(layer->GetBlades());
     return layer;
   }
 

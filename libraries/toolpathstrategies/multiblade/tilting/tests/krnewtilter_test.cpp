@@ -377,6 +377,48 @@ TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   }
 }
 
+// Five blades are alike. Something may stop the ball beside one of them, or stand in the shank's way.
+TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
+  constexpr double kMapStep = 0.1;  // radians by which directions differ where maps lie otherwise
+  const auto tilt = [](const WheelSetup& setup) {
+    krToolPositionCreator::Layer space;
+    space.cylCoordSpace = setup.loops.space;
+    krImpellerLayer layer = setup.MakeLayer(3);
+    krNewTilterInterface(setup.params, misc::MakeAutoPointer<krToolPositionCreator>(space)).Do(layer);
+    return std::vector<std::shared_ptr<krBlade>>(layer.GetBlades().begin(), layer.GetBlades().end());
+  };
+  const auto free = tilt(WheelSetup());
+  ASSERT_EQ(free.size(), 5);
+  for (const auto& [height, blocked] : {std::pair{0.0, size_t{0}}, {25.0, size_t{0}}, {25.0, size_t{3}}}) {
+    SCOPED_TRACE(std::to_string(height) + " " + std::to_string(blocked));
+    const krCut& cut = *free[blocked]->front()->front();
+    const krToolPosition& middle = **std::next(cut.begin(), static_cast<std::ptrdiff_t>(cut.size() / 4));
+    const Point place = middle.GetSphereCenter() + middle.GetToolDir() * height;
+    WheelSetup setup;
+    AddObstacle(setup, place);
+    setup.params.obstacles = std::make_shared<std::vector<Point>>(1, setup.rotator.Rotate(place));
+    const auto blades = tilt(setup);
+    for (size_t i = 0; i < blades.size(); ++i) {
+      EXPECT_EQ(blades[i]->front()->IsIncomplete(), i == blocked && height == 0) << i;
+      double change = 0;
+      for (const auto& piece : *blades[i]->front()) {
+        for (const auto& position : *piece) {
+          EXPECT_FALSE(
+              setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+          const auto& same =
+              *std::ranges::min_element(*free[i]->front()->front(), {}, [&](const auto& other) {
+                return cadcam::Distance(other->GetSphereCenter(), position->GetSphereCenter());
+              });
+          change = std::max(change, cadcam::Distance(same->GetToolDir(), position->GetToolDir()));
+        }
+      }
+      if (height > 0 || i != blocked) {
+        EXPECT_EQ(change > kMapStep, i == blocked) << i << " " << change;
+      }
+    }
+  }
+}
+
 // The post hangs where a cut runs, but none of the slices that were tilted.
 TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const test::Channel channel;

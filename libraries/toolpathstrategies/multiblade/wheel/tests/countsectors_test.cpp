@@ -1,0 +1,45 @@
+#include "toolpathstrategies/multiblade/wheel/countsectors.h"
+
+#include <gtest/gtest.h>
+
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using test::Wheel;
+using Point = Wheel::Point;
+
+constexpr double kTolerance = 0.0005;
+
+meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth) {
+  std::vector<Point> points(blade.GetPoints().begin(), blade.GetPoints().end());
+  points[points.size() / 2].z += depth;
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(points), blade.GetTriangles(),
+                                                        blade.GetUnits());
+}
+
+TEST(CountSectors, FindsWhatRepeatsItself) {
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const Wheel wheel{.bladeCount = 6};
+  const meshtools::krMeshes blades = wheel.MakeBlades();
+  meshtools::krMeshes without = blades, dented = blades, rounded = blades;
+  without.pop_back();
+  dented[3] = Dent(*blades[3], 0.002);
+  rounded[3] = Dent(*blades[3], 0.0001);
+  const Wheel shorter{.bladeCount = 6, .to = 60};
+  meshtools::krMeshes splitters, alone = blades;
+  for (int blade = 0; blade < 6; ++blade) splitters.push_back((blade % 2 ? shorter : wheel).MakeBlade(blade));
+  alone[4] = shorter.MakeBlade(4);
+  const struct {
+    const char* name;
+    const meshtools::krMeshes& surfaces;
+    int count;
+  } cases[] = {{"blades", blades, 6},        {"splitters", splitters, 3},
+               {"a short blade", alone, 1},  {"a blade missing", without, 1},
+               {"a dent", dented, 1},        {"less than the tolerance", rounded, 6},
+               {"one blade", {blades[0]}, 1}};
+  for (const auto& c : cases) EXPECT_EQ(CountSectors(c.surfaces, space, kTolerance), c.count) << c.name;
+}
+
+}  // namespace
