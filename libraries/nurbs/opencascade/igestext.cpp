@@ -121,8 +121,8 @@ class RecordChecker {
     return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
   }
 
-  // Lengths with which the transfer may crash or never end.
-  static bool IsTooLong(double value) { return std::abs(value) >= 1e50; }
+  // Lengths with which the transfer may crash, or take minutes.
+  static bool IsTooLong(double value) { return std::abs(value) >= 1e10; }
   bool AreNumbers() const {
     return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
   }
