@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "toolpathstrategies/rotary/createoffsets.h"
+
 namespace kr::Rotary {
 namespace {
 
@@ -30,6 +32,41 @@ struct Outline {
   Geometry::Tree tree;
 };
 
+// Whether it lies beside the seam. Others may go all round.
+bool IsClosed(const SegmentVec& loop) {
+  return loop.front().start == loop.back().end &&
+         std::ranges::all_of(loop, [](const Segment& s) { return 0 < s.end.x && s.end.x < kTurn; });
+}
+
+// Walls made of facets have islands beside them that are hardly more than lines. The tool may pass over
+// those.
+void RemoveFlatIslands(Loops& pocket, double tolerance) {
+  const auto isFlat = [&](const SegmentVec& loop) {
+    const auto [low, high] = GetLoopsYRange({loop});
+    return IsClosed(loop) && high - low < tolerance;
+  };
+  pocket.erase(std::remove_if(pocket.begin() + 1, pocket.end(), isFlat), pocket.end());
+}
+
+void RemoveRepeatedPockets(std::vector<Loops>& pockets, double radius, double tolerance, double smallLength) {
+  const auto isSmall = [&](const Loops& pocket) {
+    return pocket.size() == 1 && IsClosed(pocket[0]) && Geometry::GetLength(pocket[0], radius) < smallLength;
+  };
+  if (std::ranges::none_of(pockets, isSmall)) return;
+  SegmentVec larger;
+  for (const Loops& pocket : pockets) {
+    if (isSmall(pocket)) continue;
+    for (const SegmentVec& loop : pocket) larger.insert(larger.end(), loop.begin(), loop.end());
+  }
+  if (larger.empty()) return;
+  const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(larger), true, 8);
+  std::erase_if(pockets, [&](const Loops& pocket) {
+    return isSmall(pocket) && std::ranges::all_of(pocket[0], [&](const Segment& s) {
+             return Geometry::IsNearSegment(s.end, tree, 2 * tolerance, radius);
+           });
+  });
+}
+
 std::vector<int32_t> GetRoots(const NestingTree& tree) {
   std::vector<int32_t> roots;
   for (size_t i = 0; i < tree.parents.size(); ++i) {
@@ -41,10 +78,13 @@ std::vector<int32_t> GetRoots(const NestingTree& tree) {
 }  // namespace
 
 std::vector<StockAndPartSlices> SplitIntoPockets(const std::vector<StockAndPartSlices>& layers,
-                                                 double cutTolerance) {
+                                                 double cutTolerance, double smallLength) {
   std::vector<StockAndPartSlices> pockets;
   for (const StockAndPartSlices& layer : layers) {
-    for (Loops& loops : Geometry::GroupLoopsIntoPockets(layer.part.GetLoops())) {
+    std::vector<Loops> found = Geometry::GroupLoopsIntoPockets(layer.part.GetLoops());
+    RemoveRepeatedPockets(found, layer.part.GetRadius(), cutTolerance, smallLength);
+    for (Loops& loops : found) {
+      RemoveFlatIslands(loops, cutTolerance / 2);
       pockets.push_back(
           {SlicerResult(std::move(loops), layer.part.GetRadius(), cutTolerance), layer.stock, layer.layer});
     }
