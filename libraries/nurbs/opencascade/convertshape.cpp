@@ -98,7 +98,7 @@ std::vector<TopoDS_Edge> GetEdges(const TopoDS_Wire& wire, const TopoDS_Face& fa
 // A seam is no border: it runs there and back, and parts the borders at both its ends.
 std::vector<std::vector<Curve>> SplitAtSeams(std::vector<Curve> loop) {
   for (size_t there = 0; there < loop.size(); ++there) {
-    const double reach = 1e-4 * GetLength(loop[there]);
+    const double reach = 1e-6 * GetLength(loop[there]);  // both come from the same edge
     for (size_t back = there + 1; back < loop.size(); ++back) {
       const auto isSame = [&](double share) {
         const Interval a = loop[there].GetDomain(), b = loop[back].GetDomain();

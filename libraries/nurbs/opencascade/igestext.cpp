@@ -96,14 +96,16 @@ class RecordChecker {
       const auto count = static_cast<size_t>(ToInteger(sections_.directory[2 * i + 1].substr(24, 8)));
       const size_t size = sections_.parameters.size();
       if (first >= size || count > size - first) return false;
+      const auto lines = std::span(sections_.parameters).subspan(first, count);
+      values_ = ReadRecord(lines, delimiters_);
+      const bool isGeometry = types_[i] >= 100 && types_[i] < 200;
+      if (isGeometry && std::any_of(values_.begin(), values_.end(), IsTooLong)) return false;
       constexpr int kChecked[] = {126, 128, 186, 502, 504, 508, 510, 514};
       if (std::find(std::begin(kChecked), std::end(kChecked), types_[i]) == std::end(kChecked)) continue;
-      const auto lines = std::span(sections_.parameters).subspan(first, count);
       const auto isOwn = [&](std::string_view line) {
         return static_cast<size_t>(ToInteger(line.substr(64))) == 2 * i + 1;
       };
       if (!std::all_of(lines.begin(), lines.end(), isOwn)) return false;
-      values_ = ReadRecord(lines, delimiters_);
       if (!CheckRecord(types_[i])) return false;
     }
     return true;
@@ -119,9 +121,10 @@ class RecordChecker {
     return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
   }
 
-  // With longer lengths the transfer may never end.
-  bool AreLengths() const {
-    return std::all_of(values_.begin(), values_.end(), [](double value) { return std::abs(value) < 1e50; });
+  // Lengths with which the transfer may crash, or take minutes.
+  static bool IsTooLong(double value) { return std::abs(value) >= 1e10; }
+  bool AreNumbers() const {
+    return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
   }
   // As many as there are values, which is known before.
   bool AreKnots(size_t first, double highestIndex, double degree) const {
@@ -134,10 +137,10 @@ class RecordChecker {
     const auto count = static_cast<size_t>(std::max(Get(1), 0.0));
     switch (type) {
       case 126:  // highest index, degree, some flags; knots; points with their weights; the range
-        return AreLengths() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
+        return AreNumbers() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
                AreKnots(7, Get(1), Get(2));
       case 128:
-        return AreLengths() &&
+        return AreNumbers() &&
                HasValues(10 + (Get(1) + Get(3) + 2) + (Get(2) + Get(4) + 2) +
                          4 * (Get(1) + 1) * (Get(2) + 1) + 4) &&
                AreKnots(10, Get(1), Get(3)) &&

@@ -14,8 +14,6 @@
 #include <StepShape_VertexPoint.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <XSControl_WorkSession.hxx>
-#include <algorithm>
-#include <cmath>
 #include <sstream>
 #include <string_view>
 
@@ -24,21 +22,10 @@
 namespace kit::exchange {
 namespace {
 
-// With longer lengths the transfer may never end.
-bool IsSound(double length) {
-  return std::abs(length) < 1e50;
-}
-
 // What the reader takes without complaint, and then crashes on or never ends with.
 bool IsEmpty(const Handle(Standard_Transient) & entity) {
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
-    const Handle(TColStd_HArray1OfReal) ratios = direction->DirectionRatios();
-    return ratios.IsNull() || !std::all_of(ratios->begin(), ratios->end(), IsSound);
-  }
-  if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
-    for (int i = 1; i <= point->NbCoordinates(); ++i) {
-      if (!IsSound(point->CoordinatesValue(i))) return true;
-    }
+    return direction->DirectionRatios().IsNull();
   }
   if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity)) {
     const auto point = Handle(StepGeom_CartesianPoint)::DownCast(vertex->VertexGeometry());

@@ -28,6 +28,13 @@ bool IsDescription(const std::string& type) {
   return type.starts_with("PRODUCT") || type.starts_with("APPLICATION");
 }
 
+// With endless lengths the transfer may crash or never end.
+bool IsEndless(const char* exponent, const char* end) {
+  int value = 0;
+  if (*exponent == '+') ++exponent;
+  return std::from_chars(exponent, end, value).ec == std::errc::result_out_of_range || value >= 50;
+}
+
 }  // namespace
 
 bool StepText::Entity::IsShell() const {
@@ -108,6 +115,9 @@ void StepText::AddEntity(size_t start, size_t end) {
       const bool isEmptyList = last == '(' && isList;
       isBroken |= depth == 0 || (isEmptyList && !IsDescription(entity.type) && !entity.IsShape());
       --depth;
+    }
+    if (c == 'E' && (IsDigit(last) || last == '.')) {
+      isBroken |= IsEndless(text_.data() + i + 1, text_.data() + end);
     }
     if (!IsSpace(c)) last = c;
     i = Skip(text_, i);

@@ -90,6 +90,7 @@ TEST(CadModel, DamagedStepEntities) {
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E99", 3},
+      {"#28 = VECTOR('',#29,3", "#28 = VECTOR('',#29,1.E400", 4},
       {"#29 = DIRECTION('',(0.", "#29 = DIRECTION('',(1.E400", 4},  // an edge of two faces
   };
   for (const auto& [from, to, faces] : cases) {
@@ -134,6 +135,14 @@ TEST(CadModel, IgesSolidsWithADamagedBorder) {
   const CadModel model = exchange::ReadIges(folder.At("damaged.igs").string()).value;
   EXPECT_EQ(model.faces.size(), 5);
   EXPECT_EQ(model.failedFaces, 5);
+
+  // A length as long as the modeller's endless ones.
+  text = folder.Stored("whole.igs");
+  const size_t matrix = text.find("\n124,1.,0.,0.,");
+  ASSERT_NE(matrix, std::string::npos);
+  text.replace(matrix + 5, 7, "1D99,0,");
+  folder.Store("long.igs", text);
+  EXPECT_EQ(exchange::ReadIges(folder.At("long.igs").string()).status, Status::InvalidInput);
 }
 
 TEST(CadModel, FilesThatAreNone) {
