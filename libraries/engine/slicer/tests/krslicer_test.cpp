@@ -162,8 +162,10 @@ TEST(krSlicer, OutlinesEncloseAllCollisions) {
   for (int body = 0; body < 100; ++body) {
     SCOPED_TRACE(body);
     const std::vector<Disc> discs = MakeDiscs(random, 50, 25);
-    const std::list<krRay> rays = CreateRays(
-        MakeParams(MakePlane(50, 25), [&](double u, double v) { return GetDepth(discs, u, v) > 0; }));
+    krSlicerParams params =
+        MakeParams(MakePlane(50, 25), [&](double u, double v) { return GetDepth(discs, u, v) > 0; });
+    params.freeStep = body % 2 == 0 ? 0 : 2;  // the smallest radius
+    const std::list<krRay> rays = CreateRays(params);
     ExpectClosedOutlines(rays);
     const auto outlines = RaysToPolylines(rays);
     for (int i = 0; i < 2000; ++i) {
@@ -187,7 +189,9 @@ TEST(krSlicer, PeriodicLayers) {
     const auto collides = [&](double u, double v) {
       return (hasCollar && v > 10 && v < 14) || GetDepth(discs, 10 * u, v, 20 * pi) > 0;
     };
-    std::list<krRay> rays = CreateRays(MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides));
+    krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides);
+    params.freeStep = body % 2 == 0 ? 0 : 2;
+    std::list<krRay> rays = CreateRays(params);
     ExpectClosedOutlines(rays);
     for (const krRay& ray : rays) {
       const double v = ray.GetV();
