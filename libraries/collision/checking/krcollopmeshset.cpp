@@ -157,6 +157,40 @@ int64_t krCollOpMeshSet::GetFirstCollidingIndex() const {
   return colliding_.empty() ? -1 : static_cast<int64_t>(colliding_.front());
 }
 
+std::optional<double> krCollOpMeshSet::GetBallHeight() const {
+  std::optional<double> height;
+  for (const Entry& entry : entries_) {
+    const krCollPrimitives primitives = entry.tool->GetPrimitives();
+    if (primitives.size() != 1) return {};
+    const krCollPiece& piece = primitives[0].GetPiece();
+    const auto* sphere = piece.As<krCollSphere>();
+    if (!sphere || piece.cut || piece.bore) return {};
+    height = std::max(height.value_or(0), piece.z + sphere->radius);
+  }
+  return height;
+}
+
+krCollOpMeshSet::Touch krCollOpMeshSet::CheckBall(const krStaticPos::Point& centre, double reach) const {
+  bool isFree = true;
+  for (const Entry& entry : entries_) {
+    const double radius = entry.tool->GetPrimitives()[0].GetPiece().As<krCollSphere>()->radius;
+    const double inside = std::max(0.0, radius - reach), enough = inside * inside;
+    const double farthest = (radius + reach) * (radius + reach);
+    double nearest = farthest;
+    entry.mesh->GetTree().VisitNearest(
+        [&](const auto& box) { return box.GetSquaredDistance(centre); },
+        // Nearer boxes come first: what is found there decides, and the others hardly ever know better.
+        [&] { return nearest < farthest ? -1 : farthest; },
+        [&](uint32_t, const collTri& triangle) {
+          nearest = std::min(nearest, cadcam::SquaredDistance(
+                                          cadcam::ClosestPointOnTriangle3d(triangle, centre), centre));
+        });
+    if (nearest < enough) return Touch::Everywhere;
+    isFree &= nearest == farthest;
+  }
+  return isFree ? Touch::Nowhere : Touch::Unknown;
+}
+
 double krCollOpMeshSet::GetMaxPositionDistance(const krStaticPos& a, const krStaticPos& b) const {
   return std::max(Distance(a.point, b.point),
                   Distance(a.point + a.axis * toolLength_, b.point + b.axis * toolLength_));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "collision/checking/colloptmesh.h"
@@ -65,6 +66,13 @@ class KR_EXPORT krCollOpMeshSet {
   void SetCollidingTriangles(Triangles triangles);
   // -1 without any.
   int64_t GetFirstCollidingIndex() const;
+
+  // Where only a ball of the tool is checked: how high its centre lies above the tip.
+  std::optional<double> GetBallHeight() const;
+  // Whether the ball touches something wherever its centre stands within a reach of this one, or nowhere, or
+  // neither.
+  enum class Touch { Everywhere, Nowhere, Unknown };
+  Touch CheckBall(const krStaticPos::Point& centre, double reach) const;
 
   // No point of the tool's axis, from the tip to the end of the tool, moves farther between the two
   // positions. Points beside the axis can.

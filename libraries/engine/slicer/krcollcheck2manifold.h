@@ -19,7 +19,13 @@ class KR_EXPORT krCollCheck2Manifold {
 
   // True when the tool collides at (u, v). The witness stays as it was.
   virtual bool Check(double u, double v) = 0;
-  // The same, and what it collides with becomes the witness.
+  // The same, and up to which u this is known to be so all the way.
+  struct krStretch {
+    bool collides;
+    double end;
+  };
+  virtual krStretch CheckFrom(double u, double v) { return {Check(u, v), u}; }
+  // The same as Check, and what it collides with becomes the witness.
   virtual bool CheckAndStoreWitness(double u, double v) = 0;
   // Whether the tool collides at (u, v) with the witness; all else is left out.
   virtual bool CheckWitness(double u, double v) = 0;

@@ -7,7 +7,7 @@ namespace RotConfSpace {
 krCollCheck2ManifoldTriMesh::krCollCheck2ManifoldTriMesh(const misc::krAutoPointer<krLayerDefinition>& layer,
                                                          const cc::krCollOpMeshSet& meshes,
                                                          uint32_t threadCount)
-    : layer_(layer), meshes_(threadCount, meshes), lastTouched_(threadCount, -1) {}
+    : layer_(layer), meshes_(threadCount, meshes), lastTouched_(threadCount, -1), cells_(krLayerCells::Create(layer, meshes)) {}
 
 cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) const {
   const cadcam::krFrame3d frame = layer_->GetFrame(u, v);
@@ -16,6 +16,11 @@ cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) con
 
 bool krCollCheck2ManifoldTriMesh::Check(double u, double v) {
   return meshes_[GetIndex()].CheckPosition(GetPosition(u, v), lastTouched_[GetIndex()]);
+}
+
+krCollCheck2Manifold::krStretch krCollCheck2ManifoldTriMesh::CheckFrom(double u, double v) {
+  const std::optional<krStretch> stretch = cells_ ? cells_->Find(u, v) : std::nullopt;
+  return stretch ? *stretch : krStretch{Check(u, v), u};
 }
 
 bool krCollCheck2ManifoldTriMesh::CheckAndStoreWitness(double u, double v) {

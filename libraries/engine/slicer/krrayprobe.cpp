@@ -37,12 +37,14 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
       GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
   std::vector<krRayEnd> ends;
-  const bool collidesAtStart = Collides(from, v);
+  krCollCheck2Manifold::krStretch stretch = params_.collCheck->CheckFrom(from, v);
+  const bool collidesAtStart = stretch.collides;
   bool before = collidesAtStart;
   for (size_t i = 1; i < samples.size(); ++i) {
     // A ray that runs all round ends where it began.
     const bool closes = i + 1 == samples.size() && params_.layer->IsUPeriodic();
-    const bool here = closes ? collidesAtStart : Collides(samples[i], v);
+    if (!closes && samples[i] > stretch.end) stretch = params_.collCheck->CheckFrom(samples[i], v);
+    const bool here = closes ? collidesAtStart : stretch.collides;
     if (here != before) {
       ends.push_back(here ? Bisect(v, samples[i - 1], samples[i]) : Bisect(v, samples[i], samples[i - 1]));
     }
