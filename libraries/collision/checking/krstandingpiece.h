@@ -95,6 +95,33 @@ struct Ball {
   double radius;
 };
 
+// Encloses it, too: what passes by the ball of a long piece is mostly told here, long before its nearest plane
+// is known.
+struct Cylinder {
+  Cylinder(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : bottom(tip.ursprung + tip.z * primitive.GetBottom()),
+        axis(tip.z),
+        height(primitive.GetTop() - primitive.GetBottom()),
+        radius(primitive.GetPiece().GetMaxRadius() + kLeft) {}
+
+  bool MayTouch(const BoxReach& box) const { return MayTouch(box.middle, box.half.Length()); }
+  bool MayTouch(const TriangleReach& reach) const {
+    const auto& [p0, p1, p2] = reach.triangle;
+    return MayTouch(reach.middle,
+                    std::sqrt(std::max({SquaredDistance(p0, reach.middle), SquaredDistance(p1, reach.middle),
+                                        SquaredDistance(p2, reach.middle)})));
+  }
+  // What lies within a distance of a point.
+  bool MayTouch(const Vektor& middle, double distance) const {
+    const Vektor way = middle - bottom;
+    const double reach = radius + distance;
+    return (way - axis * std::clamp(way.Dot(axis), 0.0, height)).SquaredLength() <= reach * reach;
+  }
+
+  Vektor bottom, axis;
+  double height, radius;
+};
+
 // A piece of a tool at one position.
 class Standing {
  public:
@@ -102,6 +129,7 @@ class Standing {
       : primitive_(primitive),
         tip_(tip),
         ball_(primitive, tip),
+        cylinder_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
@@ -130,8 +158,33 @@ class Standing {
   // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
+    if (!cylinder_.MayTouch(reach)) return false;
     const TouchingPlane plane(primitive_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
+  }
+
+  // False only where nothing within the box or of the triangle lies so near.
+  bool MayComeWithin(double distance, const Box& box) const {
+    const double reach = ball_.radius + distance;
+    if (box.GetSquaredDistance(ball_.centre) > reach * reach) return false;
+    return isBall_ || MayComeWithin(distance, BoxReach(box));
+  }
+  bool MayComeWithin(double distance, const collTri& triangle) const {
+    if (isBall_) {
+      const double reach = ball_.radius + distance;
+      return cadcam::SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre),
+                                     ball_.centre) <= reach * reach;
+    }
+    return MayComeWithin(distance, TriangleReach(triangle)) &&
+           !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > distance);
+  }
+  template <class Reach>
+  bool MayComeWithin(double distance, const Reach& reach) const {
+    Cylinder grown = cylinder_;
+    grown.radius += distance;
+    if (!grown.MayTouch(reach)) return false;
+    const TouchingPlane plane(primitive_, tip_, reach.middle);
+    return plane.distance <= reach(plane.normal) + distance;
   }
 
   // Mills often stand on a face: nothing of it is touched.
@@ -157,6 +210,7 @@ class Standing {
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
   Ball ball_;
+  Cylinder cylinder_;
   bool isBall_, hasEnds_;  // a whole ball has none
 };
 

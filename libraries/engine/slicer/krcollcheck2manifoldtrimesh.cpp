@@ -23,6 +23,23 @@ krCollCheck2Manifold::krStretch krCollCheck2ManifoldTriMesh::CheckFrom(double u,
   return stretch ? *stretch : krStretch{Check(u, v), u};
 }
 
+// What is near the whole way is near all places on it, and fewer triangles each time.
+void krCollCheck2ManifoldTriMesh::NarrowDown(double v, double& free, double& colliding,
+                                             const std::function<bool()>& isShort) {
+  if (!cells_) return krCollCheck2Manifold::NarrowDown(v, free, colliding, isShort);
+  const cc::krCollOpMeshSet& meshes = meshes_[GetIndex()];
+  const double height = *meshes.GetBallHeight(), middle = 0.5 * (free + colliding);
+  double reach =
+      layer_->GetSpread({std::min(free, colliding), std::max(free, colliding), v, v}, height) * (1 + 1e-6);
+  const cc::krStaticPos place = GetPosition(middle, v);
+  cc::krCollOpMeshSet::Triangles near = meshes.FindNear(place.point + place.axis * height, reach);
+  HalveWay(free, colliding, isShort, [&](double u) {
+    const bool collides = meshes.CheckNear(GetPosition(u, v), reach, near);
+    reach /= 2;
+    return collides;
+  });
+}
+
 bool krCollCheck2ManifoldTriMesh::CheckAndStoreWitness(double u, double v) {
   return meshes_[GetIndex()].CheckPositionParts(GetPosition(u, v));
 }

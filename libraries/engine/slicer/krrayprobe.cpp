@@ -60,11 +60,9 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
 // The free side of the change: outlines lie outside of the colliding area.
 krRayEnd krManifoldRayProbe::Bisect(double v, double free, double colliding) {
   const bool opens = free < colliding;
-  while (params_.layer->GetUDistance(free, colliding, v) > 0.1 * params_.calcTol) {
-    const double middle = 0.5 * (free + colliding);
-    if (middle == free || middle == colliding) break;
-    (Collides(middle, v) ? colliding : free) = middle;
-  }
+  params_.collCheck->NarrowDown(v, free, colliding, [&] {
+    return params_.layer->GetUDistance(free, colliding, v) <= 0.1 * params_.calcTol;
+  });
   if (!params_.wantsWitnesses) return {free, opens};
   params_.collCheck->CheckAndStoreWitness(colliding, v);
   return {free, opens, params_.collCheck->GetWitness()};

@@ -31,9 +31,12 @@ krPositionProjector::Contact krPositionProjector::MoveToContact(const cc::krStat
   }
   if (!colliding) return {placeAt(free), {}};
 
-  while (free - *colliding > kAccuracy * step_) {
+  double reach = (free - *colliding) / 2;
+  const cc::krStaticPos between = placeAt((free + *colliding) / 2);
+  cc::krCollOpMeshSet::Triangles near = meshes_.FindNear(between.point + between.axis * ballHeight_, reach);
+  for (; free - *colliding > kAccuracy * step_; reach /= 2) {
     const double middle = (free + *colliding) / 2;
-    if (meshes_.CheckPosition(placeAt(middle))) {
+    if (meshes_.CheckNear(placeAt(middle), reach, near)) {
       colliding = middle;
     } else {
       free = middle;

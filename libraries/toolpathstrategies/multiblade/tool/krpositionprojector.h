@@ -1,4 +1,4 @@
-// Moves a tool along its axis until it touches.
+// Moves a ball along its axis until it touches.
 #pragma once
 
 #include <optional>
@@ -9,8 +9,9 @@ namespace RotConfSpace {
 
 class krPositionProjector {
  public:
-  // The set holds the tool and what it may touch. Gaps narrower than the step may be missed.
-  krPositionProjector(const cc::krCollOpMeshSet& meshes, double step) : meshes_(meshes), step_(step) {}
+  // The set holds a ball and what it may touch. Gaps narrower than the step may be missed.
+  krPositionProjector(const cc::krCollOpMeshSet& meshes, double step)
+      : meshes_(meshes), step_(step), ballHeight_(meshes.GetBallHeight().value()) {}
 
   struct Contact {
     cc::krStaticPos position;
@@ -23,7 +24,7 @@ class krPositionProjector {
 
  private:
   cc::krCollOpMeshSet meshes_;
-  double step_;
+  double step_, ballHeight_;
 };
 
 }  // namespace RotConfSpace
