@@ -63,10 +63,9 @@ class Moving {
     return (isBall_ || cylinder_.MayTouch(reach)) && CrossesNearestPlane(reach);
   }
   bool MayTouch(const collTri& triangle) const {
-    const bool isNear =
-        isBall_ ? SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre), ball_.centre) <=
-                      ball_.radius * ball_.radius
-                : cylinder_.MayTouch(TriangleReach(triangle));
+    const bool isNear = isBall_ ? SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre),
+                                                  ball_.centre) <= ball_.radius * ball_.radius
+                                : cylinder_.MayTouch(TriangleReach(triangle));
     return isNear && CrossesNearestPlane(TriangleReach(triangle)) && CrossesPlaneOf(triangle);
   }
 

@@ -184,7 +184,8 @@ std::optional<double> krCollOpMeshSet::GetBallHeight() const {
 krCollOpMeshSet::Touch krCollOpMeshSet::CheckBall(const krStaticPos::Point& centre, double reach) const {
   bool isFree = true;
   for (const Entry& entry : entries_) {
-    const double radius = GetBallRadius(entry), inside = std::max(0.0, radius - reach), enough = inside * inside;
+    const double radius = GetBallRadius(entry), inside = std::max(0.0, radius - reach),
+                 enough = inside * inside;
     const double farthest = (radius + reach) * (radius + reach);
     double nearest = farthest;
     entry.mesh->GetTree().VisitNearest(
@@ -192,8 +193,8 @@ krCollOpMeshSet::Touch krCollOpMeshSet::CheckBall(const krStaticPos::Point& cent
         // Nearer boxes come first: what is found there decides, and the others hardly ever know better.
         [&] { return nearest < farthest ? -1 : farthest; },
         [&](uint32_t, const collTri& triangle) {
-          nearest = std::min(nearest, cadcam::SquaredDistance(
-                                          cadcam::ClosestPointOnTriangle3d(triangle, centre), centre));
+          nearest = std::min(
+              nearest, cadcam::SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, centre), centre));
         });
     if (nearest < enough) return Touch::Everywhere;
     isFree &= nearest == farthest;
@@ -216,7 +217,8 @@ krCollOpMeshSet::Triangles krCollOpMeshSet::FindNear(const krStaticPos::Point& c
           // Long triangles come in several parts.
           const uint64_t triangle = entry.firstTriangle + number;
           if (GetDistance(part, centre) <= farthest &&
-              std::find(near.begin() + static_cast<std::ptrdiff_t>(first), near.end(), triangle) == near.end())
+              std::find(near.begin() + static_cast<std::ptrdiff_t>(first), near.end(), triangle) ==
+                  near.end())
             near.push_back(triangle);
           return false;
         });
@@ -235,7 +237,8 @@ bool krCollOpMeshSet::CheckNear(const krStaticPos& position, double reach, Trian
         GetDistance(triangle, position.point + position.axis * (ball.z + radius)) - radius;
     if (distance < -kUnsure ||
         (distance < kUnsure && IsTouching(entry.tool->GetPrimitives(), position, triangle))) {
-      near.erase(near.begin() + static_cast<std::ptrdiff_t>(kept), near.begin() + static_cast<std::ptrdiff_t>(i));
+      near.erase(near.begin() + static_cast<std::ptrdiff_t>(kept),
+                 near.begin() + static_cast<std::ptrdiff_t>(i));
       return true;
     }
     if (distance <= reach + kUnsure) near[kept++] = near[i];

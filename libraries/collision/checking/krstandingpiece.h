@@ -34,6 +34,10 @@ struct TriangleReach {
   explicit TriangleReach(const collTri& triangle)
       : middle((triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0)), triangle(triangle) {}
   double operator()(const Vektor& n) const { return n.Dot(middle) - GetLowest(triangle, n); }
+  double GetRadius() const {
+    return std::sqrt(std::max({SquaredDistance(triangle.p0, middle), SquaredDistance(triangle.p1, middle),
+                               SquaredDistance(triangle.p2, middle)}));
+  }
   Vektor middle;
   const collTri& triangle;
 };
@@ -95,8 +99,8 @@ struct Ball {
   double radius;
 };
 
-// Encloses it, too: what passes by the ball of a long piece is mostly told here, long before its nearest plane
-// is known.
+// Encloses it, too: what passes by the ball of a long piece is mostly told here, long before its nearest
+// plane is known.
 struct Cylinder {
   Cylinder(const krCollPrimitive& primitive, const Tippunkt& tip)
       : bottom(tip.ursprung + tip.z * primitive.GetBottom()),
@@ -105,11 +109,8 @@ struct Cylinder {
         radius(primitive.GetPiece().GetMaxRadius() + kLeft) {}
 
   bool MayTouch(const BoxReach& box) const { return MayTouch(box.middle, box.half.Length()); }
-  bool MayTouch(const TriangleReach& reach) const {
-    const auto& [p0, p1, p2] = reach.triangle;
-    return MayTouch(reach.middle,
-                    std::sqrt(std::max({SquaredDistance(p0, reach.middle), SquaredDistance(p1, reach.middle),
-                                        SquaredDistance(p2, reach.middle)})));
+  bool MayTouch(const TriangleReach& triangle) const {
+    return MayTouch(triangle.middle, triangle.GetRadius());
   }
   // What lies within a distance of a point.
   bool MayTouch(const Vektor& middle, double distance) const {
@@ -163,28 +164,23 @@ class Standing {
     return plane.distance <= reach(plane.normal);
   }
 
-  // False only where nothing within the box or of the triangle lies so near.
+  // False only where nothing within the box or of the triangle lies so near. Quick, and not very exact.
   bool MayComeWithin(double distance, const Box& box) const {
     const double reach = ball_.radius + distance;
     if (box.GetSquaredDistance(ball_.centre) > reach * reach) return false;
-    return isBall_ || MayComeWithin(distance, BoxReach(box));
+    if (isBall_) return true;
+    const BoxReach part(box);
+    return cylinder_.MayTouch(part.middle, part.half.Length() + distance);
   }
   bool MayComeWithin(double distance, const collTri& triangle) const {
     if (isBall_) {
       const double reach = ball_.radius + distance;
-      return cadcam::SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre),
-                                     ball_.centre) <= reach * reach;
+      return SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre), ball_.centre) <=
+             reach * reach;
     }
-    return MayComeWithin(distance, TriangleReach(triangle)) &&
+    const TriangleReach part(triangle);
+    return cylinder_.MayTouch(part.middle, part.GetRadius() + distance) &&
            !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > distance);
-  }
-  template <class Reach>
-  bool MayComeWithin(double distance, const Reach& reach) const {
-    Cylinder grown = cylinder_;
-    grown.radius += distance;
-    if (!grown.MayTouch(reach)) return false;
-    const TouchingPlane plane(primitive_, tip_, reach.middle);
-    return plane.distance <= reach(plane.normal) + distance;
   }
 
   // Mills often stand on a face: nothing of it is touched.

@@ -26,9 +26,9 @@ class KR_EXPORT krCollCheck2Manifold {
     double end;
   };
   virtual krStretch CheckFrom(double u, double v) { return {Check(u, v), u}; }
-  // Halves the way between a free place and a colliding one until it is short enough, or no place lies between.
-  virtual void NarrowDown(double v, double& free, double& colliding,
-                          const std::function<bool()>& isShort) {
+  // Halves the way between a free place and a colliding one until it is short enough, or no place lies
+  // between.
+  virtual void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) {
     HalveWay(free, colliding, isShort, [&](double u) { return Check(u, v); });
   }
   // The same as Check, and what it collides with becomes the witness.

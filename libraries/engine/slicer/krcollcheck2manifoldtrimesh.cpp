@@ -7,7 +7,10 @@ namespace RotConfSpace {
 krCollCheck2ManifoldTriMesh::krCollCheck2ManifoldTriMesh(const misc::krAutoPointer<krLayerDefinition>& layer,
                                                          const cc::krCollOpMeshSet& meshes,
                                                          uint32_t threadCount)
-    : layer_(layer), meshes_(threadCount, meshes), lastTouched_(threadCount, -1), cells_(krLayerCells::Create(layer, meshes)) {}
+    : layer_(layer),
+      meshes_(threadCount, meshes),
+      lastTouched_(threadCount, -1),
+      cells_(krLayerCells::Create(layer, meshes)) {}
 
 cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) const {
   const cadcam::krFrame3d frame = layer_->GetFrame(u, v);

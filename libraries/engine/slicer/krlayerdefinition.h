@@ -34,8 +34,8 @@ class KR_EXPORT krLayerDefinition {
   virtual double GetUMax() const = 0;
   virtual double GetVMin() const = 0;
   virtual double GetVMax() const = 0;
-  // How far a point on the tool's axis, so high above the reference point, gets at most from where it is in the
-  // middle of a part of the layer. Infinite where the layer can't tell.
+  // How far a point on the tool's axis, so high above the reference point, gets at most from where it is in
+  // the middle of a part of the layer. Infinite where the layer can't tell.
   virtual double GetSpread(const krLayerRange& /*range*/, double /*height*/) const {
     return std::numeric_limits<double>::infinity();
   }

@@ -32,11 +32,15 @@ krPositionProjector::Contact krPositionProjector::MoveToContact(const cc::krStat
   if (!colliding) return {placeAt(free), {}};
 
   double reach = (free - *colliding) / 2;
-  const cc::krStaticPos between = placeAt((free + *colliding) / 2);
-  cc::krCollOpMeshSet::Triangles near = meshes_.FindNear(between.point + between.axis * ballHeight_, reach);
+  cc::krCollOpMeshSet::Triangles near;
+  if (ballHeight_) {
+    const cc::krStaticPos between = placeAt((free + *colliding) / 2);
+    near = meshes_.FindNear(between.point + between.axis * *ballHeight_, reach);
+  }
   for (; free - *colliding > kAccuracy * step_; reach /= 2) {
     const double middle = (free + *colliding) / 2;
-    if (meshes_.CheckNear(placeAt(middle), reach, near)) {
+    if (ballHeight_ ? meshes_.CheckNear(placeAt(middle), reach, near)
+                    : meshes_.CheckPosition(placeAt(middle))) {
       colliding = middle;
     } else {
       free = middle;

@@ -1,4 +1,4 @@
-// Moves a ball along its axis until it touches.
+// Moves a tool along its axis until it touches.
 #pragma once
 
 #include <optional>
@@ -9,9 +9,9 @@ namespace RotConfSpace {
 
 class krPositionProjector {
  public:
-  // The set holds a ball and what it may touch. Gaps narrower than the step may be missed.
+  // The set holds the tool and what it may touch. Gaps narrower than the step may be missed.
   krPositionProjector(const cc::krCollOpMeshSet& meshes, double step)
-      : meshes_(meshes), step_(step), ballHeight_(meshes.GetBallHeight().value()) {}
+      : meshes_(meshes), step_(step), ballHeight_(meshes.GetBallHeight()) {}
 
   struct Contact {
     cc::krStaticPos position;
@@ -24,7 +24,8 @@ class krPositionProjector {
 
  private:
   cc::krCollOpMeshSet meshes_;
-  double step_, ballHeight_;
+  double step_;
+  std::optional<double> ballHeight_;
 };
 
 }  // namespace RotConfSpace
