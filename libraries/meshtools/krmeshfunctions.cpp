@@ -45,7 +45,7 @@ class PatchConnector {
 
  private:
   struct Edge {
-    uint32_t start, end, top, patch;
+    uint32_t side, start, end, top, patch;
     Point out;  // away from its triangle; zero for one without an area
   };
 
@@ -57,7 +57,8 @@ class PatchConnector {
       const uint32_t start = mesh_.GetStart(side), end = mesh_.GetStart(meshtools::GetNextSide(side));
       const uint32_t top = mesh_.GetStart(meshtools::GetSideBefore(side));
       const Point way = mesh_.points[end] - mesh_.points[start], in = mesh_.points[top] - mesh_.points[start];
-      edges.push_back({start, end, top, trianglePatches_[side / 3], way * (in.Dot(way) / way.Dot(way)) - in});
+      edges.push_back(
+          {side, start, end, top, trianglePatches_[side / 3], way * (in.Dot(way) / way.Dot(way)) - in});
     }
     return edges;
   }
@@ -164,19 +165,49 @@ class PatchConnector {
     }
   }
 
+  // Borders that run back beside themselves, with what is open between both ways, or lies over itself.
+  class Slits {
+   public:
+    explicit Slits(const IndexedMesh& mesh) {
+      const std::vector<uint32_t> twins = meshtools::FindTwins(mesh);
+      uint32_t number = 0;
+      for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh)) {
+        uint32_t before = border.back();
+        const auto isEnd = [&](uint32_t side) {
+          return meshtools::IsSlitEnd(mesh, twins, std::exchange(before, side), side);
+        };
+        if (std::ranges::count_if(border, isEnd) != 2) continue;
+        for (const uint32_t side : border) {
+          numbers_[side] = number;
+          points_.insert(uint64_t{number} << 32 | mesh.GetStart(side));
+        }
+        ++number;
+      }
+    }
+    bool AreBothOnOne(uint32_t side, uint32_t point) const {
+      const auto slit = numbers_.find(side);
+      return slit != numbers_.end() && points_.contains(uint64_t{slit->second} << 32 | point);
+    }
+
+   private:
+    std::unordered_map<uint32_t, uint32_t> numbers_;  // by their sides
+    std::unordered_set<uint64_t> points_;             // with their numbers
+  };
+
   // Edges pass through the points of other patches beside them.
   void JoinEdges() {
     const std::vector<Edge> edges = GetBorderEdges();
+    const Slits slits(mesh_);
     const auto tree = BuildTree(edges);
     meshtools::EdgeSplits splits;
     for (const Edge& edge : edges) {
       const auto [low, high] = std::minmax(edge.start, edge.end);
       const Point &start = mesh_.points[low], way = mesh_.points[high] - start;
-      // Not a bend of a border, and of its own patch only what lies on the other side.
+      // Not a bend of a border, and of its own patch only what lies on the other side or across a slit.
       const auto isBeside = [&](uint32_t point, double distance) {
         const Point &place = mesh_.points[point], &end = mesh_.points[high];
         return distance <= 0.3 * std::min(cadcam::Distance(place, start), cadcam::Distance(place, end)) &&
-               !(SharePatch(patches_[point], {edge.patch}) &&
+               !(SharePatch(patches_[point], {edge.patch}) && !slits.AreBothOnOne(edge.side, point) &&
                  (place - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length());
       };
       Box near(start, start);

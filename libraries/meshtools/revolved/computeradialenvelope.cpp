@@ -16,6 +16,8 @@ using MeshPointer = misc::krAutoPointer<krTMesh<double>>;
 using mathdef::krSegmentMap1d;
 using Segments = krSegmentMap1d::krSegments;
 
+constexpr double kFollowing = 0.25;  // of the tolerance; points are left out within a half
+
 Profiles GetProfile(const krSegmentMap1d& map, double tolerance) {
   Profiles profiles(1);
   for (const auto& list : SegmentMapToPolylines(map)) {
@@ -25,23 +27,30 @@ Profiles GetProfile(const krSegmentMap1d& map, double tolerance) {
   return profiles;
 }
 
+ToPlane GetPlane(const Point& axisDirection, const Point& axisPoint) {
+  return [direction = axisDirection.Normalized(), axisPoint](const Point& point) {
+    return ToAxialRadial(direction, axisPoint, point);
+  };
+}
+
 Profiles ComputeEnvelope(const std::vector<const krTMesh<double>*>& meshes, const Point& axisDirection,
                          const Point& axisPoint, double tolerance) {
-  const Point direction = axisDirection.Normalized();
-  const auto toPlane = [&](const Point& p) { return ToAxialRadial(direction, axisPoint, p); };
-  return GetProfile(ComputeEdgeEnvelope(meshes, toPlane), tolerance);
+  return GetProfile(ComputeEdgeEnvelope(meshes, GetPlane(axisDirection, axisPoint), kFollowing * tolerance),
+                    tolerance);
 }
 
 }  // namespace
 
 Profiles ComputeRadialEnvelope(const cadcam::kr3dPolyLine<double>& polyline, const Point& axisDirection,
                                const Point& axisPoint, double tolerance) {
-  const Point direction = axisDirection.Normalized();
+  const ToPlane toPlane = GetPlane(axisDirection, axisPoint);
   Segments segments;
+  std::vector<PlanePoint> places;
   const std::vector<Point>& points = polyline.GetPoints();
   for (size_t i = 1; i < points.size(); ++i) {
-    AddSegment(segments, ToAxialRadial(direction, axisPoint, points[i - 1]),
-               ToAxialRadial(direction, axisPoint, points[i]));
+    const Point &from = points[i - 1], &to = points[i];
+    FollowEdge({from, toPlane(from)}, {to, toPlane(to)}, toPlane, kFollowing * tolerance, places);
+    for (size_t k = 1; k < places.size(); ++k) AddSegment(segments, places[k - 1], places[k]);
   }
   return GetProfile(krSegmentMap1d(1, [&](int32_t) { return segments; }), tolerance);
 }

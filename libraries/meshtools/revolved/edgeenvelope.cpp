@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/spatial/requiremeasurable.h"
 
 namespace meshtools {
@@ -11,7 +12,6 @@ namespace {
 using cadcam::krTMesh;
 using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
-using ToPlane = std::function<PlanePoint(const Point&)>;
 using mathdef::krSegmentMap1d;
 using Segments = krSegmentMap1d::krSegments;
 
@@ -47,25 +47,45 @@ class RecentEdges {
   std::array<uint64_t, 1 << kBits> edges_{};  // no edge joins point 0 with itself
 };
 
-Segments GetEdges(const Block& block, const ToPlane& toPlane) {
+// Without the first place. The distance from the line between both ends has one extreme on the way, and at
+// half the way at least half of it. What is narrower than the deviation is seen as a step anyway.
+void FollowOn(const PlacedPoint& a, const PlacedPoint& b, const ToPlane& toPlane, double deviation,
+              int halvings, std::vector<PlanePoint>& places) {
+  const Point half = (a.point + b.point) / 2;
+  const PlacedPoint middle{half, toPlane(half)};
+  const auto isNarrow = [&](const PlanePoint& place) {
+    return std::abs(place.x - a.place.x) <= deviation / 2;
+  };
+  if (halvings == 0 || (isNarrow(middle.place) && isNarrow(b.place)) ||
+      cadcam::kr2dPolyLineUtils::DistanceToSegment(middle.place, a.place, b.place) <= deviation / 2) {
+    places.push_back(b.place);
+    return;
+  }
+  FollowOn(a, middle, toPlane, deviation, halvings - 1, places);
+  FollowOn(middle, b, toPlane, deviation, halvings - 1, places);
+}
+
+Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) {
   const std::vector<Point>& points = block.mesh->GetPoints();
   const auto& triangles = block.mesh->GetTriangles();
   Segments segments;
   segments.reserve(2 * (block.end - block.begin));
   RecentEdges recent;
+  std::vector<PlanePoint> places;
   for (size_t i = block.begin; i < block.end; ++i) {
-    PlanePoint corners[3];
+    PlacedPoint corners[3];
     const uint32_t(&vertices)[3] = triangles[i].vertices;
     for (int k = 0; k < 3; ++k) {
       if (vertices[k] >= points.size())
         throw misc::krIdxRangeException<size_t>(points.size() - 1, vertices[k]);
-      cadcam::RequireMeasurable(points[vertices[k]]);
-      corners[k] = toPlane(points[vertices[k]]);
+      const Point& point = points[vertices[k]];
+      cadcam::RequireMeasurable(point);
+      corners[k] = {point, toPlane(point)};
     }
     for (const auto& [a, b] : {std::pair(0, 1), {0, 2}, {1, 2}}) {
-      if (vertices[a] != vertices[b] && recent.Insert(vertices[a], vertices[b])) {
-        AddSegment(segments, corners[a], corners[b]);
-      }
+      if (vertices[a] == vertices[b] || !recent.Insert(vertices[a], vertices[b])) continue;
+      FollowEdge(corners[a], corners[b], toPlane, deviation, places);
+      for (size_t k = 1; k < places.size(); ++k) AddSegment(segments, places[k - 1], places[k]);
     }
   }
   return segments;
@@ -80,11 +100,18 @@ void AddSegment(Segments& segments, const PlanePoint& a, const PlanePoint& b) {
       {from.x, from.y, to.x, to.y, (to.y - from.y) / (to.x - from.x), krSegmentMap1d::kGapTag});
 }
 
-krSegmentMap1d ComputeEdgeEnvelope(const std::vector<const krTMesh<double>*>& meshes,
-                                   const ToPlane& toPlane) {
+void FollowEdge(const PlacedPoint& a, const PlacedPoint& b, const ToPlane& toPlane, double deviation,
+                std::vector<PlanePoint>& places) {
+  constexpr int kMostHalvings = 10;  // each divides what is missing by four
+  places.assign(1, a.place);
+  FollowOn(a, b, toPlane, deviation, kMostHalvings, places);
+}
+
+krSegmentMap1d ComputeEdgeEnvelope(const std::vector<const krTMesh<double>*>& meshes, const ToPlane& toPlane,
+                                   double deviation) {
   const std::vector<Block> blocks = SplitIntoBlocks(meshes);
   return krSegmentMap1d(static_cast<int32_t>(blocks.size()),
-                        [&](int32_t i) { return GetEdges(blocks[i], toPlane); });
+                        [&](int32_t i) { return GetEdges(blocks[i], toPlane, deviation); });
 }
 
 }  // namespace meshtools

@@ -89,6 +89,7 @@ class Chord {
 
   double GetLength() const { return length_; }
   PlanePoint To(const PlanePoint& p) const { return {along_.Dot(p - start_), towardsEye_.Dot(p - start_)}; }
+  bool LooksTowardsAxis() const { return towardsEye_.x > 0; }
   PlanePoint From(const PlanePoint& p) const { return start_ + along_ * p.x + towardsEye_ * p.y; }
 
  private:
@@ -147,14 +148,17 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
 }
 
 // The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
-// the rounding, which would make their edges cross each other at any place.
+// the rounding, which would make their edges cross each other at any place. Edges bend towards the axis, so
+// that an eye there would see the facets of a round floor: it takes them as straight.
 krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
                                 const Point& origin, const std::vector<PlanePoint>& points) {
   const double grid = 1e-10 * chord.GetLength();
-  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(meshes, [&](const Point& point) {
+  const double deviation = chord.LooksTowardsAxis() ? 1e-5 * chord.GetLength() : 1e308;
+  const auto toPlane = [&](const Point& point) {
     const PlanePoint place = chord.To(ToProfile(axis, origin, point)) / grid;
     return PlanePoint(std::round(place.x), std::round(place.y)) * grid;
-  }));
+  };
+  auto lists = SegmentMapToPolylines(meshtools::ComputeEdgeEnvelope(meshes, toPlane, deviation));
   for (auto& list : lists) {
     for (PlanePoint& p : list) p = chord.From(p);
   }

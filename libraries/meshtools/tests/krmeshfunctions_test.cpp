@@ -242,6 +242,35 @@ TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   }
 }
 
+// A disc in a ring. Where one of them lacks a point of the round seam, the other lies over it or leaves a
+// gap; along the rest of the seam they are one patch.
+TEST(MeshFunctions, ConnectsPatchesAlongRoundSeams) {
+  constexpr uint32_t kCount = 40;
+  for (const bool isRingCoarse : {false, true}) {
+    std::vector<Point> points{{}};
+    for (const double radius : {10.0, 20.0}) {
+      for (uint32_t i = 0; i < kCount; ++i) {
+        const double angle = 2 * std::numbers::pi * i / kCount;
+        points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0);
+      }
+    }
+    Triangles triangles;
+    for (uint32_t i = 0; i < kCount; ++i) {
+      const auto getSeam = [&](uint32_t place, bool isCoarse) {
+        return 1 + (isCoarse && place % 4 == 2 ? place + 1 : place) % kCount;
+      };
+      const uint32_t out = 1 + kCount + i, nextOut = 1 + kCount + (i + 1) % kCount;
+      triangles.push_back({0, getSeam(i, !isRingCoarse), getSeam(i + 1, !isRingCoarse)});
+      triangles.push_back({getSeam(i, isRingCoarse), out, nextOut});
+      triangles.push_back({getSeam(i, isRingCoarse), nextOut, getSeam(i + 1, isRingCoarse)});
+    }
+    Mesh disc = MakeMesh(points, triangles);
+    krMeshFunctions::ConnectMeshPatches(0.2, disc);
+    EXPECT_EQ(Measure(disc).borders, 1);
+    EXPECT_NEAR(Measure(disc).area, kCount / 2 * 400 * std::sin(2 * std::numbers::pi / kCount), 1e-9);
+  }
+}
+
 // Where some seams of a body are closed, its faces are one patch, which meets itself along the others.
 TEST(MeshFunctions, ConnectsPatchesWithThemselvesAndKeepsThinOnes) {
   std::vector<Point> points;

@@ -10,13 +10,25 @@
 #include <Message_Messenger.hxx>
 #include <Message_PrinterOStream.hxx>
 #include <STEPControl_Reader.hxx>
+#include <ShapeAlgo.hxx>
+#include <ShapeAlgo_AlgoContainer.hxx>
+#include <ShapeAnalysis_Wire.hxx>
+#include <ShapeExtend_WireData.hxx>
 #include <Standard_Failure.hxx>
+#include <Standard_NullObject.hxx>
 #include <TColStd_SequenceOfAsciiString.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_TShape.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TransferBRep.hxx>
+#include <Transfer_TransientProcess.hxx>
+#include <XSControl_TransferReader.hxx>
+#include <XSControl_WorkSession.hxx>
 #include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <mutex>
+#include <unordered_set>
 
 #include "nurbs/opencascade/convertshape.h"
 #include "nurbs/opencascade/igestext.h"
@@ -36,6 +48,19 @@ std::mutex& GetReaderMutex() {
 void SilenceReaders() {
   Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream));
 }
+
+// The IGES reader joins the curves of a border, also those that it couldn't convert.
+class BorderJoiner : public ShapeAlgo_AlgoContainer {
+ public:
+  Standard_Boolean ConnectNextWire(const Handle(ShapeAnalysis_Wire) & border,
+                                   const Handle(ShapeExtend_WireData) & next, Standard_Real tolerance,
+                                   Standard_Real& distance, Standard_Boolean& isBorderReversed,
+                                   Standard_Boolean& isNextReversed) const override {
+    if (border->WireData().IsNull() || next.IsNull()) throw Standard_NullObject("a border without a curve");
+    return ShapeAlgo_AlgoContainer::ConnectNextWire(border, next, tolerance, distance, isBorderReversed,
+                                                    isNextReversed);
+  }
+};
 
 // Of lengths, in mm. Other names count as mm, which the reader then turns the lengths into.
 double GetUnit(TCollection_AsciiString name) {
@@ -77,12 +102,30 @@ void TurnOuterSideUp(ModelFace& face) {
   face.isReversed = false;
 }
 
-Result<CadModel> Transfer(XSControl_Reader& reader, double unit) {
+// The reader leaves out what it can't make a shape of.
+Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
+                          const std::vector<Handle(Standard_Transient)>& faces) {
   CadModel model;
   model.unit = unit;
   reader.TransferRoots();
-  for (int i = 1; i <= reader.NbShapes(); ++i) ConvertShape(reader.Shape(i), model);
-  return {std::move(model)};
+  std::unordered_set<const TopoDS_TShape*> found;
+  for (int i = 1; i <= reader.NbShapes(); ++i) {
+    const TopoDS_Shape shape = reader.Shape(i);
+    ConvertShape(shape, model);
+    for (TopExp_Explorer part(shape, TopAbs_FACE); part.More(); part.Next())
+      found.insert(part.Current().TShape().get());
+  }
+  const Handle(Transfer_TransientProcess) results = reader.WS()->TransferReader()->TransientProcess();
+  model.failedFaces += static_cast<size_t>(
+      std::count_if(faces.begin(), faces.end(), [&](const Handle(Standard_Transient) & face) {
+        const TopoDS_Shape shape = face.IsNull() ? TopoDS_Shape() : TransferBRep::ShapeResult(results, face);
+        TopExp_Explorer part(shape, TopAbs_FACE);
+        while (part.More() && !found.contains(part.Current().TShape().get())) part.Next();
+        return !part.More();
+      }));
+  const bool isEmpty = model.faces.empty() && model.curves.empty() && model.points.empty();
+  const Status status = isEmpty && model.failedFaces > 0 ? Status::InvalidInput : Status::Success;
+  return {std::move(model), status};
 }
 
 Status GetStatus(IFSelect_ReturnStatus status) {
@@ -108,6 +151,16 @@ bool HasEmptyEntities(const IGESData_IGESModel& model) {
   return false;
 }
 
+// Trimmed surfaces, and the faces of solids.
+std::vector<Handle(Standard_Transient)> FindFaces(const IGESData_IGESModel& model) {
+  std::vector<Handle(Standard_Transient)> faces;
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const int type = model.Entity(i)->TypeNumber();
+    if (type == 143 || type == 144 || type == 510) faces.push_back(model.Entity(i));
+  }
+  return faces;
+}
+
 template <class Function>
 Result<CadModel> ReadGuarded(Function&& read) {
   const std::lock_guard lock(GetReaderMutex());
@@ -130,15 +183,13 @@ Result<CadModel> ReadStep(const std::string& path) {
 Result<CadModel> ReadStep(std::istream& stream) {
   return ReadGuarded([&]() -> Result<CadModel> {
     STEPControl_Reader reader;
-    const Result<size_t> lostFaces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
-    if (lostFaces.status != Status::Success) return {{}, lostFaces.status};
+    const Result<StepFaces> faces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
+    if (faces.status != Status::Success) return {{}, faces.status};
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
     reader.FileUnits(lengths, angles, solidAngles);
     const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
     reader.SetSystemLengthUnit(unit);  // lengths stay what they are
-    Result<CadModel> model = Transfer(reader, unit);
-    model.value.failedFaces += lostFaces.value;
-    return model;
+    return Transfer(reader, unit, faces.value);
   });
 }
 
@@ -148,12 +199,13 @@ Result<CadModel> ReadIges(const std::string& path) {
   if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
   return ReadGuarded([&]() -> Result<CadModel> {
     IGESControl_Reader reader;
+    ShapeAlgo::SetAlgoContainer(new BorderJoiner);
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
     if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts
     if (HasEmptyEntities(*reader.IGESModel())) return {{}, Status::InvalidInput};
     const double unit = reader.IGESModel()->GlobalSection().UnitValue();
-    Result<CadModel> model = Transfer(reader, unit);
+    Result<CadModel> model = Transfer(reader, unit, FindFaces(*reader.IGESModel()));
     model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();
     if (unit != 1) Scale(model.value, 1 / unit);  // the reader gives mm, whatever the file has
     return model;

@@ -95,6 +95,31 @@ std::vector<TopoDS_Edge> GetEdges(const TopoDS_Wire& wire, const TopoDS_Face& fa
   return ordered.size() < all.size() ? all : ordered;
 }
 
+// A seam is no border: it runs there and back, and parts the borders at both its ends.
+std::vector<std::vector<Curve>> SplitAtSeams(std::vector<Curve> loop) {
+  for (size_t there = 0; there < loop.size(); ++there) {
+    const double reach = 1e-4 * GetLength(loop[there]);
+    for (size_t back = there + 1; back < loop.size(); ++back) {
+      const auto isSame = [&](double share) {
+        const Interval a = loop[there].GetDomain(), b = loop[back].GetDomain();
+        const Point gap = Evaluate(loop[there], std::lerp(a.low, a.high, share)) -
+                          Evaluate(loop[back], std::lerp(b.high, b.low, share));
+        return gap.Length() <= reach;
+      };
+      if (!isSame(0) || !isSame(0.5) || !isSame(1)) continue;
+      const auto first = loop.begin() + static_cast<std::ptrdiff_t>(there),
+                 second = loop.begin() + static_cast<std::ptrdiff_t>(back);
+      std::vector<Curve> inner(first + 1, second), outer(second + 1, loop.end());
+      outer.insert(outer.end(), loop.begin(), first);
+      std::vector<std::vector<Curve>> borders = SplitAtSeams(std::move(inner));
+      for (std::vector<Curve>& border : SplitAtSeams(std::move(outer))) borders.push_back(std::move(border));
+      return borders;
+    }
+  }
+  if (loop.empty()) return {};
+  return {std::move(loop)};
+}
+
 // Whether each curve starts where the one before it ends, and the first one where the last one does.
 bool IsLoop(const std::vector<Curve>& pieces, const Surface& surface) {
   for (size_t i = 0; i < pieces.size(); ++i) {
@@ -126,6 +151,27 @@ std::optional<Curve> ConvertLoop(const TopoDS_Wire& wire, const TopoDS_Face& fac
   return std::move(loop.value);
 }
 
+// Round fillets along splines end a hair beside where they start. Only closed surfaces let borders run round.
+Surface CloseAlongU(Surface surface) {
+  constexpr double kMostShare = 1e-4;  // of the way round
+  const size_t last = surface.rows - 1;
+  for (size_t column = 0; column < surface.columns; ++column) {
+    double way = 0;
+    for (size_t row = 1; row <= last; ++row) {
+      way += (ToPoint(surface.GetPoint(row, column)) - ToPoint(surface.GetPoint(row - 1, column))).Length();
+    }
+    const Point gap = ToPoint(surface.GetPoint(last, column)) - ToPoint(surface.GetPoint(0, column));
+    if (gap.Length() > kMostShare * way) return surface;
+  }
+  for (size_t column = 0; column < surface.columns; ++column) {
+    cadcam::krControlPoint &start = surface.net[column], &end = surface.net[last * surface.columns + column];
+    const Point middle = 0.5 * (ToPoint(start) + ToPoint(end));
+    start = ToControlPoint(middle, start.weight);
+    end = ToControlPoint(middle, end.weight);
+  }
+  return surface;
+}
+
 ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   // Then the surface is on the left of its outline.
   const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
@@ -146,11 +192,14 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   }
   if (result.loops.size() == wires.size()) return result;
   result.loops.clear();
+  result.surface = Transpose(CloseAlongU(Transpose(CloseAlongU(std::move(result.surface)))));
   for (const TopoDS_Wire& wire : wires) {
     CurveChain chain;
     for (const TopoDS_Edge& edge : GetEdges(wire, face)) AddEdge(edge, chain);
-    std::vector<Curve>& border = result.borders.emplace_back();
-    for (ModelCurve& curve : chain) border.push_back(std::move(curve.curve));
+    std::vector<Curve> loop;
+    for (ModelCurve& curve : chain) loop.push_back(std::move(curve.curve));
+    for (std::vector<Curve>& border : SplitAtSeams(std::move(loop)))
+      result.borders.push_back(std::move(border));
   }
   return result;
 }

@@ -119,8 +119,9 @@ class RecordChecker {
     return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
   }
 
-  bool AreNumbers() const {
-    return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
+  // With longer lengths the transfer may never end.
+  bool AreLengths() const {
+    return std::all_of(values_.begin(), values_.end(), [](double value) { return std::abs(value) < 1e50; });
   }
   // As many as there are values, which is known before.
   bool AreKnots(size_t first, double highestIndex, double degree) const {
@@ -133,10 +134,10 @@ class RecordChecker {
     const auto count = static_cast<size_t>(std::max(Get(1), 0.0));
     switch (type) {
       case 126:  // highest index, degree, some flags; knots; points with their weights; the range
-        return AreNumbers() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
+        return AreLengths() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
                AreKnots(7, Get(1), Get(2));
       case 128:
-        return AreNumbers() &&
+        return AreLengths() &&
                HasValues(10 + (Get(1) + Get(3) + 2) + (Get(2) + Get(4) + 2) +
                          4 * (Get(1) + 1) * (Get(2) + 1) + 4) &&
                AreKnots(10, Get(1), Get(3)) &&

@@ -14,6 +14,7 @@
 #include <StepShape_VertexPoint.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <algorithm>
 #include <cmath>
 #include <sstream>
 #include <string_view>
@@ -23,14 +24,20 @@
 namespace kit::exchange {
 namespace {
 
+// With longer lengths the transfer may never end.
+bool IsSound(double length) {
+  return std::abs(length) < 1e50;
+}
+
 // What the reader takes without complaint, and then crashes on or never ends with.
 bool IsEmpty(const Handle(Standard_Transient) & entity) {
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
-    return direction->DirectionRatios().IsNull();
+    const Handle(TColStd_HArray1OfReal) ratios = direction->DirectionRatios();
+    return ratios.IsNull() || !std::all_of(ratios->begin(), ratios->end(), IsSound);
   }
   if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
     for (int i = 1; i <= point->NbCoordinates(); ++i) {
-      if (!std::isfinite(point->CoordinatesValue(i))) return true;
+      if (!IsSound(point->CoordinatesValue(i))) return true;
     }
   }
   if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity)) {
@@ -59,9 +66,18 @@ std::vector<int> FindBroken(const StepData_StepModel& model) {
   return numbers;
 }
 
+StepFaces FindFaces(const StepData_StepModel& model, const std::unordered_set<int>& numbers) {
+  StepFaces faces;
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    if (numbers.contains(model.IdentLabel(model.Value(i)))) faces.push_back(model.Value(i));
+  }
+  faces.resize(numbers.size());
+  return faces;
+}
+
 }  // namespace
 
-Result<size_t> LoadStep(std::string given, STEPControl_Reader& reader) {
+Result<StepFaces> LoadStep(std::string given, STEPControl_Reader& reader) {
   StepText text(std::move(given));
   // Not by the reader itself, which looks into all entities at once.
   const StepSelect_WorkLibrary library;
@@ -70,11 +86,12 @@ Result<size_t> LoadStep(std::string given, STEPControl_Reader& reader) {
     std::istringstream stream(text.Get());
     Handle(Interface_InterfaceModel) model;
     const int status = library.ReadStream("stream", stream, model, session->Protocol());
-    if (status != 0) return {0, status < 0 ? Status::OutsideOfDomain : Status::InvalidInput};
-    if (text.LeaveOut(FindBroken(*Handle(StepData_StepModel)::DownCast(model)))) continue;
+    if (status != 0) return {{}, status < 0 ? Status::OutsideOfDomain : Status::InvalidInput};
+    const Handle(StepData_StepModel) entities = Handle(StepData_StepModel)::DownCast(model);
+    if (text.LeaveOut(FindBroken(*entities))) continue;
     session->SetModel(model);
     session->InitTransferReader(4);  // as XSControl_Reader::ReadStream does
-    return {text.CountLostFaces()};
+    return {FindFaces(*entities, text.GetFaces())};
   }
 }
 

@@ -2,13 +2,18 @@
 #pragma once
 
 #include <STEPControl_Reader.hxx>
+#include <Standard_Transient.hxx>
 #include <string>
+#include <vector>
 
 #include "nurbs/opencascade/cadmodel.h"
 
 namespace kit::exchange {
 
-// Everything that is whole, ready to be transferred; and how many faces aren't.
-Result<size_t> LoadStep(std::string text, STEPControl_Reader& reader);
+// The faces of all shells; those that aren't whole are null.
+using StepFaces = std::vector<Handle(Standard_Transient)>;
+
+// Makes everything that is whole ready to be transferred.
+Result<StepFaces> LoadStep(std::string text, STEPControl_Reader& reader);
 
 }  // namespace kit::exchange

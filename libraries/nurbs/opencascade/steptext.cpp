@@ -63,29 +63,6 @@ bool StepText::LeaveOut(const std::vector<int>& broken) {
   return isChanged;
 }
 
-size_t StepText::CountLostFaces() const {
-  if (isWhole_) return 0;
-  std::vector<size_t> reached;
-  std::vector<bool> isReached(entities_.size());
-  for (size_t i = 0; i < entities_.size(); ++i) {
-    if (!entities_[i].IsShape() || entities_[i].isGone) continue;
-    isReached[i] = true;
-    reached.push_back(i);
-  }
-  std::unordered_set<int> faces;
-  for (size_t next = 0; next < reached.size(); ++next) {
-    const Entity& entity = entities_[reached[next]];
-    for (const Reference& reference : entity.references) {
-      if (reference.isGone) continue;
-      if (entity.IsShell()) faces.insert(reference.number);
-      const size_t place = places_.at(reference.number);
-      if (!isReached[place]) reached.push_back(place);
-      isReached[place] = true;
-    }
-  }
-  return faces_.size() - faces.size();
-}
-
 void StepText::FindEntities() {
   size_t start = 0;
   for (size_t i = 0; i < text_.size();) {
@@ -186,7 +163,6 @@ void StepText::LeaveOutBroken() {
   }
   for (const Entity& entity : entities_) {
     if (entity.isGone) text_.replace(entity.position, entity.length, entity.length, ' ');
-    isWhole_ &= !entity.isGone;
   }
 }
 
@@ -194,7 +170,6 @@ void StepText::LeaveOutBroken() {
 void StepText::LeaveOut(Entity& entity, Reference& reference) {
   if (reference.isGone) return;
   reference.isGone = true;
-  isWhole_ = false;
   if (IsDescription(entity.type)) {
     text_.replace(reference.position, reference.length, reference.length, ' ');
     text_[reference.position] = '$';

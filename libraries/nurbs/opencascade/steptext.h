@@ -20,8 +20,8 @@ class StepText {
   bool LeaveOut(const std::vector<int>& broken);
 
   const std::string& Get() const { return text_; }
-  // Those that no shape has any more.
-  size_t CountLostFaces() const;
+  // The numbers of those that shells have in the file, also of missing ones.
+  const std::unordered_set<int>& GetFaces() const { return faces_; }
 
  private:
   struct Reference {
@@ -50,8 +50,7 @@ class StepText {
   std::string text_;
   std::vector<Entity> entities_;
   std::unordered_map<int, size_t> places_;  // in the list of entities
-  std::unordered_set<int> faces_;           // of all shells, also missing ones
-  bool isWhole_ = true;
+  std::unordered_set<int> faces_;
 };
 
 }  // namespace kit::exchange

@@ -1,6 +1,7 @@
 #include "nurbs/surfaces/krtessellator.h"
 
 #include <algorithm>
+#include <exception>
 #include <iterator>
 #include <span>
 
@@ -127,13 +128,25 @@ lattix::SurfaceMesh TessellateOtherwise(const krSurfaceInt& surface, double tole
   return mesh;
 }
 
-krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units) {
+// Without those that can't be cut into triangles, which are counted.
+krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units,
+                        size_t& missing) {
   std::vector<lattix::TrimmedSurface> sources;
+  std::exception_ptr failure;
   for (size_t i = 0; i < surfaces.Size(); ++i) {
     const krSurfaceInt& surface = surfaces.GetAt(i);
-    sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
+    try {
+      sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
+    } catch (const misc::krException&) {
+      failure = std::current_exception();
+    }
   }
-  WeldedTriangles welded = Weld(lattix::TessellateJoined(sources, settings));
+  if (sources.empty() && failure) std::rethrow_exception(failure);
+  const std::vector<lattix::SurfaceMesh> meshes = lattix::TessellateJoined(sources, settings);
+  missing = surfaces.Size() - static_cast<size_t>(std::count_if(
+                                  meshes.begin(), meshes.end(),
+                                  [](const lattix::SurfaceMesh& mesh) { return !mesh.triangles.empty(); }));
+  WeldedTriangles welded = Weld(meshes);
   // Borders that run along each other meet within a few tolerances.
   lattix::CloseGaps(welded.points, welded.ends, 2.5 * settings.tolerance, welded.triangles);
   return MakeMesh(std::move(welded), units);
@@ -248,7 +261,14 @@ krTessellator::Mesh krTessellator::GetSeamlessTessellationFromSurfArray(const kr
                                                                         double tolerance, Units units) {
   last_ = {};
   try {
-    return misc::MakeAutoPointer<krMesh>(TessellateJoined(surfaces.GetInt(), GetSettings(tolerance), units));
+    size_t missing = 0;
+    krMesh mesh = TessellateJoined(surfaces.GetInt(), GetSettings(tolerance), units, missing);
+    if (missing > 0) {
+      last_.SetErrorCode(FirstMethodFailed);
+      last_.SetErrorMessage(std::to_wstring(missing) + L" of " + std::to_wstring(surfaces.Size()) +
+                            L" surfaces are missing in the mesh");
+    }
+    return misc::MakeAutoPointer<krMesh>(std::move(mesh));
   } catch (const misc::krException& exception) {
     last_.SetErrorCode(FirstMethodFailed);
     last_.SetErrorMessage(exception.GetMessage());

@@ -19,7 +19,7 @@ class KR_EXPORT krTessellator {
   // The numbers are part of reports and of hosts.
   enum TessErrorCode : uint32_t {
     NoError = 0,
-    FirstMethodFailed = 1,  // a second one made the mesh; several surfaces together have none then
+    FirstMethodFailed = 1,  // a second one made the mesh; that of several surfaces together lacks some
     AttachedMesh = 3,       // the second one failed, too: the result is the attached mesh, if any
     EmptyMesh = 4           // in reports only
   };
@@ -78,6 +78,7 @@ class KR_EXPORT krTessellator {
   misc::krAutoPointer<krMeshArray> GetTessellationFromSurfArray(const krSurfArray& surfaces, double tolerance,
                                                                 Units units, Reports& reports);
   // One mesh for all surfaces, which share the points of their common borders: that of a solid is closed.
+  // Surfaces that can't be cut into triangles are left out, which the last report says.
   // Whether surfaces are reversed doesn't count, so that neighbours may face opposite sides: a volume or an
   // STL file needs meshtools::OrientMesh first. Without units those of the first attached mesh count, or else
   // metric ones.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <exception>
 #include <numeric>
 #include <optional>
 
@@ -414,13 +415,22 @@ void SetPlaces(const SurfacePlan& plan, const std::vector<std::vector<Point>>& p
 std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& surfaces,
                                           const GridSettings& settings) {
   const auto count = static_cast<int32_t>(surfaces.size());
-  std::vector<SurfacePlan> plans(surfaces.size());
+  std::vector<SurfacePlan> plans(surfaces.size());  // without loops where there is none
+  std::vector<std::exception_ptr> failures(surfaces.size());
   misc::krParallelFor({}, 0, count, [&](int32_t i) {
-    const TrimmedSurface& source = surfaces[static_cast<size_t>(i)];
-    SurfacePlan plan = PlanTriangles(source.surface, source.loops, settings);
-    plan.loops = AddGridPoints(plan.loops, plan.grid);
-    plans[static_cast<size_t>(i)] = std::move(plan);
+    const size_t index = static_cast<size_t>(i);
+    try {
+      plans[index] = PlanTriangles(surfaces[index].surface, surfaces[index].loops, settings);
+      plans[index].loops = AddGridPoints(plans[index].loops, plans[index].grid);
+    } catch (const misc::krException&) {
+      plans[index] = {};
+      failures[index] = std::current_exception();
+    }
   });
+  if (std::all_of(failures.begin(), failures.end(), [](const auto& failure) { return failure != nullptr; })) {
+    if (count > 0) std::rethrow_exception(failures[0]);
+    return {};
+  }
   BorderJoiner joiner(surfaces, plans, 1.25 * settings.tolerance);
   joiner.Join();
   joiner.MakeLoops(settings);
@@ -430,6 +440,7 @@ std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& sur
   std::vector<SurfaceMesh> meshes(surfaces.size());
   misc::krParallelFor({}, 0, count, [&](int32_t i) {
     const size_t index = static_cast<size_t>(i);
+    if (plans[index].loops.empty()) return;
     meshes[index] = MakeTriangles(surfaces[index].surface, plans[index]);
     SetPlaces(plans[index], places[index], meshes[index]);
     if (!IsComplete(meshes[index])) {

@@ -11,8 +11,8 @@ struct TrimmedSurface {
 };
 
 // One mesh for each surface. Borders that run along each other, at most one and a quarter of the tolerance
-// apart, get the same points, equal to the last bit; so do the two sides of a seam. Raises as
-// TessellateSurface.
+// apart, get the same points, equal to the last bit; so do the two sides of a seam. Surfaces for which
+// TessellateSurface raises get no triangles; where that goes for all of them, this raises the same.
 std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& surfaces,
                                           const GridSettings& settings);
 

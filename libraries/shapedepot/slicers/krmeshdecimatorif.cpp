@@ -1,12 +1,13 @@
 #include "shapedepot/slicers/krmeshdecimatorif.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <optional>
 #include <queue>
 
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "meshtools/orientmesh.h"
+#include "misc/threads/krparallelfor.h"
 #include "shapedepot/slicers/surfaceband.h"
 
 #include <OpenMesh/Core/Geometry/QuadricT.hh>
@@ -35,14 +36,11 @@ Triangle GetTriangle(const krOpenMesh& mesh, Face face) {
 
 // Tells whether a mesh stays within the tolerance of its old surface. Both surfaces consist of triangles, so
 // that they are farthest apart where one has a corner or where edges of both cross. The new corners are old
-// ones.
+// ones. Without a band round the old surface only the old corners count.
 class SurfaceKeeper {
  public:
-  SurfaceKeeper(const krOpenMesh& mesh, double tolerance)
-      : mesh_(mesh), tolerance_(tolerance), removed_(mesh.n_faces()) {
-    std::vector<Triangle> triangles;
-    for (const Face face : mesh.faces()) triangles.push_back(GetTriangle(mesh, face));
-    oldSurface_ = SurfaceBand(std::move(triangles), tolerance);
+  SurfaceKeeper(const krOpenMesh& mesh, double tolerance, const SurfaceBand* oldSurface)
+      : mesh_(mesh), tolerance_(tolerance), oldSurface_(oldSurface), removed_(mesh.n_faces()) {
     for (const Vertex vertex : mesh.vertices()) isFlat_.push_back(IsFlat(vertex));
   }
 
@@ -54,7 +52,7 @@ class SurfaceKeeper {
 
   const krOpenMesh& mesh_;
   double tolerance_;
-  SurfaceBand oldSurface_;
+  const SurfaceBand* oldSurface_;
   std::vector<bool> isFlat_;                 // the old surface round a vertex, which has no corner there then
   std::vector<std::vector<Point>> removed_;  // points, by the face that is nearest to them now
 };
@@ -96,9 +94,10 @@ bool SurfaceKeeper::Allows(const Collapse& collapse) const {
     });
   };
   if (!std::ranges::all_of(points, isNear)) return false;
+  if (!oldSurface_) return true;
   for (const Vertex vertex : mesh_.vv_range(collapse.v0)) {
     if (vertex != collapse.v1 && vertex != collapse.vl && vertex != collapse.vr &&
-        !oldSurface_.Contains(target, ToPoint(mesh_.point(vertex))))
+        !oldSurface_->Contains(target, ToPoint(mesh_.point(vertex))))
       return false;
   }
   return true;
@@ -130,16 +129,18 @@ void SurfaceKeeper::Note(const Collapse& collapse) {
 }
 
 // Removes points in the order of what they cost: the squared distances of their neighbours from the planes
-// of all old triangles round both. Whether a careful thinner may remove one is only asked when its turn
-// comes.
+// of all old triangles round both. Whether the surface stays near enough is only asked when its turn comes.
+// With a band round the old surface the cost only decides the order; otherwise it is limited, too.
 class Thinner {
  public:
-  Thinner(krOpenMesh& mesh, double tolerance, bool isCareful)
+  Thinner(krOpenMesh& mesh, double tolerance, const SurfaceBand* oldSurface)
       : mesh_(mesh),
-        limit_(3 * tolerance * tolerance),
+        isCareful_(oldSurface),
+        limit_(isCareful_ ? 1e308 : 2 * tolerance * tolerance),
+        keeper_(mesh, tolerance, oldSurface),
         planes_(mesh.n_vertices()),
-        stamps_(mesh.n_vertices()) {
-    if (isCareful) keeper_.emplace(mesh, tolerance);
+        stamps_(mesh.n_vertices()),
+        isMoved_(mesh.n_edges()) {
     for (const Face face : mesh.faces()) AddPlane(face);
   }
 
@@ -155,12 +156,27 @@ class Thinner {
       const Collapse collapse(mesh_, way);
       if (cost > entry.cost)
         Queue(entry.vertex, entry.rank);
-      else if (keeper_ && !keeper_->Allows(collapse))
+      else if (!keeper_.Allows(collapse))
         Queue(entry.vertex, entry.rank + 1);
       else
         Remove(collapse);
     }
-    mesh_.garbage_collection();
+  }
+
+  // Whether all edges that were moved do.
+  bool StaysWithin(const SurfaceBand& band) const {
+    std::vector<Halfedge> moved;
+    for (const OpenMesh::EdgeHandle edge : mesh_.edges()) {
+      if (isMoved_[static_cast<size_t>(edge.idx())]) moved.push_back(mesh_.halfedge_handle(edge, 0));
+    }
+    std::atomic<bool> isWithin = true;
+    misc::krParallelFor({}, 0, static_cast<int32_t>(moved.size()), [&](int32_t i) {
+      const Halfedge edge = moved[static_cast<size_t>(i)];
+      if (isWithin && !band.Contains(ToPoint(mesh_.point(mesh_.from_vertex_handle(edge))),
+                                     ToPoint(mesh_.point(mesh_.to_vertex_handle(edge)))))
+        isWithin = false;
+    });
+    return isWithin;
   }
 
  private:
@@ -183,7 +199,7 @@ class Thinner {
     if (length == 0) return;
     const Point normal = cross / length;
     Quadric plane(normal.x, normal.y, normal.z, -normal.Dot(triangle.p0));
-    if (keeper_) plane *= length;  // this only decides the order then, and large triangles matter more
+    if (isCareful_) plane *= length;  // large triangles matter more
     for (const Vertex vertex : mesh_.fv_range(face)) GetPlanes(vertex) += plane;
   }
 
@@ -195,7 +211,7 @@ class Thinner {
       Quadric planes = GetPlanes(vertex);
       planes += GetPlanes(target);
       const double cost = planes(mesh_.point(target));
-      if (keeper_ || cost <= limit_) ways.emplace_back(cost, way);
+      if (cost <= limit_) ways.emplace_back(cost, way);
     }
     std::ranges::sort(ways);
     for (const auto& way : ways) {
@@ -237,29 +253,50 @@ class Thinner {
 
   void Remove(const Collapse& collapse) {
     std::vector<Vertex> around;
-    for (const Vertex vertex : mesh_.vv_range(collapse.v0)) around.push_back(vertex);
+    for (const Halfedge way : mesh_.voh_range(collapse.v0)) {
+      around.push_back(mesh_.to_vertex_handle(way));
+      isMoved_[static_cast<size_t>(mesh_.edge_handle(way).idx())] = true;
+    }
     mesh_.collapse(collapse.v0v1);
     ++stamps_[static_cast<size_t>(collapse.v0.idx())];
     GetPlanes(collapse.v1) += GetPlanes(collapse.v0);
-    if (keeper_) keeper_->Note(collapse);
+    keeper_.Note(collapse);
     for (const Vertex vertex : around) Queue(vertex);
   }
 
   krOpenMesh& mesh_;
-  const double limit_;  // each triangle counts at its three corners
-  std::optional<SurfaceKeeper> keeper_;
+  const bool isCareful_;
+  // Each triangle counts at its three corners. With 3, every third wheel would stray.
+  const double limit_;
+  SurfaceKeeper keeper_;
   std::vector<Quadric> planes_;   // of the old triangles round each vertex and those that went to it
   std::vector<uint32_t> stamps_;  // only the last entry of a vertex counts
+  std::vector<bool> isMoved_;     // edges
   std::priority_queue<Entry, std::vector<Entry>, std::greater<>> queue_;
 };
+
+// A fast one measures the new edges only at the end, and starts again if they are too far off.
+krOpenMesh Thin(const Mesh& mesh, double tolerance, bool isFast) {
+  krOpenMesh thinned;
+  meshtools::CreateOpenMesh(thinned, mesh);
+  std::vector<Triangle> triangles;
+  for (const Face face : thinned.faces()) triangles.push_back(GetTriangle(thinned, face));
+  const SurfaceBand oldSurface(std::move(triangles), tolerance);
+  Thinner thinner(thinned, tolerance, isFast ? nullptr : &oldSurface);
+  thinner.Run();
+  if (isFast && !thinner.StaysWithin(oldSurface)) return Thin(mesh, tolerance, false);
+  thinned.garbage_collection();
+  return thinned;
+}
 
 }  // namespace
 
 void krMeshDecimatorIf::Decimate(Mesh& mesh, double tolerance, MeshDecimationMode mode) {
   const Mesh mended = meshtools::MendMesh(mesh);
-  krOpenMesh thinned;
-  meshtools::CreateOpenMesh(thinned, mended);
-  Thinner(thinned, tolerance, mode != MeshDecimationMode::Old && mode != MeshDecimationMode::Fast).Run();
+  const bool isFast = mode == MeshDecimationMode::Old || mode == MeshDecimationMode::Fast;
+  // Beside a sharp ridge the old surface was found up to 4 % farther from the new one than the new edges
+  // are from it.
+  const krOpenMesh thinned = Thin(mended, 0.95 * tolerance, isFast);
 
   std::vector<cadcam::krTPoint3d<double>> points = meshtools::GetSourcePoints(thinned, mended);
   std::vector<cadcam::krTTriangle<double>> triangles;

@@ -6,8 +6,8 @@
 #include "cadcam/mesh/krtmesh.h"
 
 struct KR_EXPORT krMeshDecimatorIf {
-  // Careful measures the distance between both surfaces, the others only that from the planes of the old
-  // triangles: much faster, with more triangles left. Unknown modes are careful.
+  // Careful measures the distance between both surfaces before it removes a point, the others mostly that
+  // from the planes of the old triangles: faster, with more triangles left. Unknown modes are careful.
   enum class MeshDecimationMode : uint32_t { Old, Careful, Fast };
 
   // Removes points as long as the surface stays within the tolerance. The others stay where they are; borders

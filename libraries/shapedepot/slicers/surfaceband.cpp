@@ -61,6 +61,7 @@ Stretch FindNearStretch(const Point& from, const Point& way, const Triangle& tri
     Stretch above;
     above.CutAtZero(height - distance, growth);
     above.CutAtZero(-height - distance, -growth);
+    if (above.IsEmpty()) return near;  // not even near its plane
     for (int i = 0; i < 3 && !above.IsEmpty(); ++i) {
       const Point out = (corners[(i + 1) % 3] - corners[i]).Cross(normal);
       above.CutAtZero(out.Dot(from - corners[i]), out.Dot(way));

@@ -67,6 +67,14 @@ class RadiusPipeline {
     return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
   }
 
+  // How far beside a ring nothing is left that another one beyond it would clear. Where those are rounded,
+  // they may lie farther off than the tool cuts.
+  double GetClearedWidth() const {
+    const double reach = std::min(GetReach(), toolReach_);
+    const bool hasRings = config_.pattern == 0;
+    return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
+  }
+
   void CreateRings() {
     const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
@@ -136,9 +144,14 @@ class RadiusPipeline {
 
   void AddHelices() {
     constexpr double kNoLimit = 1e300;
+    const double overlap = config_.cutTolerance / 2;
     Range limits{-kNoLimit, kNoLimit};
-    if (config_.useStock && !slices_.stock->GetLoops().empty())
-      limits = GetLoopsYRange(slices_.stock->GetLoops());
+    if (config_.useStock && !slices_.stock->GetLoops().empty()) {
+      // A little beyond: the rings at the ends of the stock have nothing to cut, and are trimmed with the
+      // rest.
+      const auto [low, high] = GetLoopsYRange(slices_.stock->GetLoops());
+      limits = {low - overlap, high + overlap};
+    }
     if (config_.axialLimitEnabled) {
       // Helices end in a ring there. One that is cut off would leave a wedge, into which deeper layers
       // plunge.
@@ -146,12 +159,15 @@ class RadiusPipeline {
                 std::min(limits.second, config_.axialLimitEnd)};
       if (limits.first >= limits.second) return;
     }
-    HelicalSections sections = CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
-                                                     {.work = GetWorkRange(),
-                                                      .limits = limits,
-                                                      .minimumLength = config_.helixCutsOffset,
-                                                      .pitch = config_.stepOver,
-                                                      .widening = config_.cutTolerance / 2});
+    HelicalSections sections =
+        CreateHelicalSections(offsets_, slices_.part.GetUnwrappedLoops(),
+                              {.work = GetWorkRange(),
+                               .limits = limits,
+                               .minimumLength = config_.helixCutsOffset,
+                               .pitch = config_.stepOver,
+                               .overlap = overlap,
+                               .reach = GetClearedWidth(),
+                               .wallTrim = {.gapLength = 2 * config_.toolRadius, .radius = radius_}});
     if (sections.helices.empty()) return;
     for (const Point& place : sections.rampPlaces) AddRampPlace(place);
     helices_.push_back(std::move(sections.helices));
@@ -170,7 +186,11 @@ class RadiusPipeline {
     if (contours.empty()) return;
     Show(contours, "stockContour");
     const size_t count = CountLoops(offsets_) * contours.size();
-    Geometry::StockTrim trim{{.gapLength = config_.smallGapLength, .radius = radius_}, config_.trimOnlyFull};
+    Geometry::StockTrim trim{{.gapLength = config_.smallGapLength,
+                              .radius = radius_,
+                              .grazing = {.length = 2 * config_.toolRadius,
+                                          .distance = config_.wallStockToLeave + 2 * config_.cutTolerance}},
+                             config_.trimOnlyFull};
     Geometry::TrimByStockContours(helices_, contours, trim);
     if (config_.ensureFinishCut) {
       trim.finishRange.emplace((config_.partAxialRange.first + loopRange_.first) / 2,

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "cadcam/intersect/krparameterintervals.h"
+#include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace kr::Rotary {
@@ -16,7 +17,7 @@ using cadcam::krContourArcFitterInternal::SubtractInterval;
 
 void RequireUsable(const HelixSettings& settings) {
   const auto isRange = [](const Range& range) { return range.first <= range.second; };
-  if (isRange(settings.work) && isRange(settings.limits) && settings.widening >= 0 && settings.pitch > 0)
+  if (isRange(settings.work) && isRange(settings.limits) && settings.overlap >= 0 && settings.pitch > 0)
     return;
   throw misc::krException(0, L"kr::Rotary::CreateHelicalSections: invalid range or pitch");
 }
@@ -61,21 +62,35 @@ std::vector<Range> FindBands(const Loops& boundary, const HelixSettings& setting
     return band.second - band.first < std::max(settings.minimumLength, 1e-12) ||
            !Geometry::IsPointInLoop(middle, tree, Geometry::kNoWidth);
   });
-  for (Range& band : bands) {
-    band.first -= settings.widening;
-    band.second += settings.widening;
-  }
   return bands;
 }
 
-// Keeps the parts of the offsets in the work outside the bands.
-void RemoveBands(Offsets& offsets, const std::vector<Range>& bands, const Range& work) {
+// Keeps the parts of the offsets in the work outside the bands. Passes along a wall lie on the end of a band,
+// and waver about it where the wall is made of facets: no wave may cut them up.
+void RemoveBands(Offsets& offsets, const std::vector<Range>& bands, const HelixSettings& settings) {
+  if (offsets.empty()) return;
   std::vector<double> rest;
-  if (work.first < work.second) rest = {work.first, work.second};
-  for (const auto& [low, high] : bands) SubtractInterval(rest, low, high);
+  if (settings.work.first < settings.work.second) rest = {settings.work.first, settings.work.second};
+  for (const auto& [low, high] : bands)
+    SubtractInterval(rest, low - settings.overlap, high + settings.overlap);
   Loops rectangles;
   for (size_t i = 0; i < rest.size(); i += 2) rectangles.push_back(CreateBand({rest[i], rest[i + 1]}));
-  Geometry::ClipOffsets(offsets, Join(rectangles), false, kTurn);
+  const SegmentVec boundary = Join(rectangles);
+
+  Offsets walls{std::move(offsets.front())};
+  offsets.erase(offsets.begin());
+  Geometry::TrimOffsetsByContour(walls, boundary, settings.wallTrim);
+  Geometry::ClipOffsets(offsets, boundary, false, kTurn);
+  for (Loops& loops : offsets) {
+    std::erase_if(loops, [&](const SegmentVec& loop) {
+      const std::pair<double, double> range = GetLoopsYRange({loop});
+      return std::ranges::any_of(bands, [&](const Range& band) {
+        return band.first - settings.reach <= range.first && range.second <= band.second + settings.reach;
+      });
+    });
+  }
+  std::erase_if(offsets, [](const Loops& loops) { return loops.empty(); });
+  offsets.insert(offsets.begin(), walls.begin(), walls.end());
 }
 
 // Once round at a height, from an angle on.
@@ -97,9 +112,14 @@ void AddTurns(SegmentVec& path, double from, double to, double pitch) {
   path.push_back({{0, from + static_cast<double>(whole) * step}, {kTurn * rest, to}});
 }
 
+bool IsInsideWork(double y, const HelixSettings& settings) {
+  return settings.work.first + settings.overlap < y && y < settings.work.second - settings.overlap;
+}
+
 // Helices come from outside the work where they can.
 SegmentVec CreateHelix(const Range& band, const HelixSettings& settings) {
-  const bool startsInside = band.first > settings.work.first, endsInside = band.second < settings.work.second;
+  const bool startsInside = IsInsideWork(band.first, settings),
+             endsInside = IsInsideWork(band.second, settings);
   const bool runsDown = startsInside && !endsInside;
   const double from = runsDown ? band.second : band.first, to = runsDown ? band.first : band.second;
   SegmentVec helix;
@@ -117,12 +137,12 @@ HelicalSections CreateHelicalSections(Offsets& offsets, const Loops& boundary,
   HelicalSections sections;
   const std::vector<Range> bands = FindBands(boundary, settings);
   if (bands.empty()) return sections;
-  RemoveBands(offsets, bands, settings.work);
+  RemoveBands(offsets, bands, settings);
   for (const Range& band : bands) {
     const SegmentVec& helix = sections.helices.emplace_back(CreateHelix(band, settings));
     // The cut may run either way.
     for (const Point& end : {helix.front().start, helix.back().end}) {
-      if (settings.work.first < end.y && end.y < settings.work.second) sections.rampPlaces.push_back(end);
+      if (IsInsideWork(end.y, settings)) sections.rampPlaces.push_back(end);
     }
   }
   return sections;

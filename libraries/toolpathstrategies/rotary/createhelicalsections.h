@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace kr::Rotary {
 
@@ -13,7 +13,12 @@ struct HelixSettings {
   Range limits;              // bands reach no farther than this
   double minimumLength = 0;  // of a band along the axis; shorter ones are left to the passes
   double pitch;
-  double widening = 0;  // by which helices reach into what is left to the passes
+  double overlap = 0;  // by which a band stands for passes that lie beyond its ends
+  // Up to here beside a band the helix and the first offset, along the walls, clear all that the others
+  // would.
+  double reach = 0;
+  // The first offset stays whole where it enters a band for less than the gap length.
+  Geometry::ContourTrim wallTrim{.gapLength = 0, .radius = 1};
 };
 
 struct HelicalSections {

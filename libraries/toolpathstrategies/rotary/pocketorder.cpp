@@ -30,6 +30,26 @@ struct Outline {
   Geometry::Tree tree;
 };
 
+void RemoveRepeatedPockets(std::vector<Loops>& pockets, double radius, double tolerance, double smallLength) {
+  const auto isSmall = [&](const Loops& pocket) {
+    return pocket.size() == 1 && pocket[0].front().start == pocket[0].back().end &&
+           Geometry::GetLength(pocket[0], radius) < smallLength;
+  };
+  if (std::ranges::none_of(pockets, isSmall)) return;
+  SegmentVec larger;
+  for (const Loops& pocket : pockets) {
+    if (isSmall(pocket)) continue;
+    for (const SegmentVec& loop : pocket) larger.insert(larger.end(), loop.begin(), loop.end());
+  }
+  if (larger.empty()) return;
+  const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(larger), true, 8);
+  std::erase_if(pockets, [&](const Loops& pocket) {
+    return isSmall(pocket) && std::ranges::all_of(pocket[0], [&](const Segment& s) {
+             return Geometry::IsNearSegment(s.end, tree, 2 * tolerance, radius);
+           });
+  });
+}
+
 std::vector<int32_t> GetRoots(const NestingTree& tree) {
   std::vector<int32_t> roots;
   for (size_t i = 0; i < tree.parents.size(); ++i) {
@@ -41,10 +61,12 @@ std::vector<int32_t> GetRoots(const NestingTree& tree) {
 }  // namespace
 
 std::vector<StockAndPartSlices> SplitIntoPockets(const std::vector<StockAndPartSlices>& layers,
-                                                 double cutTolerance) {
+                                                 double cutTolerance, double smallLength) {
   std::vector<StockAndPartSlices> pockets;
   for (const StockAndPartSlices& layer : layers) {
-    for (Loops& loops : Geometry::GroupLoopsIntoPockets(layer.part.GetLoops())) {
+    std::vector<Loops> found = Geometry::GroupLoopsIntoPockets(layer.part.GetLoops());
+    RemoveRepeatedPockets(found, layer.part.GetRadius(), cutTolerance, smallLength);
+    for (Loops& loops : found) {
       pockets.push_back(
           {SlicerResult(std::move(loops), layer.part.GetRadius(), cutTolerance), layer.stock, layer.layer});
     }

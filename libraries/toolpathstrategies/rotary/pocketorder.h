@@ -5,9 +5,10 @@
 
 namespace kr::Rotary {
 
-// A record for each pocket of each layer, in the order of the layers.
+// A record for each pocket of each layer, in the order of the layers. Outlines shorter than the length are
+// left out where others pass within two tolerances: walls made of facets have such places beside them.
 std::vector<StockAndPartSlices> SplitIntoPockets(const std::vector<StockAndPartSlices>& layers,
-                                                 double cutTolerance);
+                                                 double cutTolerance, double smallLength);
 
 // The parent of a pocket overlaps it and lies farther out. Of several it is the one with the most pockets
 // above it, then the nearest.

@@ -157,8 +157,9 @@ class BodySlicer {
   misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance,
                                                                    double lateralOffset) const {
     // A little above the layer: on a face that lies in it, rounding would decide whether the tool touches.
+    // The chords between positions take the rest of the tolerance.
     return misc::MakeAutoPointer<ConeLayerDefinition>(
-        box_, space_, GetCone(distance + config_.cutTolerance / 2), lateralOffset, config_.cutTolerance);
+        box_, space_, GetCone(distance + 0.1 * config_.cutTolerance), lateralOffset, config_.cutTolerance);
   }
 
   misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,

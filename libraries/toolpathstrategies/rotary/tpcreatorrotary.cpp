@@ -141,7 +141,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
 
   pass layerPass;
-  ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance), config,
+  ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,
                  progress->CreateChild(L"Creating Toolpaths", 0, 0.85, 0.95), logger, debug,
                  layerPass.GetSliceList());
   debug.ShowVisualizerAtLevel(1);

@@ -140,8 +140,8 @@ double GetRadiusAt(const krTMesh<double>& mesh, double z) {
     for (uint32_t k = 0; k < 3; ++k) {
       const Point a = mesh.GetTrianglePoint(i, k), b = mesh.GetTrianglePoint(i, (k + 1) % 3);
       if (!(std::min(a.z, b.z) <= z && z < std::max(a.z, b.z))) continue;
-      const double t = (z - a.z) / (b.z - a.z);
-      radius = std::max(radius, std::hypot(a.x, a.y) * (1 - t) + std::hypot(b.x, b.y) * t);
+      const Point place = a + (b - a) * ((z - a.z) / (b.z - a.z));
+      radius = std::max(radius, std::hypot(place.x, place.y));
     }
   }
   return radius;
@@ -163,11 +163,16 @@ TEST(ComputeRadialEnvelope, IsTheLargestRadiusOfAllEdges) {
     mesh.ChangePoints([&](auto& points) {
       for (Point& p : points) p += Point(number(), number(), number());
     });
-    const PolyLine profile = meshtools::ComputeRadialEnvelope(mesh, {0, 0, 2}, {0, 0, 1}, 2e-9)[0];
+    const double tolerance = 0.001;
+    const PolyLine profile = meshtools::ComputeRadialEnvelope(mesh, {0, 0, 2}, {0, 0, 1}, tolerance)[0];
     for (int i = 0; i < 100; ++i) {
       const double x = profile.GetPoints().front().x +
                        (profile.GetPoints().back().x - profile.GetPoints().front().x) * (i + 0.5) / 100;
-      ASSERT_NEAR(GetHeightAt(profile, x), GetRadiusAt(mesh, x + 1), 1e-7);
+      // Steep edges lie beside each other within the tolerance.
+      const auto [low, high] = std::minmax({GetRadiusAt(mesh, x + 1 - tolerance), GetRadiusAt(mesh, x + 1),
+                                            GetRadiusAt(mesh, x + 1 + tolerance)});
+      ASSERT_GE(GetHeightAt(profile, x), low - tolerance);
+      ASSERT_LE(GetHeightAt(profile, x), high + tolerance);
     }
   }
 }
@@ -221,8 +226,9 @@ TEST(RevolveMeshHull, EnclosesTheParts) {
   EXPECT_EQ(meshtools::RevolveMeshHull({}, axis, axisPoint, 0.01)->GetNumberOfTriangles(), 0);
   EXPECT_THROW(meshtools::RevolveMeshHull({hull}, {}, axisPoint, 0.01), misc::krException);
 
+  // A line that passes the axis sweeps a waist.
   const auto swept = meshtools::RevolvePolylineEnvelope({{0, 1, 0}, {4, 0, 1}}, {1, 0, 0}, {}, 1e-5, kMetric);
-  EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 4 * mathdef::kPi, 1e-3);
+  EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 8 * mathdef::kPi / 3, 1e-3);
 }
 
 MeshPointer MakeBox(const Point& min, const Point& max) {

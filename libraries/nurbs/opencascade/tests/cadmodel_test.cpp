@@ -1,6 +1,8 @@
 #include "nurbs/opencascade/cadmodel.h"
 
 #include <gtest/gtest.h>
+#include <IGESControl_Writer.hxx>
+#include <STEPControl_Reader.hxx>
 
 #include <cmath>
 #include <numbers>
@@ -87,7 +89,8 @@ TEST(CadModel, DamagedStepEntities) {
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#17", 4},
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
-      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E400", 3},
+      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E99", 3},
+      {"#29 = DIRECTION('',(0.", "#29 = DIRECTION('',(1.E400", 4},  // an edge of two faces
   };
   for (const auto& [from, to, faces] : cases) {
     std::string text(kBoredCylinder);
@@ -108,6 +111,29 @@ TEST(CadModel, IgesFilesThatWereCutShortAreRefused) {
     folder.Store("part.igs", whole.substr(0, whole.size() * static_cast<size_t>(share) / 40));
     EXPECT_NE(exchange::ReadIges(folder.At("part.igs").string()).status, Status::Success) << share;
   }
+}
+
+// The modeller goes on with borders that lack a curve.
+TEST(CadModel, IgesSolidsWithADamagedBorder) {
+  const ScratchFolder folder;
+  std::istringstream stream(kBoredCylinder);
+  STEPControl_Reader reader;
+  ASSERT_EQ(reader.ReadStream("solid", stream), IFSelect_RetDone);
+  reader.TransferRoots();
+  IGESControl_Writer writer("MM", 1);
+  for (int copy = 0; copy < 2; ++copy) writer.AddShape(reader.OneShape().Reversed());
+  writer.ComputeModel();
+  writer.Write(folder.At("whole.igs").c_str());
+  EXPECT_EQ(exchange::ReadIges(folder.At("whole.igs").string()).value.faces.size(), 10);
+
+  std::string text = folder.Stored("whole.igs");
+  const size_t loop = text.find("\n508,");
+  ASSERT_NE(loop, std::string::npos);
+  text[loop + 7] = '9';  // no kind of edge
+  folder.Store("damaged.igs", text);
+  const CadModel model = exchange::ReadIges(folder.At("damaged.igs").string()).value;
+  EXPECT_EQ(model.faces.size(), 5);
+  EXPECT_EQ(model.failedFaces, 5);
 }
 
 TEST(CadModel, FilesThatAreNone) {

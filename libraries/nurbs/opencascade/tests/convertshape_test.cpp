@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -19,6 +20,7 @@
 
 #include <numbers>
 
+#include "nurbs/kit/kitdroploops.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
@@ -90,6 +92,38 @@ TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
     EXPECT_EQ(model.failedFaces, 0) << name;
     EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight) << name;
   }
+}
+
+// A round fillet as the modeller reads it: the surface ends a hair beside where it starts, and both sides of
+// the seam got the same parameter curve.
+TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  const double length = GetLength(ring, 0, 12);
+  ring->Segment(0, 12);  // then it isn't periodic
+  ring->SetPole(ring->NbPoles(), ring->StartPoint().Translated(gp_Vec(0, 2e-4, 0)));
+  const Handle(Geom_Surface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const gp_Pnt2d corners[] = {{0, 0}, {12, 0}, {12, kHeight}, {0, kHeight}};
+  TopoDS_Wire wire;
+  BRep_Builder builder;
+  builder.MakeWire(wire);
+  for (const auto& [from, to] : {std::pair{0, 1}, {1, 2}, {2, 3}, {2, 1}}) {
+    const gp_Pnt2d &start = corners[from], &end = corners[to];
+    builder.Add(wire, BRepBuilderAPI_MakeEdge(new Geom2d_Line(start, gp_Vec2d(start, end)), surface, 0,
+                                              start.Distance(end)));
+  }
+  TopoDS_Face face;
+  builder.MakeFace(face, surface, 1e-3);
+  builder.Add(face, wire);
+  BRepLib::BuildCurves3d(face);
+  exchange::CadModel model;
+  exchange::ConvertShape(face, model);
+  ASSERT_EQ(model.faces.size(), 1);
+  exchange::ModelFace& converted = model.faces[0];
+  EXPECT_EQ(converted.borders.size(), 2);
+  converted.loops = DropLoops(converted.surface, converted.borders, true, 1e-3).value.loops;
+  EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
 }
 
 // Planes and cones without an end can't be meshed.

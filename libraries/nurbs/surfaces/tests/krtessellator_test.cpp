@@ -124,6 +124,27 @@ TEST(Tessellator, SecondMethodDoesWithoutTheEdgeLength) {
   EXPECT_NEAR(GetArea(*mesh), 100 - 9 * kPi, 0.13);
 }
 
+// The square from 0 to 100 along x and y, cut out along a loop of points in mm.
+krSurfaceInt MakeFlatFace(const Point& origin, const Point& x, const Point& y,
+                          std::vector<kit::ParameterPoint> loop) {
+  cadcam::kr2dControlMatrix net(2, 2);
+  for (size_t i = 0; i < 4; ++i) {
+    const Point corner = origin + (i / 2 * 100.0) * x + (i % 2 * 100.0) * y;
+    net[i / 2][i % 2] = {corner.x, corner.y, corner.z, 1};
+  }
+  cadcam::krUVKnotVectors knots(4, 4);
+  for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, i / 2 * 100.0), knots.SetVKnot(i, i / 2 * 100.0);
+  loop.push_back(loop.front());
+  std::vector<cadcam::krUVControlPoint> points;
+  std::vector<double> loopKnots{0};
+  for (const kit::ParameterPoint& p : loop) {
+    loopKnots.push_back(static_cast<double>(points.size()));
+    points.push_back({p.x, p.y, 1});
+  }
+  loopKnots.push_back(loopKnots.back());
+  return krSurfaceInt(net, 1, 1, knots, {krTrimLoopInt(krCurveInt(points, 1, loopKnots))}, true, true);
+}
+
 TEST(Tessellator, SeamlessMesh) {
   // Two plates side by side, with borders of different length.
   krSurfArray surfaces;
@@ -145,30 +166,18 @@ TEST(Tessellator, SeamlessMesh) {
       EXPECT_GE(users[i], 3);
     }
   }
+  // Surfaces with a bad outline cost no others: one that is a single point, and one that runs there and back.
+  for (const std::vector<kit::ParameterPoint>& loop :
+       {std::vector<kit::ParameterPoint>{{3, 3}, {3, 3}, {3, 3}}, {{0, 0}, {50, 0}, {100, 0}, {50, 0}}})
+    surfaces.AddSurface(krSurface(MakeFlatFace({}, {1, 0, 0}, {0, 0, 1}, loop)));
+  EXPECT_NEAR(GetArea(*tessellator.GetSeamlessTessellationFromSurfArray(surfaces, 0.01)), 150 - 9 * kPi,
+              0.13);
+  EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::FirstMethodFailed);
+  EXPECT_EQ(tessellator.GetLastReport().GetErrorMessage(), L"2 of 4 surfaces are missing in the mesh");
   EXPECT_EQ(tessellator.GetSeamlessTessellationFromSurfArray({}, 0.01)->GetNumberOfTriangles(), 0);
   EXPECT_EQ(tessellator.GetTessellationErrorCode(), krTessellator::FirstMethodFailed);
 }
 
-// The square from 0 to 100 along x and y, cut out along a loop of points in mm.
-krSurfaceInt MakeFlatFace(const Point& origin, const Point& x, const Point& y,
-                          std::vector<kit::ParameterPoint> loop) {
-  cadcam::kr2dControlMatrix net(2, 2);
-  for (size_t i = 0; i < 4; ++i) {
-    const Point corner = origin + (i / 2 * 100.0) * x + (i % 2 * 100.0) * y;
-    net[i / 2][i % 2] = {corner.x, corner.y, corner.z, 1};
-  }
-  cadcam::krUVKnotVectors knots(4, 4);
-  for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, i / 2 * 100.0), knots.SetVKnot(i, i / 2 * 100.0);
-  loop.push_back(loop.front());
-  std::vector<cadcam::krUVControlPoint> points;
-  std::vector<double> loopKnots{0};
-  for (const kit::ParameterPoint& p : loop) {
-    loopKnots.push_back(static_cast<double>(points.size()));
-    points.push_back({p.x, p.y, 1});
-  }
-  loopKnots.push_back(loopKnots.back());
-  return krSurfaceInt(net, 1, 1, knots, {krTrimLoopInt(krCurveInt(points, 1, loopKnots))}, true, true);
-}
 void AddArc(const kit::ParameterPoint& centre, double radius, double start, double end,
             std::vector<kit::ParameterPoint>& loop) {
   constexpr int kSteps = 700;  // follows the arc within 1e-4

@@ -398,20 +398,29 @@ double GetDistance(const Mesh& mesh, const Point& p) {
 }
 
 TEST(MeshDecimator, BothSurfacesStayWithinTheTolerance) {
-  const Mesh torus = cadcam::test::MakeTorus(60, 30);
-  for (const Mesh& source : {torus, cadcam::test::Damage(torus)}) {
-    Mesh mesh = source;
-    krMeshDecimatorIf::Decimate(mesh, 0.1, krMeshDecimatorIf::MeshDecimationMode::Careful);
+  using Mode = krMeshDecimatorIf::MeshDecimationMode;
+  const Mesh torus = cadcam::test::MakeTorus(60, 30), wire = cadcam::test::MakeTorus(100, 4, 10, 0.1);
+  const struct {
+    const Mesh &clean, source;
+    double tolerance;
+    Mode mode;
+  } cases[] = {{torus, torus, 0.1, Mode::Careful},
+               {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
+               {wire, wire, 0.1, Mode::Careful},
+               {wire, wire, 0.1, Mode::Fast}};
+  for (const auto& row : cases) {
+    Mesh mesh = row.source;
+    krMeshDecimatorIf::Decimate(mesh, row.tolerance, row.mode);
     EXPECT_TRUE(cadcam::test::Measure(mesh).closed);
-    EXPECT_LT(mesh.GetNumberOfTriangles(), 2500u);
-    const Mesh* meshes[] = {&torus, &mesh};
+    EXPECT_LT(mesh.GetNumberOfTriangles(), 0.7 * static_cast<double>(row.clean.GetNumberOfTriangles()));
+    const Mesh* meshes[] = {&row.clean, &mesh};
     for (int side = 0; side < 2; ++side) {
       const Mesh& from = *meshes[side];
       for (size_t i = 0; i < from.GetNumberOfTriangles(); ++i) {
         const Point a = from.GetTrianglePoint(i, 0), b = from.GetTrianglePoint(i, 1),
                     c = from.GetTrianglePoint(i, 2);
         for (const Point& p : {(a + b + c) / 3, (a + b) / 2, (b + c) / 2, (c + a) / 2})
-          EXPECT_LT(GetDistance(*meshes[1 - side], p), 0.1001);
+          EXPECT_LE(GetDistance(*meshes[1 - side], p), row.tolerance);
       }
     }
   }

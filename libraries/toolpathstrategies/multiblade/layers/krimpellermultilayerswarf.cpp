@@ -178,14 +178,14 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
            std::ranges::any_of(roughChecks, [&](const auto& check) { return check.CheckPosition(position); });
   };
   const krSwarfParams swarfParams = MakeSwarfParams();
-  const auto makeSwarfing = [&](const krImpellerSwarfing::krBlockedTest& test) {
+  const auto makeSwarfing = [&](const krBlockedTest& test) {
     return std::make_unique<krImpellerSwarfing>(tool, swarfParams, surfaces, lower, rails.upper.GetPoints(),
                                                 test);
   };
   constexpr double kLeastCut = 0.95;
   // Elsewhere tools only lean as the blades do.
   const bool isOutput = Helper::IsOutputSwarfPass(params_);
-  auto swarfing = makeSwarfing(isOutput ? isBlocked : krImpellerSwarfing::krBlockedTest());
+  auto swarfing = makeSwarfing(isOutput ? isBlocked : krBlockedTest());
   Pass lowestPass = cut(*swarfing, lowest);
   if (isOutput && lowestPass.cutWay <= kLeastCut) {
     // Leaning less along the blade the tool may get farther.

@@ -208,12 +208,12 @@ TEST(CreateHelicalSections, TakesTheBandsThatAreFreeAllRound) {
       CreateRectangleLoop({1 - kTurn, 70}, {2 - kTurn, 80}), CreateRectangleLoop({1, 70}, {2, 80})};
   Offsets offsets{{{{{3, 0}, {3, 100}}}}};
   const auto sections = CreateHelicalSections(
-      offsets, boundary, {.work = {10, 90}, .limits = {-1e9, 1e9}, .pitch = 4, .widening = 0.5});
+      offsets, boundary, {.work = {10, 90}, .limits = {-1e9, 1e9}, .pitch = 4, .overlap = 0.5});
   ASSERT_EQ(sections.helices.size(), 3);
   const struct {
     double from, to;
     int rings;
-  } cases[] = {{9.5, 40.5, 1}, {49.5, 70.5, 2}, {90.5, 79.5, 1}};
+  } cases[] = {{10, 40, 1}, {50, 70, 2}, {90, 80, 1}};
   for (int i = 0; i < 3; ++i) {
     const SegmentVec& helix = sections.helices[i];
     EXPECT_EQ(helix.front().start, Point(0, cases[i].from));
@@ -225,9 +225,24 @@ TEST(CreateHelicalSections, TakesTheBandsThatAreFreeAllRound) {
   }
   std::vector<double> places;
   for (const Point& p : sections.rampPlaces) places.push_back(p.y);
-  EXPECT_EQ(places, (std::vector{40.5, 49.5, 70.5, 79.5}));
+  EXPECT_EQ(places, (std::vector<double>{40, 50, 70, 80}));
   // Passes remain around the boss; the collar isn't free, but that is not for the helices to decide.
   EXPECT_EQ(offsets, (Offsets{{{{{3, 40.5}, {3, 49.5}}}, {{{3, 70.5}, {3, 79.5}}}}}));
+
+  // Where the collar's side wavers, a pass along it stays whole, and shorter ones farther off aren't needed.
+  const SegmentVec wave{{{0, 41.5}, {1, 40}}, {{1, 40}, {2, 41.5}}, {{2, 41.5}, {kTurn, 41.5}}},
+      dip{{{3, 39}, {4, 41.5}}, {{4, 41.5}, {5, 39}}};
+  offsets = {{wave}, {dip}};
+  CreateHelicalSections(offsets, boundary,
+                        {.work = {10, 90},
+                         .limits = {-1e9, 1e9},
+                         .pitch = 4,
+                         .overlap = 0.5,
+                         .reach = 2,
+                         .wallTrim = {.gapLength = 3, .radius = 1}});
+  ASSERT_EQ(offsets.size(), 1);
+  ASSERT_EQ(offsets[0].size(), 1);
+  EXPECT_NEAR(GetLength(offsets[0][0]), GetLength(wave), 1e-9);
 
   offsets = {{{{{3, 0}, {3, 100}}}}};
   const Offsets before = offsets;

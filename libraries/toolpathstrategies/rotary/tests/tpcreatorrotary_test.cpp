@@ -130,6 +130,45 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
   }
 }
 
+// Where a slope or the end of a shaft meets a layer, facets make waves. No cut may end at each of them.
+TEST(TPCreatorRotary, CutsShaftsOfFewFacetsInWholePasses) {
+  using Profile = cadcam::kr2dPolyLine<double>;
+  const Profile taper{{0, 8}, {80, 22}}, cone{{0, 19}, {30, 21}, {50, 12}, {80, 12}};
+  const struct {
+    const char* name;
+    Profile profile;
+    double left;
+    RotaryParams::PatternType pattern;
+  } cases[] = {{"taper", taper, 0, RotaryParams::PatternType::RmbPtOffset},
+               {"taper, spiral", taper, 0, RotaryParams::PatternType::RmbPtOffsetSpiral},
+               {"cone", cone, 0, RotaryParams::PatternType::RmbPtOffset},
+               {"cone, stock to leave", cone, 0.3, RotaryParams::PatternType::RmbPtOffset},
+               {"cone, spiral", cone, 0, RotaryParams::PatternType::RmbPtOffsetSpiral}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    const auto part = shaft::Revolve(c.profile, 0.08);  // some 36 facets round
+    const auto bar = shaft::Revolve({{0, 22.5}, {80, 22.5}}, 0.01);
+    using List = std::vector<BossedShaft::Mesh>;
+    job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.GetRotaryParams().SetPatternType(c.pattern);
+    job.GetRotaryParams().SetWallSurfacesStockToLeave(c.left);
+    const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+    std::vector<double> lengths;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (positions[i].isLink) continue;
+      if (positions[i - 1].isLink) lengths.push_back(0);
+      lengths.back() += Distance(positions[i - 1].tip, positions[i].tip);
+    }
+    ASSERT_FALSE(lengths.empty());
+    EXPECT_GT(std::ranges::min(lengths), job.params.GetMaxStepoverDistance());
+    const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 20}),
+                                        positions, {.spacing = 2});
+    EXPECT_LT(report.gouge.length, job.params.GetCutTolerance());
+  }
+}
+
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {

@@ -59,6 +59,12 @@ std::vector<ClippedSubLoop> SplitIntoSubLoops(const SegmentVec& loop, const Tree
   return runs;
 }
 
+bool IsGrazing(const ClippedSubLoop& run, const Tree& contour, const ContourTrim& trim) {
+  return run.length < trim.grazing.length && std::ranges::all_of(run.segments, [&](const Segment& s) {
+           return IsNearSegment(s.end, contour, trim.grazing.distance, trim.radius);
+         });
+}
+
 Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, const ContourTrim& trim) {
   if (loop.empty()) return {};
   std::vector<ClippedSubLoop> runs = SplitIntoSubLoops(loop, contour, trim);
@@ -71,8 +77,9 @@ Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, const Conto
     runs.erase(runs.begin());
   }
   SegmentVec kept;
+  const bool isCut = runs.size() > 1;
   for (const ClippedSubLoop& run : runs) {
-    if (run.isKept || run.length < trim.gapLength)
+    if (run.isKept || run.length < trim.gapLength || (isCut && IsGrazing(run, contour, trim)))
       kept.insert(kept.end(), run.segments.begin(), run.segments.end());
   }
   return SplitIntoChains(kept, kTurn);

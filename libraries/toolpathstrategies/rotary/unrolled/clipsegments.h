@@ -31,6 +31,10 @@ void TrimToAxialBand(Offsets& offsets, double y1, double y2, bool keepOutside);
 struct ContourTrim {
   double gapLength, radius;
   bool invertSide = false;
+  // Longer stretches stay, too, if they hardly leave the contour: waves of facets would cut the loop up.
+  struct {
+    double length = 0, distance = 0;
+  } grazing{};
 };
 void TrimOffsetsByContour(Offsets& offsets, const SegmentVec& contour, const ContourTrim& trim);
 

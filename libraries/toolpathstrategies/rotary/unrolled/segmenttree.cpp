@@ -1,6 +1,7 @@
 #include "toolpathstrategies/rotary/unrolled/segmenttree.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cadcam/spatial/sideofline.h"
@@ -66,6 +67,18 @@ bool IsPointInLoop(const Point& point, const Tree& tree, double ignoredWidth) {
     return side == 0;
   });
   return isOnLoop || isInside;
+}
+
+bool IsNearSegment(const Point& point, const Tree& tree, double distance, double radius) {
+  const double width = distance / radius;
+  return std::ranges::any_of(std::array{0.0, -kTurn, kTurn}, [&](double turn) {
+    const Point p(point.x + turn, point.y), scaled(p.x * radius, p.y);
+    const Box box({p.x - width, p.y - distance}, {p.x + width, p.y + distance});
+    return ForEachInBox(tree, box, [&](const Segment& s) {
+      const Segment inLengthSpace{{s.start.x * radius, s.start.y}, {s.end.x * radius, s.end.y}};
+      return ClosestPointParameter(inLengthSpace, scaled).squaredDistance <= distance * distance;
+    });
+  });
 }
 
 LoopNesting BuildLoopNesting(const Loops& loops, double ignoredWidth) {

@@ -33,6 +33,10 @@ void CollectCrossingSegments(const Tree& tree, const Segment& segment, SegmentVe
 // the given width don't count: in angle space those over a whole turn are seams.
 bool IsPointInLoop(const Point& point, const Tree& tree, double ignoredWidth);
 
+// Whether a segment of the tree, which is in angle space, passes the point so closely, measured at the
+// radius.
+bool IsNearSegment(const Point& point, const Tree& tree, double distance, double radius);
+
 struct LoopNesting {
   static constexpr uint32_t kNoParent = 0xFFFFFFFF;
   std::vector<uint32_t> parents;               // the innermost loop around each

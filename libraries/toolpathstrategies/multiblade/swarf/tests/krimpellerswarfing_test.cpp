@@ -118,7 +118,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   krSwarfParams params;
   params.SetCutTolerance(0.01);
   // What nine tenths of the flank keep at most.
-  const auto getRest = [&](const krImpellerSwarfing::krBlockedTest& isBlocked) {
+  const auto getRest = [&](const krBlockedTest& isBlocked) {
     const auto section =
         krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
                            MakeRail(wheel, 1, false), isBlocked)

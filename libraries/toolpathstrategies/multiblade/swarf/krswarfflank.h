@@ -1,0 +1,77 @@
+// The flank of a tool beside the blade that it cuts: where it touches, and whether it cuts too deep.
+#pragma once
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "collision/primitives/krdynamicpos.h"
+#include "meshtools/krmeshes.h"
+#include "toolpathstrategies/multiblade/swarf/krswarfparams.h"
+#include "toolpathstrategies/multiblade/tool/krbullnosedropper.h"
+
+struct krSwarfTool {
+  // Of the ball that touches the tool's flank at its lower end, and how high its centre lies above the tip.
+  double radius = 0, centerHeight = 0;
+  double taperAngle = 0;  // of the flank, in radians
+};
+
+struct krSwarfPathPoint {
+  cc::krStaticPos tool;
+  // How far the blade's top lies above the tip; negative where the tool passes over the blade.
+  double reach = 0;
+  double way = 0;           // along the blade, from 0 to 1
+  bool isAfterGap = false;  // the tool can't go there straight from the position before
+};
+
+// Tools turn evenly.
+krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& to, double share);
+
+// Two points at the foot and the top of a blade that belong together, or two of the tool's axis beside them.
+struct krRailPair {
+  cc::krStaticPos::Point lower, upper;
+  double way = 0;               // from 0 to 1
+  bool keepsDirection = false;  // the tool may only move aside
+};
+
+class krSwarfFlank {
+ public:
+  using Point = cc::krStaticPos::Point;
+  struct Nearest {
+    Point point;  // of the blade
+    double distance = 0;
+    Point wayOut;  // of unit length, also for places on the blade
+  };
+  struct Gouge {
+    double depth = -1e308;
+    Point place;  // on the axis
+    Point way;    // out, of unit length
+  };
+
+  krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params, const meshtools::krMeshes& surfaces);
+
+  const krSwarfTool& GetTool() const { return tool_; }
+  // With the stock to leave, square to the blade, at a height above the tip.
+  double GetRadius(double height) const;
+  Nearest FindNearest(const Point& place) const;
+  // From the blade to the place.
+  Point FindWayOut(const Point& place) const { return place - FindNearest(place).point; }
+  // Positive where the blade turns away under the tool instead of standing beside it, as in a fillet.
+  double GetSlope(const Nearest& nearest, const Point& side) const;
+
+  // Where this place of the axis goes if the tool moves sideways until its flank touches there, from either
+  // side. What is far away stands elsewhere.
+  Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
+  // Down to the hub, or to what turns away from the blade's side above it. What lifted the tool off the hub
+  // before does so again: pushed aside a little, it would slide far down a steep fillet. False where there is
+  // no hub below.
+  bool Drop(const krBullNoseDropper& dropper, const krRailPair& rails, cc::krStaticPos& tool,
+            double& lift) const;
+
+  Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
+  bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
+  bool StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                     const krBullNoseDropper& dropper) const;
+
+ private:
+  krSwarfTool tool_;
+  double stock_, tolerance_;
+  distTool::krDistToolMeshPoint surfaces_;
+};

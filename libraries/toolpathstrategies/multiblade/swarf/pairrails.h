@@ -1,0 +1,9 @@
+// Leads the rails of a blade beside it.
+#pragma once
+
+#include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
+
+// The rails run along the foot and the top of the blade, or round it. Where the tool's axis goes beside them,
+// at the same part of the way along both, above the fillets.
+std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
+                                  std::vector<krSwarfFlank::Point> upper);
