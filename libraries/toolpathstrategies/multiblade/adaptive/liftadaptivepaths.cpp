@@ -72,19 +72,27 @@ class Lifter {
     lifts.clear();
     bool isDone = true;
     std::optional<cc::krStaticPos> previous;
+    const auto limit = [&](double lift) {
+      highest = std::min(highest, lift);
+      isDone = false;
+    };
     for (cc::krStaticPos tip : tips) {
       const double wanted =
           previous ? std::min(highest, GetPlungeLift(*previous, tip, lift_.minLeadAngle)) : 0;
       const double lift = LimitLift(tip, wanted);
-      if (lift < wanted) {
-        highest = lift < 0.1 * wanted ? 0 : lift;
-        isDone = false;
-      }
+      if (lift < wanted) limit(lift < 0.1 * wanted ? 0 : lift);
       tip.point += tip.axis * lift;
+      const double higher = lifts.empty() ? lift : std::max(lifts.back(), lift);
+      if (previous && higher > 0 && !IsFree(*previous, tip)) limit(higher / 2);
       previous = tip;
       lifts.push_back(lift);
     }
     return isDone;
+  }
+
+  // Cuts were free between their positions before they were lifted.
+  bool IsFree(const cc::krStaticPos& from, const cc::krStaticPos& to) const {
+    return !lift_.holder || !lift_.holder->CheckMove({from, to});
   }
 
   double LimitLift(const cc::krStaticPos& tip, double lift) const {

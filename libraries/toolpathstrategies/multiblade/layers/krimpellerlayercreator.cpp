@@ -183,6 +183,8 @@ cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
   // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
   const double descent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
   parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
+  const auto getReach = [&](int toolParts) { return GetTool()->GetBoundingBox(toolParts).max.x; };
+  if (getReach(cadcam::ShoulderParts) > getReach(cadcam::CuttingPart)) parts.shoulderOffsets.axial = descent;
   parts.clearance += angle;
   parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
   parts.checkCuttingPart = parts.checkTip = !IsBarrel();

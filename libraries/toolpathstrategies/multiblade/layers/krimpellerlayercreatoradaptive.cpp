@@ -143,6 +143,8 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   };
   add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
   add(GetGeo()->hubMesh, offsets.GetHubOffset());
+  add(GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  add(GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
   return checker;
 }
 

@@ -105,15 +105,18 @@ bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
   });
 }
 
-// On short ways, where only the ball can have touched something between two free positions.
+// On short ways, where the ball often touches something between two free positions. A long tool that turns
+// there still sweeps its holder far: steps are as short as its far end needs them.
 bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from,
                                           const krToolPosition& to) {
-  constexpr int kSteps = 4;
-  const double length = to.GetHeight() - from.GetHeight();
-  if (length > kShortWay * params_.impellerSize) return true;
-  for (int i = 1; i < kSteps; ++i) {
+  constexpr int kFewestSteps = 4;
+  const double length = to.GetHeight() - from.GetHeight(), shortWay = kShortWay * params_.impellerSize;
+  if (length > shortWay) return true;
+  const double swing = meshes_.GetMaxPositionDistance(GetFrame(from), GetFrame(to));
+  const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(2 * swing / shortWay)));
+  for (int i = 1; i < steps; ++i) {
     // The tool goes straight, while the cut may bend between the two.
-    const double part = static_cast<double>(i) / kSteps;
+    const double part = static_cast<double>(i) / steps;
     const auto between = cut.GetPointByHeight(from.GetHeight() + length * part);
     between->SetSphereCenter(from.GetSphereCenter() + (to.GetSphereCenter() - from.GetSphereCenter()) * part);
     if (IsTiltColliding(*between)) return true;
@@ -223,8 +226,10 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
     const krPositionTiltInfo& infoA = infos[*from];
     krPositionTiltInfo& infoB = infos[*to];
     if ((b.GetSphereCenter() - a.GetSphereCenter()).Length() < params_.calcTolerance) continue;
-    if (!infoA.hasMap || !infoB.hasMap || (infoA.keepDirection && infoB.keepDirection)) continue;
-    if (b.GetHeight() - a.GetHeight() < kShortWay * params_.impellerSize &&
+    // Kept neighbours were checked before, unless they are the given ends of a cut with nothing between them.
+    const bool areKept = infoA.keepDirection && infoB.keepDirection;
+    if (!infoA.hasMap || !infoB.hasMap || (areKept && cut.size() > 2)) continue;
+    if (!areKept && b.GetHeight() - a.GetHeight() < kShortWay * params_.impellerSize &&
         a.GetToolDir().Dot(b.GetToolDir()) < std::cos(kTurnOnTheSpot)) {
       turns.push_back(&infoB);
       continue;

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <map>
 #include <numeric>
@@ -28,8 +29,8 @@ cadcam::krTMesh<double> ThinOut(const cadcam::krTMesh<double>& surface,
   return {std::move(points), std::move(triangles), surface.GetUnits()};
 }
 
-// How far the blades' points lie from the surfaces that are nearest to them, summed up for each surface: what
-// runs into the body counts little.
+// How high the blades' points lie above the surfaces that are nearest to them, summed up for each surface:
+// what runs into the body counts little, and so does what lies beside a surface whose rim is nearest.
 std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
                                   const cadcam::krTCylCoordSpace<double>* axis) {
   // Turned about the axis into almost one plane: triangles keep an area.
@@ -45,8 +46,9 @@ std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const mes
   const distTool::krDistToolMeshPoint distance(byNumber);
   std::vector<double> weights(surfaces.size());
   for (const Point& point : meshtools::PickPoints(blades)) {
-    const auto nearest = distance.FindClosest(getPlace(point));
-    weights[nearest.meshKey] += nearest.distance;
+    const Point place = getPlace(point);
+    const auto nearest = distance.FindClosest(place);
+    weights[nearest.meshKey] += std::abs((place - nearest.closest).Dot(nearest.normal.Normalized()));
   }
   return weights;
 }

@@ -7,8 +7,8 @@
 namespace RotConfSpace {
 
 // Of the body's smooth surfaces those that lie next to the blades: without its back, its bore or a shaft, as
-// far as sharp edges part them from the floor. Near holes for blades other surfaces may seem to be next to
-// these, unless the axis is known.
+// far as sharp edges part them from the floor. The one that matters most comes first. Near holes for blades
+// other surfaces may seem to be next to these, unless the axis is known.
 meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
                                       const cadcam::krTCylCoordSpace<double>* axis = nullptr);
 

@@ -216,7 +216,13 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     return Range{heights.min / tolerance, heights.max / tolerance};
   };
-  if (ExtractHubContour(input, floor, options)) {
+  // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
+  bool isFound = ExtractHubContour(input, floor, options);
+  while (!isFound && floor.size() > 1) {
+    floor.pop_back();
+    isFound = ExtractHubContour(input, floor, options);
+  }
+  if (isFound) {
     if (getHeights(input.hub).max < 1) return;
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.

@@ -18,9 +18,9 @@ constexpr double kLean = 10 * mathdef::kDegToRad, kWay = 20;
 constexpr double kLength = 60, kHolderRadius = 10;  // of the whole tool
 
 // How far up the axis a tool ends that leans back on its way.
-double Lift(const krAdaptiveLift& lift) {
+double Lift(const krAdaptiveLift& lift, double way = kWay) {
   const Channel channel;
-  const auto slice = channel.MakeSlice([](double) { return 0; }, {{30, 30 + kWay / 2, 30 + kWay}});
+  const auto slice = channel.MakeSlice([](double) { return 0; }, {{10, 10 + way / 2, 10 + way}});
   for (const auto& position : *slice->front()) position->SetToolDir({std::cos(kLean), 0, -std::sin(kLean)});
   krBlade blade;
   blade.push_back(slice);
@@ -36,11 +36,12 @@ TEST(LiftAdaptivePaths, ToolsDiveNoDeeperThanTheyMay) {
   EXPECT_NEAR(Lift({.minLeadAngle = 0}), kWay * std::sin(kLean), 0.01);
 }
 
-TEST(LiftAdaptivePaths, HoldersAreNotLiftedIntoWalls) {
-  // The holder's upper rim comes to the wall after 1 mm.
+// The holder's upper rim comes to the wall after 1 mm.
+std::shared_ptr<cc::krCollOpMeshSet> MakeHolderBelowWall(double from, double to, double halfWidth) {
   const double x = Channel::kHubRadius + (kLength + 1) * std::cos(kLean) + kHolderRadius * std::sin(kLean);
-  const auto wall = meshtools::test::MakeGrid(
-      2, 2, false, [&](uint32_t i, uint32_t j) { return Point(x, 200.0 * i - 100, 200.0 * j - 100); });
+  const auto wall = meshtools::test::MakeGrid(2, 2, false, [&](uint32_t i, uint32_t j) {
+    return Point(x, halfWidth * (2.0 * i - 1), from + (to - from) * j);
+  });
   const auto mill = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
       .units = kMetric,
       .diameter = 2 * Channel::kBallRadius,
@@ -52,7 +53,17 @@ TEST(LiftAdaptivePaths, HoldersAreNotLiftedIntoWalls) {
       mill, cc::krCollOpPartsParams{.checkArbor = true, .checkHolder = true, .checkTip = false});
   holder->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{wall}),
                   {}, 0.01);
-  EXPECT_NEAR(Lift({.minLeadAngle = 0, .holder = holder}), 1, 0.05);
+  return holder;
+}
+
+TEST(LiftAdaptivePaths, HoldersAreNotLiftedIntoWalls) {
+  EXPECT_NEAR(Lift({.minLeadAngle = 0, .holder = MakeHolderBelowWall(-100, 100, 100)}), 1, 0.05);
+  // One that is passed between two positions.
+  constexpr double kLongWay = 80;
+  const double rim = 10 + 0.75 * kLongWay - kLength * std::sin(kLean) + kHolderRadius * std::cos(kLean);
+  const double lift = Lift({.minLeadAngle = 0, .holder = MakeHolderBelowWall(rim - 5, rim + 5, 5)}, kLongWay);
+  EXPECT_GT(lift, 0.1);
+  EXPECT_LT(lift, 1.05);
 }
 
 }  // namespace

@@ -202,6 +202,30 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
   EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
 }
 
+// The ball that stands for a flat tip rests on the layer; the tip comes down to it afterwards.
+TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
+  for (const double shankDiameter : {6.0, 8.0}) {
+    const cadcam::krTypedRevolvedTool::Dimensions mill{
+        .units = kMetric,
+        .diameter = 2 * kBallRadius,
+        .fluteLength = 12,
+        .shoulderLength = 50,
+        .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
+        .arbor = cadcam::CreateCylindricalArbor(10, 20, kMetric)};
+    params.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(mill.WithShoulder(shankDiameter, 12)));
+    params.SetToolCenterToTipDist(0);
+    const cc::krCollOpPartsParams parts = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0, 0);
+    const cc::krCollOpMeshSet::ToolPointer tool(params.GetTool());
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle({3.5, 0, 10}, {3.5, 1, 10}, {3.6, 0, 10});  // beside the flutes
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    mesh->Assign(triangles);
+    cc::krCollOpMeshSet checker(tool, parts);
+    checker.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh}), {}, 0.001);
+    EXPECT_EQ(checker.CheckPosition({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}), shankDiameter > 7);
+  }
+}
+
 TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
   for (const double hubOffset : {0.0, 5.0}) {

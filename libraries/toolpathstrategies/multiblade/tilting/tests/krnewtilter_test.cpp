@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -541,6 +542,47 @@ TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   }
 }
 
+// Straight links may consist of their ends, and both ends are given.
+TEST(NewTilter, LinksAreFreeBetweenTheirEnds) {
+  struct Case {
+    const char* name;
+    double length, turn;  // in degrees, round the hub
+    double holderStart;
+    Point obstacle;  // from the middle of the link: round the hub, along it and away from it
+  };
+  for (const Case& c : {Case{"a post between the ends", 10, 0, 60, {0, 0, 20}},
+                        {"an edge that the shank passes as it turns", 0.9, 9, 160, {0, 3, 150}}}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, c.holderStart);
+    const auto link = channel.MakeSlice([](double) { return 0; }, {{50 - c.length / 2, 50 + c.length / 2}});
+    const Point middle = channel.MakePosition(0, 50)->GetSphereCenter();
+    const Point place = middle + Point(c.obstacle.z, c.obstacle.x, c.obstacle.y);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(place, place + Point(0.1, -0.1, 0), place + Point(-0.1, -0.1, 0));
+    const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    obstacle->Assign(triangles);
+    setup.AddMeshes(0, {obstacle}, false);
+    double angle = -c.turn / 2 * kDegToRad;
+    for (const auto& position : *link->front()) {
+      position->SetCutDir({0, 0, 1});
+      position->SetNonCutting(true);
+      position->SetToolDir({std::cos(angle), 0, std::sin(angle)});
+      position->keepsDirection = true;
+      angle = -angle;
+    }
+    const auto getFrame = [&](const krToolPosition& position) {
+      return CreateToolTipFrame(*setup.params.staticPosCreator, position);
+    };
+    ASSERT_FALSE(setup.checker->CheckPosition(getFrame(*link->front()->front()))) << c.name;
+    ASSERT_FALSE(setup.checker->CheckPosition(getFrame(*link->front()->back()))) << c.name;
+    krNewTilterInterface(setup.params, channel.creator).TiltLink(*link);
+    if (link->IsIncomplete()) continue;  // such links are left out
+    const krCut& cut = *link->front();
+    for (auto from = cut.begin(), to = std::next(from); to != cut.end(); from = to++)
+      EXPECT_FALSE(setup.checker->CheckMove({getFrame(**from), getFrame(**to)})) << c.name;
+  }
+}
+
 TEST(NewTilter, GivenDirectionsMayTouchSomething) {
   const WheelSetup setup;
   krImpellerLayer layer = setup.MakeLayer(15);
@@ -606,6 +648,45 @@ TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
     for (const auto& position : cut) {
       ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
     }
+  }
+}
+
+// The ball rolls over the ridge of a roof, which the cut tells by what was taken out between two positions.
+// The tool goes straight there: no deeper into the ridge than the ball may lie between positions.
+TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
+  constexpr double kRadius = 3, kSlack = 1e-3, kDeeper = 0.02;
+  MillSetup setup({0, 0, 1}, kRadius, 60);
+  setup.params.impellerSize = 1000;
+  cadcam::krTriangleCollector<double> roof(1e-9);
+  for (const double x : {-10.0, 10.0}) roof.AddTriangle({0, -10, 0}, {0, 10, 0}, {x, 0, -10});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(roof);
+  setup.AddMeshes(0, {mesh}, false);
+
+  krCut cut;
+  for (int degrees = -45; degrees <= 45; ++degrees) {
+    const double a = degrees * kDegToRad, reach = kRadius + kTolerance + kSlack;
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({reach * std::sin(a), 0, reach * std::cos(a)});
+    cut.back()->SetToolDir({0, 0, 1});
+    cut.back()->SetHubDir({0, 0, 1});
+    cut.back()->SetCutDir({1, 0, 0});
+  }
+  cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
+  ASSERT_EQ(cut.size(), 2);
+  cut.SetHeights();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].hasMap = true;
+
+  const krNewTilter tilter(setup.params);
+  krCutChecker checker(tilter);
+  int passes = 0;
+  while (!checker.CheckGapsBetweenSamples(cut, infos)) ASSERT_LT(++passes, 20);
+  EXPECT_LT(cut.size(), 40);
+  for (auto to = std::next(cut.begin()); to != cut.end(); ++to) {
+    const Point middle = ((*std::prev(to))->GetSphereCenter() + (*to)->GetSphereCenter()) / 2;
+    EXPECT_GT(std::hypot(middle.x, middle.z), kRadius + kTolerance - kDeeper - kSlack);
+    EXPECT_FALSE(infos[*to].splitBefore);
   }
 }
 

@@ -151,6 +151,35 @@ TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
   EXPECT_NEAR(analysis.GetHubContour()->GetLength(), 30, 0.1);
 }
 
+// The rims of a hollow hub are nearest to most of the blades: its faces touch them, too.
+TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
+  for (const double depth : {1, 3, 6}) {
+    for (const bool hasLowerFace : {false, true}) {
+      SCOPED_TRACE(depth);
+      const Wheel wheel = {
+          .hub = [&](double s) { return PlanePoint(50 + 2 * s - 4 * depth * s * (1 - s), 40 * s); },
+          .tips = [](double s) { return PlanePoint(80, 40 * s); },
+          .bladeStart = 0.02,
+          .bladeEnd = 0.98};
+      std::vector<PlanePoint> profile;
+      if (hasLowerFace) profile.emplace_back(0, 0);
+      for (int i = 0; i <= 60; ++i) profile.push_back(wheel.hub(i / 60.0));
+      profile.emplace_back(0, 40);
+      krImpellerAnalysisInput input = GetInput(wheel);
+      input.hub = {meshtools::test::MakeGrid(
+          static_cast<uint32_t>(profile.size()), 180, true,
+          [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], std::numbers::pi * j / 90); })};
+      const krImpellerAnalysis analysis(kParams, input, {});
+      const Point axis = analysis.GetCylCoordSpace()->GetRotationAxis();
+      EXPECT_NEAR(std::abs(axis.z), 1, 1e-12);
+      const auto getPlace = [&](double s) {
+        return PlanePoint(wheel.hub(s).x, wheel.hub(s).y * (axis.z < 0 ? -1 : 1));
+      };
+      EXPECT_LT(GetError(*analysis.GetHubContour(), getPlace, 0, 1), 0.02);
+    }
+  }
+}
+
 // Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
 TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
   const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
