@@ -34,7 +34,11 @@ struct Motion : Bewegung {
 class Moving {
  public:
   Moving(const krCollPrimitive& primitive, const Motion& motion, double from, double to)
-      : primitive_(primitive), motion_(motion), ball_(primitive, {}) {
+      : primitive_(primitive),
+        motion_(motion),
+        isBall_(primitive.GetPiece().As<krCollSphere>()),
+        ball_(primitive, {}),
+        cylinder_(primitive, {}) {
     SetRange(from, to);
   }
 
@@ -43,14 +47,26 @@ class Moving {
     to_ = to;
     middle_ = motion_.TippunktBei((from + to) / 2);
     ball_ = Ball(primitive_, middle_);
-    ball_.radius += (to - from) / 2 *
-                    (motion_.way.Length() + motion_.GetDrehwinkel() * std::abs(Ball::GetHeight(primitive_)));
+    const double half = (to - from) / 2, way = motion_.way.Length(), angle = motion_.GetDrehwinkel();
+    ball_.radius += half * (way + angle * std::abs(Ball::GetHeight(primitive_)));
+    if (isBall_) return;
+    cylinder_ = Cylinder(primitive_, middle_);
+    cylinder_.radius +=
+        half * (way + angle * (std::max(std::abs(primitive_.GetBottom()), std::abs(primitive_.GetTop())) +
+                               cylinder_.radius));
   }
 
   // False only where nothing within the box or of the triangle can be touched.
-  bool MayTouch(const Box& box) const { return ball_.MayTouch(box) && CrossesNearestPlane(BoxReach(box)); }
+  bool MayTouch(const Box& box) const {
+    if (!ball_.MayTouch(box)) return false;
+    const BoxReach reach(box);
+    return (isBall_ || cylinder_.MayTouch(reach)) && CrossesNearestPlane(reach);
+  }
   bool MayTouch(const collTri& triangle) const {
-    return CrossesNearestPlane(TriangleReach(triangle)) && CrossesPlaneOf(triangle);
+    const bool isNear = isBall_ ? SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre),
+                                                  ball_.centre) <= ball_.radius * ball_.radius
+                                : cylinder_.MayTouch(TriangleReach(triangle));
+    return isNear && CrossesNearestPlane(TriangleReach(triangle)) && CrossesPlaneOf(triangle);
   }
 
   // Calls visit(from, to) for each stretch in which the piece touches the triangle, in ascending order.
@@ -138,7 +154,9 @@ class Moving {
   const Motion& motion_;
   double from_, to_;
   Tippunkt middle_;
+  bool isBall_;
   Ball ball_;  // around all places of the piece
+  Cylinder cylinder_;
 };
 
 // Calls visit(triangle's number) for each triangle that the piece touches where it stands, perhaps several

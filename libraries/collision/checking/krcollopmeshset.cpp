@@ -18,6 +18,17 @@ double GetCheckedLength(const cadcam::krTool& tool, const krCollOpPartsParams& p
   return tool.GetPartsLength(mask);
 }
 
+double GetBallRadius(const krCollOpMeshSet::Entry& entry) {
+  return entry.tool->GetPrimitives()[0].GetPiece().As<krCollSphere>()->radius;
+}
+
+double GetDistance(const collTri& triangle, const krStaticPos::Point& point) {
+  return cadcam::Distance(cadcam::ClosestPointOnTriangle3d(triangle, point), point);
+}
+
+// Rounding may hide so much.
+constexpr double kUnsure = 1e-6;
+
 krCollOpToolParams AddOffsets(const krCollOpToolParams& own, const krCollOpToolParams& further) {
   own.GetOffsetValue();  // both raise if they have none
   further.GetOffsetValue();
@@ -155,6 +166,85 @@ void krCollOpMeshSet::SetCollidingTriangles(Triangles triangles) {
 
 int64_t krCollOpMeshSet::GetFirstCollidingIndex() const {
   return colliding_.empty() ? -1 : static_cast<int64_t>(colliding_.front());
+}
+
+std::optional<double> krCollOpMeshSet::GetBallHeight() const {
+  std::optional<double> height;
+  for (const Entry& entry : entries_) {
+    const krCollPrimitives primitives = entry.tool->GetPrimitives();
+    if (primitives.size() != 1) return {};
+    const krCollPiece& piece = primitives[0].GetPiece();
+    const auto* sphere = piece.As<krCollSphere>();
+    if (!sphere || piece.cut || piece.bore) return {};
+    height = std::max(height.value_or(0), piece.z + sphere->radius);
+  }
+  return height;
+}
+
+krCollOpMeshSet::Touch krCollOpMeshSet::CheckBall(const krStaticPos::Point& centre, double reach) const {
+  bool isFree = true;
+  for (const Entry& entry : entries_) {
+    const double radius = GetBallRadius(entry), inside = std::max(0.0, radius - reach),
+                 enough = inside * inside;
+    const double farthest = (radius + reach) * (radius + reach);
+    double nearest = farthest;
+    entry.mesh->GetTree().VisitNearest(
+        [&](const auto& box) { return box.GetSquaredDistance(centre); },
+        // Nearer boxes come first: what is found there decides, and the others hardly ever know better.
+        [&] { return nearest < farthest ? -1 : farthest; },
+        [&](uint32_t, const collTri& triangle) {
+          nearest = std::min(
+              nearest, cadcam::SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, centre), centre));
+        });
+    if (nearest < enough) return Touch::Everywhere;
+    isFree &= nearest == farthest;
+  }
+  return isFree ? Touch::Nowhere : Touch::Unknown;
+}
+
+const krCollOpMeshSet::Entry& krCollOpMeshSet::GetEntry(uint64_t triangle) const {
+  return *std::prev(std::ranges::upper_bound(entries_, triangle, {}, &Entry::firstTriangle));
+}
+
+krCollOpMeshSet::Triangles krCollOpMeshSet::FindNear(const krStaticPos::Point& centre, double reach) const {
+  Triangles near;
+  for (const Entry& entry : entries_) {
+    const double farthest = GetBallRadius(entry) + reach + kUnsure;
+    const size_t first = near.size();
+    entry.mesh->GetTree().Visit(
+        [&](const auto& box) { return box.GetSquaredDistance(centre) <= farthest * farthest; },
+        [&](uint32_t number, const collTri& part) {
+          // Long triangles come in several parts.
+          const uint64_t triangle = entry.firstTriangle + number;
+          if (GetDistance(part, centre) <= farthest &&
+              std::find(near.begin() + static_cast<std::ptrdiff_t>(first), near.end(), triangle) ==
+                  near.end())
+            near.push_back(triangle);
+          return false;
+        });
+  }
+  return near;
+}
+
+bool krCollOpMeshSet::CheckNear(const krStaticPos& position, double reach, Triangles& near) const {
+  size_t kept = 0;
+  for (size_t i = 0; i < near.size(); ++i) {
+    const Entry& entry = GetEntry(near[i]);
+    const collTri& triangle = entry.mesh->GetTriangles()[near[i] - entry.firstTriangle];
+    const krCollPiece& ball = entry.tool->GetPrimitives()[0].GetPiece();
+    const double radius = GetBallRadius(entry);
+    const double distance =
+        GetDistance(triangle, position.point + position.axis * (ball.z + radius)) - radius;
+    if (distance < -kUnsure ||
+        (distance < kUnsure && IsTouching(entry.tool->GetPrimitives(), position, triangle))) {
+      near.erase(near.begin() + static_cast<std::ptrdiff_t>(kept),
+                 near.begin() + static_cast<std::ptrdiff_t>(i));
+      return true;
+    }
+    if (distance <= reach + kUnsure) near[kept++] = near[i];
+  }
+  near.resize(kept);
+  return false;
 }
 
 double krCollOpMeshSet::GetMaxPositionDistance(const krStaticPos& a, const krStaticPos& b) const {

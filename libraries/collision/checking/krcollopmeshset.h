@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "collision/checking/colloptmesh.h"
@@ -37,6 +38,7 @@ class KR_EXPORT krCollOpMeshSet {
 
   // For those who set up an offset ladder for each mesh.
   std::vector<Entry>& GetEntries() { return entries_; }
+  const std::vector<Entry>& GetEntries() const { return entries_; }
   uint64_t GetTriangleCount() const;
   // A number beyond the last triangle raises a krException.
   const collTri& GetTriangleByIndex(uint64_t index) const;
@@ -66,6 +68,17 @@ class KR_EXPORT krCollOpMeshSet {
   // -1 without any.
   int64_t GetFirstCollidingIndex() const;
 
+  // Where only a ball of the tool is checked: how high its centre lies above the tip.
+  std::optional<double> GetBallHeight() const;
+  // Whether the ball touches something wherever its centre stands within a reach of this one, or nowhere, or
+  // neither.
+  enum class Touch { Everywhere, Nowhere, Unknown };
+  Touch CheckBall(const krStaticPos::Point& centre, double reach) const;
+  // Triangles that the ball may touch while its centre is within a reach of this one.
+  Triangles FindNear(const krStaticPos::Point& centre, double reach) const;
+  // Whether the ball touches one of them. What it can't touch within the reach any more is dropped.
+  bool CheckNear(const krStaticPos& position, double reach, Triangles& near) const;
+
   // No point of the tool's axis, from the tip to the end of the tool, moves farther between the two
   // positions. Points beside the axis can.
   double GetMaxPositionDistance(const krStaticPos& a, const krStaticPos& b) const;
@@ -79,6 +92,8 @@ class KR_EXPORT krCollOpMeshSet {
   bool CheckAll(const krStaticPos& position, const ToolOf& toolOf);
   template <class ToolOf>
   bool CheckRemembered(const krStaticPos& position, const ToolOf& toolOf);
+
+  const Entry& GetEntry(uint64_t triangle) const;
 
   std::vector<Entry> entries_;
   Triangles colliding_;

@@ -34,6 +34,10 @@ struct TriangleReach {
   explicit TriangleReach(const collTri& triangle)
       : middle((triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0)), triangle(triangle) {}
   double operator()(const Vektor& n) const { return n.Dot(middle) - GetLowest(triangle, n); }
+  double GetRadius() const {
+    return std::sqrt(std::max({SquaredDistance(triangle.p0, middle), SquaredDistance(triangle.p1, middle),
+                               SquaredDistance(triangle.p2, middle)}));
+  }
   Vektor middle;
   const collTri& triangle;
 };
@@ -95,6 +99,30 @@ struct Ball {
   double radius;
 };
 
+// Encloses it, too: what passes by the ball of a long piece is mostly told here, long before its nearest
+// plane is known.
+struct Cylinder {
+  Cylinder(const krCollPrimitive& primitive, const Tippunkt& tip)
+      : bottom(tip.ursprung + tip.z * primitive.GetBottom()),
+        axis(tip.z),
+        height(primitive.GetTop() - primitive.GetBottom()),
+        radius(primitive.GetPiece().GetMaxRadius() + kLeft) {}
+
+  bool MayTouch(const BoxReach& box) const { return MayTouch(box.middle, box.half.Length()); }
+  bool MayTouch(const TriangleReach& triangle) const {
+    return MayTouch(triangle.middle, triangle.GetRadius());
+  }
+  // What lies within a distance of a point.
+  bool MayTouch(const Vektor& middle, double distance) const {
+    const Vektor way = middle - bottom;
+    const double reach = radius + distance;
+    return (way - axis * std::clamp(way.Dot(axis), 0.0, height)).SquaredLength() <= reach * reach;
+  }
+
+  Vektor bottom, axis;
+  double height, radius;
+};
+
 // A piece of a tool at one position.
 class Standing {
  public:
@@ -102,6 +130,7 @@ class Standing {
       : primitive_(primitive),
         tip_(tip),
         ball_(primitive, tip),
+        cylinder_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
@@ -130,8 +159,28 @@ class Standing {
   // The same within a reach.
   template <class Reach>
   bool MayTouch(const Reach& reach) const {
+    if (!cylinder_.MayTouch(reach)) return false;
     const TouchingPlane plane(primitive_, tip_, reach.middle);
     return plane.distance <= reach(plane.normal);
+  }
+
+  // False only where nothing within the box or of the triangle lies so near. Quick, and not very exact.
+  bool MayComeWithin(double distance, const Box& box) const {
+    const double reach = ball_.radius + distance;
+    if (box.GetSquaredDistance(ball_.centre) > reach * reach) return false;
+    if (isBall_) return true;
+    const BoxReach part(box);
+    return cylinder_.MayTouch(part.middle, part.half.Length() + distance);
+  }
+  bool MayComeWithin(double distance, const collTri& triangle) const {
+    if (isBall_) {
+      const double reach = ball_.radius + distance;
+      return SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre), ball_.centre) <=
+             reach * reach;
+    }
+    const TriangleReach part(triangle);
+    return cylinder_.MayTouch(part.middle, part.GetRadius() + distance) &&
+           !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > distance);
   }
 
   // Mills often stand on a face: nothing of it is touched.
@@ -157,6 +206,7 @@ class Standing {
   const krCollPrimitive& primitive_;
   Tippunkt tip_;
   Ball ball_;
+  Cylinder cylinder_;
   bool isBall_, hasEnds_;  // a whole ball has none
 };
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "misc/krstring.h"
@@ -19,7 +20,18 @@ class KR_EXPORT krCollCheck2Manifold {
 
   // True when the tool collides at (u, v). The witness stays as it was.
   virtual bool Check(double u, double v) = 0;
-  // The same, and what it collides with becomes the witness.
+  // The same, and up to which u this is known to be so all the way.
+  struct krStretch {
+    bool collides;
+    double end;
+  };
+  virtual krStretch CheckFrom(double u, double v) { return {Check(u, v), u}; }
+  // Halves the way between a free place and a colliding one until it is short enough, or no place lies
+  // between.
+  virtual void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) {
+    HalveWay(free, colliding, isShort, [&](double u) { return Check(u, v); });
+  }
+  // The same as Check, and what it collides with becomes the witness.
   virtual bool CheckAndStoreWitness(double u, double v) = 0;
   // Whether the tool collides at (u, v) with the witness; all else is left out.
   virtual bool CheckWitness(double u, double v) = 0;
@@ -33,6 +45,17 @@ class KR_EXPORT krCollCheck2Manifold {
 
   // 40 hexadecimal digits that stand for all that the answers depend on.
   virtual misc::krstring GetKey() const = 0;
+
+ protected:
+  template <class Collides>
+  static void HalveWay(double& free, double& colliding, const std::function<bool()>& isShort,
+                       const Collides& collides) {
+    while (!isShort()) {
+      const double middle = 0.5 * (free + colliding);
+      if (middle == free || middle == colliding) return;
+      (collides(middle) ? colliding : free) = middle;
+    }
+  }
 };
 
 }  // namespace RotConfSpace

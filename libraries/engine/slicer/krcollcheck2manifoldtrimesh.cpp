@@ -7,7 +7,10 @@ namespace RotConfSpace {
 krCollCheck2ManifoldTriMesh::krCollCheck2ManifoldTriMesh(const misc::krAutoPointer<krLayerDefinition>& layer,
                                                          const cc::krCollOpMeshSet& meshes,
                                                          uint32_t threadCount)
-    : layer_(layer), meshes_(threadCount, meshes), lastTouched_(threadCount, -1) {}
+    : layer_(layer),
+      meshes_(threadCount, meshes),
+      lastTouched_(threadCount, -1),
+      cells_(krLayerCells::Create(layer, meshes)) {}
 
 cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) const {
   const cadcam::krFrame3d frame = layer_->GetFrame(u, v);
@@ -16,6 +19,28 @@ cc::krStaticPos krCollCheck2ManifoldTriMesh::GetPosition(double u, double v) con
 
 bool krCollCheck2ManifoldTriMesh::Check(double u, double v) {
   return meshes_[GetIndex()].CheckPosition(GetPosition(u, v), lastTouched_[GetIndex()]);
+}
+
+krCollCheck2Manifold::krStretch krCollCheck2ManifoldTriMesh::CheckFrom(double u, double v) {
+  const std::optional<krStretch> stretch = cells_ ? cells_->Find(u, v) : std::nullopt;
+  return stretch ? *stretch : krStretch{Check(u, v), u};
+}
+
+// What is near the whole way is near all places on it, and fewer triangles each time.
+void krCollCheck2ManifoldTriMesh::NarrowDown(double v, double& free, double& colliding,
+                                             const std::function<bool()>& isShort) {
+  if (!cells_) return krCollCheck2Manifold::NarrowDown(v, free, colliding, isShort);
+  const cc::krCollOpMeshSet& meshes = meshes_[GetIndex()];
+  const double height = *meshes.GetBallHeight(), middle = 0.5 * (free + colliding);
+  double reach =
+      layer_->GetSpread({std::min(free, colliding), std::max(free, colliding), v, v}, height) * (1 + 1e-6);
+  const cc::krStaticPos place = GetPosition(middle, v);
+  cc::krCollOpMeshSet::Triangles near = meshes.FindNear(place.point + place.axis * height, reach);
+  HalveWay(free, colliding, isShort, [&](double u) {
+    const bool collides = meshes.CheckNear(GetPosition(u, v), reach, near);
+    reach /= 2;
+    return collides;
+  });
 }
 
 bool krCollCheck2ManifoldTriMesh::CheckAndStoreWitness(double u, double v) {

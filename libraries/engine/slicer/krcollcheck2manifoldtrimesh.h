@@ -6,7 +6,7 @@
 
 #include "collision/checking/krcollopmeshset.h"
 #include "engine/slicer/krcollcheck2manifold.h"
-#include "engine/slicer/krlayerdefinition.h"
+#include "engine/slicer/krlayercells.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace RotConfSpace {
@@ -19,6 +19,8 @@ class KR_EXPORT krCollCheck2ManifoldTriMesh : public krCollCheck2Manifold {
                               const cc::krCollOpMeshSet& meshes, uint32_t threadCount);
 
   bool Check(double u, double v) override;
+  krStretch CheckFrom(double u, double v) override;
+  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override;
   // Looks for all triangles that the tool touches, also after the first.
   bool CheckAndStoreWitness(double u, double v) override;
   // When some of the witness still collide, the others are forgotten. When none does, all stay.
@@ -40,6 +42,7 @@ class KR_EXPORT krCollCheck2ManifoldTriMesh : public krCollCheck2Manifold {
   misc::krAutoPointer<krLayerDefinition> layer_;
   std::vector<cc::krCollOpMeshSet> meshes_;
   std::vector<int64_t> lastTouched_;  // by each thread
+  std::unique_ptr<krLayerCells> cells_;
 };
 
 }  // namespace RotConfSpace

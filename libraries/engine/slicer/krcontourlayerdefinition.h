@@ -25,6 +25,7 @@ class krContourLayerDefinition : public krLayerDefinition {
   double GetUMax() const override;
   double GetVMin() const override { return 0; }
   double GetVMax() const override { return contour_->GetLength(); }
+  double GetSpread(const krLayerRange& range, double height) const override;
   misc::krstring GetKey() const override;
 
  private:

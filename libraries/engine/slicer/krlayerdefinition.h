@@ -4,10 +4,19 @@
 // range is one turn; elsewhere both are lengths.
 #pragma once
 
+#include <limits>
+
 #include "mathdef/krframe3d.h"
 #include "misc/krstring.h"
 
 namespace RotConfSpace {
+
+struct krLayerRange {
+  double uMin, uMax, vMin, vMax;
+
+  double GetMiddleU() const { return 0.5 * (uMin + uMax); }
+  double GetMiddleV() const { return 0.5 * (vMin + vMax); }
+};
 
 // Many threads ask one layer at once.
 class KR_EXPORT krLayerDefinition {
@@ -25,6 +34,11 @@ class KR_EXPORT krLayerDefinition {
   virtual double GetUMax() const = 0;
   virtual double GetVMin() const = 0;
   virtual double GetVMax() const = 0;
+  // How far a point on the tool's axis, so high above the reference point, gets at most from where it is in
+  // the middle of a part of the layer. Infinite where the layer can't tell.
+  virtual double GetSpread(const krLayerRange& /*range*/, double /*height*/) const {
+    return std::numeric_limits<double>::infinity();
+  }
   // Layers with the same frames have the same key.
   virtual misc::krstring GetKey() const = 0;
 };

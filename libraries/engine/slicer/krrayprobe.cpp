@@ -49,11 +49,18 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
       GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
   const Ray ray(*this, v);
-  const bool collidesAtStart = ray.Collides(from);
+  krCollCheck2Manifold::krStretch stretch = ray.CheckFrom(from);
+  const bool collidesAtStart = stretch.collides;
+  double start = from;
   const auto collidesAt = [&](size_t i) {
     // A ray that runs all round ends where it began.
     const bool closes = i + 1 == samples.size() && params_.layer->IsUPeriodic();
-    return closes ? collidesAtStart : ray.Collides(samples[i].u);
+    if (closes) return collidesAtStart;
+    if (const double u = samples[i].u; u < start || u > stretch.end) {
+      start = u;
+      stretch = ray.CheckFrom(u);
+    }
+    return stretch.collides;
   };
   const double leap = params_.freeStep / params_.layer->GetUDistance(0, 1, v);
   std::vector<krRayEnd> ends;
@@ -83,11 +90,9 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
 // The free side of the change: outlines lie outside of the colliding area.
 krRayEnd krManifoldRayProbe::Bisect(double v, double free, double colliding) {
   const bool opens = free < colliding;
-  while (params_.layer->GetUDistance(free, colliding, v) > 0.1 * params_.calcTol) {
-    const double middle = 0.5 * (free + colliding);
-    if (middle == free || middle == colliding) break;
-    (Collides(middle, v) ? colliding : free) = middle;
-  }
+  params_.collCheck->NarrowDown(v, free, colliding, [&] {
+    return params_.layer->GetUDistance(free, colliding, v) <= 0.1 * params_.calcTol;
+  });
   if (!params_.wantsWitnesses) return {free, opens};
   params_.collCheck->CheckAndStoreWitness(colliding, v);
   return {free, opens, params_.collCheck->GetWitness()};

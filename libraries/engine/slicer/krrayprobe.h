@@ -65,12 +65,19 @@ class krManifoldRayProbe::Ray {
  public:
   Ray(krManifoldRayProbe& probe, double v) : probe_(probe), v_(v), known_(probe.GetKnownCollisions(v)) {}
 
-  bool Collides(double u) const {
-    const auto next = std::ranges::upper_bound(known_, u, {}, &Stretch::from);
-    return (next != known_.begin() && u <= std::prev(next)->to) || probe_.Collides(u, v_);
+  bool Collides(double u) const { return GetKnownEnd(u) || probe_.Collides(u, v_); }
+  krCollCheck2Manifold::krStretch CheckFrom(double u) const {
+    if (const std::optional<double> end = GetKnownEnd(u)) return {true, *end};
+    return probe_.params_.collCheck->CheckFrom(u, v_);
   }
 
  private:
+  std::optional<double> GetKnownEnd(double u) const {
+    const auto next = std::ranges::upper_bound(known_, u, {}, &Stretch::from);
+    if (next == known_.begin() || u > std::prev(next)->to) return {};
+    return std::prev(next)->to;
+  }
+
   krManifoldRayProbe& probe_;
   const double v_;
   const std::vector<Stretch> known_;

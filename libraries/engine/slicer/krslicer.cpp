@@ -66,6 +66,7 @@ class RayCreator {
 
   // Rays that are close enough need none between them.
   void AddGap(std::vector<Gap>& gaps, const Gap& gap) const {
+    if (!params_.wantsOutlines && !gap.lower->IsCompleteRay() && !gap.upper->IsCompleteRay()) return;
     const double deviation =
         TurnsBetween(*gap.lower, *gap.upper) ? params_.endDeviation : params_.linearDeviation;
     if (gap.GetHeight() > std::max(params_.minRayDist, deviation)) gaps.push_back(gap);

@@ -20,6 +20,10 @@ struct krSlicerParams {
   misc::krAutoPointer<krRayProbe> rayProbe;
   bool wantsWitnesses = true;  // at the ends of rays; in the middle of a body they take long to find
 
+  // False where only the lowest and the highest ray on which the tool collides count: no rays are put between
+  // those that both collide.
+  bool wantsOutlines = true;
+
   double toolRadius = 0;
   double calcTol = 0;
   double partSize = 0;  // the diagonal of the body's box

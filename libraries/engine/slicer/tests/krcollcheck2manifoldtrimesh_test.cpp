@@ -3,12 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <numbers>
 #include <random>
 
 #include "cadcam/shapes/convexhulltriangles.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/slicer/krcontourlayerdefinition.h"
 #include "engine/slicer/krmeshmapper.h"
 #include "engine/slicer/krplanelayerdefinition.h"
 #include "engine/slicer/krslicer.h"
@@ -116,6 +118,72 @@ TEST(krCollCheck2ManifoldTriMesh, SlicedBoxIsRoundedByTheTool) {
   EXPECT_NEAR(outlines[0].SignedArea(), -(20 * 30 + 2 * 5 * (20 + 30) + 25 * std::numbers::pi), 0.5);
   for (const krRay& ray : rays)
     for (const krPosition& position : ray.GetPositions()) EXPECT_LT(position.witness, 12);
+}
+
+// The ball on a cone, about a body of round posts: slicing by parts of the layer finds what single places
+// tell.
+TEST(krCollCheck2ManifoldTriMesh, PartsOfALayerAnswerAsTheirPlaces) {
+  constexpr auto mm = measures::krUnitsFactory::Metric;
+  std::vector<Point> points;
+  cadcam::krTMesh<double>::Triangles triangles;
+  constexpr uint32_t kSides = 24;
+  for (int post = 0; post < 5; ++post) {
+    const double angle = post * 1.2, radius = 1.0 + post;
+    const auto first = static_cast<uint32_t>(points.size());
+    for (uint32_t i = 0; i < kSides; ++i) {
+      const double turn = 2 * std::numbers::pi * i / kSides;
+      for (const double height : {-10, 60})
+        points.emplace_back(30 * std::cos(angle) + radius * std::cos(turn) + 0.1 * height,
+                            30 * std::sin(angle) + radius * std::sin(turn), height);
+    }
+    for (uint32_t i = 0; i < kSides; ++i) {
+      const uint32_t a = first + 2 * i, b = first + 2 * ((i + 1) % kSides);
+      triangles.emplace_back(a, b, b + 1);
+      triangles.emplace_back(a, b + 1, a + 1);
+    }
+  }
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krSpherMill::Dimensions{
+                               mm, 4, 2, 2, cadcam::krHolderDefinition(mm), cadcam::krArborDefinition(mm)}),
+                           parts);
+  ball.AddMesh(
+      misc::MakeAutoPointer<cc::CollOptMesh>(
+          nullptr, std::vector{misc::MakeAutoPointer<cadcam::krTMesh<double>>(points, triangles, mm)}),
+      cc::krCollOpToolParams::FromOffset(0.1), 0);
+  // The profile has a corner, where the ball turns quickly.
+  const auto layer = misc::MakeAutoPointer<krContourLayerDefinition>(
+      krContourLayerDefinition::Space({0, 0, 0}, {0, 0, 1}),
+      krContour::FromPoints({{22, 40}, {26, 25}, {30, 20}, {40, 18}}));
+  const uint32_t threads = krOpenMPParams::GetWorkerCount();
+  krCollCheck2ManifoldTriMesh manifold(layer, ball, threads);
+  std::atomic<int> longStretches = 0, ends = 0;
+  misc::krParallelFor({.chunkSize = 1}, 0, 200, [&](int32_t seed) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> share(0, 1);
+    const double v = layer->GetVMax() * share(random);
+    double u = 0;
+    while (u < layer->GetUMax()) {
+      const auto [collides, end] = manifold.CheckFrom(u, v);
+      longStretches += end > u + 0.1;
+      for (const double part : {0.0, share(random), 1.0})
+        EXPECT_EQ(manifold.Check(u + part * (end - u), v), collides) << u << ", " << v;
+      const double next = std::max(u, end) + 0.02 * share(random);
+      if (next < layer->GetUMax() && manifold.Check(next, v) != collides) {
+        double free = collides ? next : u, colliding = collides ? u : next;
+        double plainFree = free, plainColliding = colliding;
+        manifold.NarrowDown(v, free, colliding, [&] { return std::abs(free - colliding) < 1e-7; });
+        manifold.krCollCheck2Manifold::NarrowDown(
+            v, plainFree, plainColliding, [&] { return std::abs(plainFree - plainColliding) < 1e-7; });
+        EXPECT_EQ(free, plainFree);
+        EXPECT_EQ(colliding, plainColliding);
+        ++ends;
+      }
+      u = next;
+    }
+  });
+  EXPECT_GT(longStretches, 1000);
+  EXPECT_GT(ends, 500);
 }
 
 TEST(krMeshMapper, FindsTheMeshOfATriangle) {

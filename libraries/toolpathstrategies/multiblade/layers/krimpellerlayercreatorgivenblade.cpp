@@ -3,6 +3,8 @@
 
 #include "collision/checking/krcollopmeshset.h"
 #include "meshtools/revolved/krcontour.h"
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
@@ -47,31 +49,33 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = MakeBall();
   const double hubOffset = info_.GetHubOffset() + 0.5 * GetCalcTol();
   if (GetGeo()->hubMesh) ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(hubOffset), 0);
-  krPositionProjector projector(ball, GetToolRadius());
+  std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(), {ball, GetToolRadius()});
   const krContour& contour = *contours_->GetContour()->GetContour();
   for (const auto& slice : blade) {
     const double side = slice->IsClockwise() ? -1 : 1;  // on which the way from the blade lies
     for (const auto& cut : *slice) {
       const std::vector<krToolPosition::Point> centers = GetSphereCenters(*cut);
-      size_t i = 0;
-      for (const auto& position : *cut) {
+      const std::vector<std::shared_ptr<krToolPosition>> positions(cut->begin(), cut->end());
+      std::vector<krToolPosition::Point> moved(positions.size());
+      misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()), [&](int32_t number) {
+        const auto i = static_cast<size_t>(number);
+        const krToolPosition& position = *positions[i];
         const krToolPosition::Point& center = centers[i];
         const krToolPosition::Point along =
             centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
-        ++i;
-        const krToolPosition::Point up = position->GetHubDir(), away = along.Cross(up) * side;
-        const krContourElement below = contour.FindT(contour.GetTAtPoint(position->GetR(), position->GetH()));
-        const double height = std::hypot(position->GetR() - below.x, position->GetH() - below.y);
+        const krToolPosition::Point up = position.GetHubDir(), away = along.Cross(up) * side;
+        const krContourElement below = contour.FindT(contour.GetTAtPoint(position.GetR(), position.GetH()));
+        const double height = std::hypot(position.GetR() - below.x, position.GetH() - below.y);
         const auto move = [&](const krToolPosition::Point& back) {
-          const auto contact = projector.MoveToContact(
+          const auto contact = projectors[misc::GetWorkerNumber()].MoveToContact(
               {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, -height);
           return contact.position.point + back * GetToolRadius();
         };
-        krToolPosition::Point moved = move(up);
-        if ((moved - center).Dot(up) > 0)
-          moved = move((up + away / std::max(away.Length(), 1e-300)).Normalized());
-        position->SetSphereCenter(moved);
-      }
+        moved[i] = move(up);
+        if ((moved[i] - center).Dot(up) > 0)
+          moved[i] = move((up + away / std::max(away.Length(), 1e-300)).Normalized());
+      });
+      for (size_t i = 0; i < moved.size(); ++i) positions[i]->SetSphereCenter(moved[i]);
     }
   }
 }

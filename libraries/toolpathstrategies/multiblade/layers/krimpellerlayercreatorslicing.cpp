@@ -106,6 +106,8 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   params.toolRadius = GetToolRadius();
   params.calcTol = GetCalcTol();
   params.partSize = GetSize();
+  // Adaptive layers are sliced a second time, along these outlines.
+  params.wantsOutlines = params.wantsWitnesses = info_.isAdaptive || !info_.GetFindRayExtremaOnly();
   const auto& heights = contours_->GetSpecialVList();
   if (info_.hasReferences && !heights.empty()) {
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());

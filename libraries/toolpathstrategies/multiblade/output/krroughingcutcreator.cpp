@@ -50,19 +50,27 @@ const krDirRoughingArea* GetPart(const krRoughingArea& area, const krRoughingCut
 std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, const krRoughingArea& area,
                                                  const std::vector<krRoughingCut>& plan, double tolerance) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
-  std::vector<std::shared_ptr<krSlice>> slices;
-  for (const krRoughingCut& cut : plan) {
-    slices.push_back(creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place));
-    for (const auto& part : *slices.back()) {
-      layer.positionCreator->FollowLayer(*part, tolerance);
-      if (cut.level > 0) layer.retractToLayer->ApplyRetract(cut.level, *part, cut.place <= 0.5);
-      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slices.back(), *part);
+  std::vector<std::shared_ptr<krSlice>> slices(plan.size());
+  const auto forEach = [&](const auto& work) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(plan.size()), [&](int32_t i) {
+      work(plan[static_cast<size_t>(i)], slices[static_cast<size_t>(i)]);
+    });
+  };
+  forEach([&](const krRoughingCut& cut, std::shared_ptr<krSlice>& slice) {
+    slice = creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place);
+    for (const auto& part : *slice) layer.positionCreator->FollowLayer(*part, tolerance);
+  });
+  for (size_t i = 0; i < plan.size(); ++i) {
+    if (!(plan[i].level > 0)) continue;
+    for (const auto& part : *slices[i])
+      layer.retractToLayer->ApplyRetract(plan[i].level, *part, plan[i].place <= 0.5);
+  }
+  forEach([&](const krRoughingCut&, const std::shared_ptr<krSlice>& slice) {
+    for (const auto& part : *slice) {
+      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *part);
     }
-  }
-  if (layer.tilter) {
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
-                        [&](int32_t i) { layer.tilter->TestFinalSlice(*slices[static_cast<size_t>(i)]); });
-  }
+    if (layer.tilter) layer.tilter->TestFinalSlice(*slice);
+  });
   return slices;
 }
 

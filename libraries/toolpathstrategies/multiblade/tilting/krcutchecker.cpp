@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "collision/checking/krmoveseries.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -66,6 +67,7 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
     from.isColliding = to.isColliding = true;
     isFree = false;
   };
+  cc::krMoveSeries moves(meshes_);
   for (auto position = cut.begin(); position != cut.end(); ++position) {
     krToolPosition& to = **position;
     if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
@@ -73,7 +75,8 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
       if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
     } else if (position != cut.begin()) {
       krToolPosition& from = **std::prev(position);
-      if (!(from.keepsDirection && to.keepsDirection) && IsMoveColliding(from, to)) mark(from, to);
+      if (!(from.keepsDirection && to.keepsDirection) && moves.CheckMove({GetFrame(from), GetFrame(to)}))
+        mark(from, to);
     }
   }
   cut.SwellFlagByHeight(&krToolPosition::isColliding, params_.swellDistance);

@@ -31,9 +31,16 @@ krPositionProjector::Contact krPositionProjector::MoveToContact(const cc::krStat
   }
   if (!colliding) return {placeAt(free), {}};
 
-  while (free - *colliding > kAccuracy * step_) {
+  double reach = (free - *colliding) / 2;
+  cc::krCollOpMeshSet::Triangles near;
+  if (ballHeight_) {
+    const cc::krStaticPos between = placeAt((free + *colliding) / 2);
+    near = meshes_.FindNear(between.point + between.axis * *ballHeight_, reach);
+  }
+  for (; free - *colliding > kAccuracy * step_; reach /= 2) {
     const double middle = (free + *colliding) / 2;
-    if (meshes_.CheckPosition(placeAt(middle))) {
+    if (ballHeight_ ? meshes_.CheckNear(placeAt(middle), reach, near)
+                    : meshes_.CheckPosition(placeAt(middle))) {
       colliding = middle;
     } else {
       free = middle;

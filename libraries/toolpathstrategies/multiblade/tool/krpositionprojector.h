@@ -10,7 +10,8 @@ namespace RotConfSpace {
 class krPositionProjector {
  public:
   // The set holds the tool and what it may touch. Gaps narrower than the step may be missed.
-  krPositionProjector(const cc::krCollOpMeshSet& meshes, double step) : meshes_(meshes), step_(step) {}
+  krPositionProjector(const cc::krCollOpMeshSet& meshes, double step)
+      : meshes_(meshes), step_(step), ballHeight_(meshes.GetBallHeight()) {}
 
   struct Contact {
     cc::krStaticPos position;
@@ -24,6 +25,7 @@ class krPositionProjector {
  private:
   cc::krCollOpMeshSet meshes_;
   double step_;
+  std::optional<double> ballHeight_;
 };
 
 }  // namespace RotConfSpace
