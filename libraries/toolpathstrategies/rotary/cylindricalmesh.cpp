@@ -102,6 +102,12 @@ class Subdivider {
     return {settings_.axisStart + axis_ * height + fromAxis, fromAxis, radius, height, 0};
   }
 
+  // Where others split a straight side, it mustn't bulge.
+  Corner GetChordMiddle(const Corner& a, const Corner& b) const {
+    const Point fromAxis = (a.fromAxis + b.fromAxis) * 0.5;
+    return {(a.place + b.place) * 0.5, fromAxis, fromAxis.Length(), (a.height + b.height) / 2, 0};
+  }
+
   const Corner& AddToMesh(Corner& corner) {
     corner.index = static_cast<uint32_t>(mesh_.GetPoints().size() + result_.newPoints.size());
     result_.newPoints.push_back(corner.place);
@@ -153,7 +159,10 @@ class Subdivider {
       const double deviation = Distance((a.fromAxis + b.fromAxis) * 0.5, middles[i].fromAxis);
       marked[i] = tolerance < deviation && deviation < settings_.maximumDeviation;
       count += marked[i];
-      hasStraightSide |= deviation >= settings_.maximumDeviation;
+      if (deviation >= settings_.maximumDeviation) {
+        hasStraightSide = true;
+        middles[i] = GetChordMiddle(a, b);
+      }
       if (marked[i] && first < 0) first = i;
       if (!marked[i]) lastFree = i;
     }

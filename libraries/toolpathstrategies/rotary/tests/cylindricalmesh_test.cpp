@@ -61,6 +61,30 @@ TEST(CylindricalMesh, EndsBesideStraightSides) {
   EXPECT_LT(refined.GetNumberOfTriangles(), 100);
 }
 
+// A triangle with two sides that stand for arcs, and a longer one that is a flat's edge.
+TEST(CylindricalMesh, StraightSidesDontBulge) {
+  constexpr double kRadius = 10;
+  const auto getPoint = [](double degrees, double height) {
+    const double angle = degrees * mathdef::kDegToRad;
+    return cadcam::krTPoint3d<double>(kRadius * std::cos(angle), kRadius * std::sin(angle), height);
+  };
+  const cadcam::krTMesh<double> mesh(std::vector{getPoint(0, 0), getPoint(7, 0), getPoint(3.5, 10)},
+                                     std::vector{cadcam::krTTriangle<double>(0, 1, 2)},
+                                     measures::krUnitsFactory::Metric);
+  const auto refined = rotary::SubdivideCylindricalSurface(mesh, {.axisStart = {0, 0, -5},
+                                                                  .axisVector = {0, 0, 20},
+                                                                  .radius = 20,
+                                                                  .minimumTolerance = 0.0002,
+                                                                  .maximumDeviation = 0.01});
+  EXPECT_GT(refined.GetPoints().size(), 5);
+  const Point outwards(std::cos(3.5 * mathdef::kDegToRad), std::sin(3.5 * mathdef::kDegToRad), 0);
+  const double side = getPoint(0, 0).Dot(outwards);
+  for (const Point& p : refined.GetPoints()) {
+    const bool isOnSide = p.z < 0.01;
+    EXPECT_LT(p.Dot(outwards), isOnSide ? side + 0.01 : 10.001) << p.z;
+  }
+}
+
 TEST(CylindricalMesh, SelectsWhatReachesOutside) {
   const cadcam::krTMesh<double> cylinder = MakeCylinder();
   const cadcam::krTCylCoordSpace<double> space(kBase, kAxis);

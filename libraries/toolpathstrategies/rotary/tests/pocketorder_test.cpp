@@ -39,4 +39,20 @@ TEST(PocketOrder, CutsGroovesAfterWhatLiesOverThem) {
   EXPECT_EQ(tree.depths, (std::vector<uint32_t>{0, 1, 2}));
 }
 
+// The waves of a wall made of facets leave slivers on both of its sides.
+TEST(PocketOrder, LeavesOutSliversBesideWalls) {
+  constexpr double kRadius = 10, kTolerance = 0.01, kStepOver = 3;
+  const SegmentVec pocket = Geometry::CreateRectangleLoop({1, 10}, {2, 20}),
+                   boss = Geometry::CreateRectangleLoop({1.4, 14}, {1.5, 14.02}),
+                   flatIsland = Geometry::CreateRectangleLoop({1.1, 10.01}, {1.2, 10.013}),
+                   sliver = Geometry::CreateRectangleLoop({1.1, 9.985}, {1.2, 9.995}),
+                   hole = Geometry::CreateRectangleLoop({1.1, 9.8}, {1.2, 9.81});
+  const StockAndPartSlices layer{
+      SlicerResult({pocket, boss, flatIsland, sliver, hole}, kRadius, kTolerance), {}, {0, kRadius}};
+  std::vector<Loops> found;
+  for (const auto& record : SplitIntoPockets({layer}, kTolerance, kStepOver))
+    found.push_back(record.part.GetLoops());
+  EXPECT_EQ(found, (std::vector<Loops>{{pocket, boss}, {hole}}));
+}
+
 }  // namespace
