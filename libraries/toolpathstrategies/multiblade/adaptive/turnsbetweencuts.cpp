@@ -10,6 +10,9 @@ namespace {
 
 // To both sides of a turn, as parts of the wheel's size.
 constexpr double kReaches[] = {0.05, 0.15, 0.45};
+// Looked at in any case: mostly nothing but the given directions asks for turns like these.
+constexpr double kNoticeableTurn = kSharpTurn / 4;
+constexpr double kLess = 0.9;  // of a turn, that is worth another path
 
 // Cuts that go on as the one before ends, as one.
 class Chain {
@@ -30,7 +33,8 @@ class Chain {
   void SpreadTurns(const krNewTilterInterface& tilter) {
     const double size = tilter.GetImpellerSize();
     path_.SetHeights();
-    for (auto turn = FindSharpTurn(size, path_); turn; turn = FindSharpTurn(size, path_, turn->to)) {
+    for (auto turn = FindSharpTurn(size, path_, -1, kNoticeableTurn); turn;
+         turn = FindSharpTurn(size, path_, turn->to, kNoticeableTurn)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }
@@ -47,8 +51,8 @@ class Chain {
   }
 
  private:
-  // Keeps the directions at the stretch's ends, but not those at the chain's. Returns whether the tool turns
-  // evenly now; otherwise all stays as it is.
+  // Keeps the directions at the stretch's ends, but not those at the chain's. Unless the tool turns clearly
+  // less than before, all stays as it is. Returns whether there is a path without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
     const auto isBefore = [&](const auto& position) { return position->GetHeight() < stretch.from; };
     const auto isInside = [&](const auto& position) { return position->GetHeight() <= stretch.to; };
@@ -63,8 +67,9 @@ class Chain {
     krSlice slice;
     slice.push_back(cut);
     tilter.TiltLink(slice);
-    const bool isEven = !slice.IsIncomplete() && !HasSharpTurn(tilter.GetImpellerSize(), *slice.front());
-    if (isEven) {
+    const double size = tilter.GetImpellerSize();
+    const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(size, *slice.front());
+    if (sharpest < kLess * GetSharpestTurn(size, *original)) {
       path_.erase(first, last);
       path_.splice(last, *slice.front());
     } else {
@@ -72,7 +77,7 @@ class Chain {
       for (const auto& copy : *original) **position++ = *copy;
     }
     path_.SetHeights();
-    return isEven;
+    return sharpest < kSharpTurn;
   }
 
   krCut path_;  // where a cut begins, it's marked
