@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -58,6 +59,10 @@ class Chain {
     const auto isInside = [&](const auto& position) { return position->GetHeight() <= stretch.to; };
     const auto first = std::find_if_not(path_.begin(), path_.end(), isBefore);
     const auto last = std::find_if_not(first, path_.end(), isInside);
+    // In a short chain several turns, and all reaches, may ask for the same stretch.
+    const std::pair ends{first->get(), std::prev(last)->get()};
+    if (ends == lastEnds_) return wasEven_;
+    lastEnds_ = ends;
     const auto cut = std::make_shared<krCut>();
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
@@ -77,11 +82,13 @@ class Chain {
       for (const auto& copy : *original) **position++ = *copy;
     }
     path_.SetHeights();
-    return sharpest < kSharpTurn;
+    return wasEven_ = sharpest < kSharpTurn;
   }
 
   krCut path_;  // where a cut begins, it's marked
   std::vector<krCut*> cuts_;
+  std::pair<krToolPosition*, krToolPosition*> lastEnds_;  // of the stretch that was tilted last
+  bool wasEven_ = false;
 };
 
 }  // namespace
