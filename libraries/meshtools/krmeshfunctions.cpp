@@ -35,11 +35,17 @@ void CheckTolerance(double tolerance) {
 // Patches hang together over sides. Where they have corners in common they are patches all the same.
 class PatchConnector {
  public:
-  PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap) {}
+  PatchConnector(IndexedMesh& mesh, double gap) : mesh_(mesh), gap_(gap), hadBack_(FindBacked()) {
+    Box box;
+    for (const Point& point : mesh.points) box.Extend(point);
+    rounding_ = 1e-9 * box.GetDiagonalLength();
+  }
 
   void Run() {
+    twins_ = meshtools::FindTwins(mesh_);
     NumberPatches();
     JoinPoints();
+    twins_ = meshtools::FindTwins(mesh_);
     JoinEdges();
   }
 
@@ -49,11 +55,37 @@ class PatchConnector {
     Point out;  // away from its triangle; zero for one without an area
   };
 
+  // Whether there is a triangle with the same corners that looks the other way, for each.
+  std::vector<bool> FindBacked() const {
+    struct Entry {
+      uint32_t low, middle, high;  // corners
+      bool isUp;
+      uint32_t number;
+      auto operator<=>(const Entry&) const = default;
+      bool IsBackOf(const Entry& other) const {
+        return low == other.low && middle == other.middle && high == other.high && isUp != other.isUp;
+      }
+    };
+    std::vector<Entry> entries;
+    for (const auto& [a, b, c] : mesh_.triangles) {
+      IndexedMesh::Triangle sorted{a, b, c};
+      std::ranges::sort(sorted);
+      entries.push_back({sorted[0], sorted[1], sorted[2], (a < b) + (b < c) + (c < a) == 2,
+                         static_cast<uint32_t>(entries.size())});
+    }
+    std::ranges::sort(entries);
+    std::vector<bool> isBacked(entries.size());
+    for (size_t i = 1; i < entries.size(); ++i) {
+      if (entries[i].IsBackOf(entries[i - 1]))
+        isBacked[entries[i].number] = isBacked[entries[i - 1].number] = true;
+    }
+    return isBacked;
+  }
+
   std::vector<Edge> GetBorderEdges() const {
     std::vector<Edge> edges;
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
-    for (uint32_t side = 0; side < twins.size(); ++side) {
-      if (twins[side] != meshtools::kNoSide) continue;
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
+      if (twins_[side] != meshtools::kNoSide) continue;
       const uint32_t start = mesh_.GetStart(side), end = mesh_.GetStart(meshtools::GetNextSide(side));
       const uint32_t top = mesh_.GetStart(meshtools::GetSideBefore(side));
       const Point way = mesh_.points[end] - mesh_.points[start], in = mesh_.points[top] - mesh_.points[start];
@@ -64,21 +96,21 @@ class PatchConnector {
   }
 
   void NumberPatches() {
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
     std::vector<uint32_t> roots(mesh_.triangles.size());
     std::iota(roots.begin(), roots.end(), 0);
     const auto find = [&](uint32_t i) {
       while (roots[i] != i) i = roots[i] = roots[roots[i]];
       return i;
     };
-    for (uint32_t side = 0; side < twins.size(); ++side) {
-      if (twins[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins[side] / 3);
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
+      if (twins_[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins_[side] / 3);
     }
     patches_.resize(mesh_.points.size());
     for (uint32_t i = 0; i < roots.size(); ++i) {
-      trianglePatches_.push_back(find(i));
+      const uint32_t patch = find(i);
+      trianglePatches_.push_back(patch);
       for (const uint32_t corner : mesh_.triangles[i]) {
-        if (!SharePatch(patches_[corner], {find(i)})) patches_[corner].push_back(find(i));
+        if (!IsOn(patch, corner)) patches_[corner].push_back(patch);
       }
     }
   }
@@ -96,12 +128,11 @@ class PatchConnector {
   // Between which points there is surface: the corners of a triangle or of two neighbours.
   std::unordered_set<uint64_t> FindNeighbours() const {
     std::unordered_set<uint64_t> neighbours;
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
-    for (uint32_t side = 0; side < twins.size(); ++side) {
+    for (uint32_t side = 0; side < twins_.size(); ++side) {
       neighbours.insert(GetKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
-      if (side < twins[side] && twins[side] != meshtools::kNoSide) {
+      if (side < twins_[side] && twins_[side] != meshtools::kNoSide) {
         neighbours.insert(GetKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
-                                 mesh_.GetStart(meshtools::GetSideBefore(twins[side]))));
+                                 mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
       }
     }
     return neighbours;
@@ -117,10 +148,12 @@ class PatchConnector {
       for (const uint32_t end : {edge.start, edge.end}) shortest[end] = std::min(shortest[end], length);
     }
     // A patch meets itself where some of its seams are closed. Points of both sides lie on each other there.
+    // Where the patch of a pole ends, they all do.
     const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
-      return !SharePatch(patches[a], patches[b]) || (cadcam::Distance(mesh_.points[a], mesh_.points[b]) <=
-                                                         0.1 * std::min(shortest[a], shortest[b]) &&
-                                                     !neighbours.contains(GetKey(a, b)));
+      if (!SharePatch(patches[a], patches[b])) return true;
+      const double distance = cadcam::Distance(mesh_.points[a], mesh_.points[b]);
+      return distance <= rounding_ ||
+             (distance <= 0.1 * std::min(shortest[a], shortest[b]) && !neighbours.contains(GetKey(a, b)));
     };
     const auto tree = BuildTree(edges);
     struct Pair {
@@ -163,13 +196,24 @@ class PatchConnector {
     for (auto& triangle : mesh_.triangles) {
       for (uint32_t& corner : triangle) corner = find(corner);
     }
+    const auto isFlat = [&](uint32_t i) {
+      const auto& [a, b, c] = mesh_.triangles[i];
+      return a == b || b == c || c == a;
+    };
+    size_t kept = 0;
+    for (uint32_t i = 0; i < mesh_.triangles.size(); ++i) {
+      if (isFlat(i)) continue;
+      mesh_.triangles[kept] = mesh_.triangles[i];
+      trianglePatches_[kept] = trianglePatches_[i];
+      hadBack_[kept++] = hadBack_[i];
+    }
+    mesh_.triangles.resize(kept);
   }
 
   // Borders that run back beside themselves, with what is open between both ways, or lies over itself.
   class Slits {
    public:
-    explicit Slits(const IndexedMesh& mesh) {
-      const std::vector<uint32_t> twins = meshtools::FindTwins(mesh);
+    Slits(const IndexedMesh& mesh, const std::vector<uint32_t>& twins) {
       uint32_t number = 0;
       for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh)) {
         uint32_t before = border.back();
@@ -197,7 +241,7 @@ class PatchConnector {
   // Edges pass through the points of other patches beside them.
   void JoinEdges() {
     const std::vector<Edge> edges = GetBorderEdges();
-    const Slits slits(mesh_);
+    const Slits slits(mesh_, twins_);
     const auto tree = BuildTree(edges);
     meshtools::EdgeSplits splits;
     for (const Edge& edge : edges) {
@@ -207,7 +251,7 @@ class PatchConnector {
       const auto isBeside = [&](uint32_t point, double distance) {
         const Point &place = mesh_.points[point], &end = mesh_.points[high];
         return distance <= 0.3 * std::min(cadcam::Distance(place, start), cadcam::Distance(place, end)) &&
-               !(SharePatch(patches_[point], {edge.patch}) && !slits.AreBothOnOne(edge.side, point) &&
+               !(IsOn(edge.patch, point) && !slits.AreBothOnOne(edge.side, point) &&
                  (place - start).Dot(edge.out) < -1e-9 * way.Length() * edge.out.Length());
       };
       Box near(start, start);
@@ -229,18 +273,56 @@ class PatchConnector {
       split.clear();
       for (const auto& [place, point] : chain) split.push_back(point);
     }
-    meshtools::SplitEdges(mesh_, splits);
+    RemoveFolds(meshtools::SplitEdges(mesh_, splits));
   }
 
+  // Where both patches have an ear at the seam, these lie on each other now.
+  void RemoveFolds(const std::vector<uint32_t>& origins) {
+    const std::vector<bool> isBacked = FindBacked();
+    std::vector<IndexedMesh::Triangle> triangles;
+    for (uint32_t i = 0; i < origins.size(); ++i) {
+      if (!isBacked[i] || hadBack_[origins[i]]) triangles.push_back(mesh_.triangles[i]);
+    }
+    mesh_.triangles = std::move(triangles);
+  }
+
+  bool IsOn(uint32_t patch, uint32_t point) const {
+    return std::ranges::find(patches_[point], patch) != patches_[point].end();
+  }
   static bool SharePatch(const std::vector<uint32_t>& a, const std::vector<uint32_t>& b) {
     return std::ranges::find_first_of(a, b) != a.end();
   }
 
   IndexedMesh& mesh_;
   double gap_;
+  double rounding_;
+  std::vector<bool> hadBack_;
+  std::vector<uint32_t> twins_;
   std::vector<uint32_t> trianglePatches_;
   std::vector<std::vector<uint32_t>> patches_;  // that meet in each point
 };
+
+// Up to the gap, each twice the one before. Where gaps may be wider than border edges are long, near seams
+// close first: a border that is left then may join others that are farther off.
+std::vector<double> GetWidths(const IndexedMesh& mesh, double gap) {
+  double length = 0;
+  size_t sides = 0;
+  for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh)) {
+    sides += border.size();
+    for (const uint32_t side : border) {
+      length += cadcam::Distance(mesh.points[mesh.GetStart(side)],
+                                 mesh.points[mesh.GetStart(meshtools::GetNextSide(side))]);
+    }
+  }
+  std::vector<double> widths;
+  if (sides == 0) return widths;
+  Box box;
+  for (const Point& point : mesh.points) box.Extend(point);
+  widths.push_back(std::min(gap, box.GetDiagonalLength()));
+  while (widths.back() > length / static_cast<double>(sides)) widths.push_back(widths.back() / 2);
+  std::ranges::reverse(widths);
+  return widths;
+}
 
 // How borders turn at their points, as seen along the surface.
 class BorderTurns {
@@ -403,9 +485,11 @@ void FillHole(IndexedMesh& mesh, const std::vector<uint32_t>& hole, const std::v
 
 void krMeshFunctions::ConnectMeshPatches(double gap, Mesh& mesh) {
   CheckLength(gap);
-  IndexedMesh indexed(*mesh);
-  PatchConnector(indexed, gap).Run();
-  indexed.WriteTo(*mesh);
+  for (const double width : GetWidths(IndexedMesh(*mesh), gap)) {
+    IndexedMesh indexed(*mesh);
+    PatchConnector(indexed, width).Run();
+    indexed.WriteTo(*mesh);
+  }
   IndexedMesh(*mesh).WriteTo(*mesh);  // now patches tell which way their neighbours look
 }
 

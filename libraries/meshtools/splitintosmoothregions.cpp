@@ -110,7 +110,7 @@ class Regions {
         smallestCosine_(maxNormalAngleDegrees ? std::cos((*maxNormalAngleDegrees + 1e-6) * mathdef::kDegToRad)
                                               : -2) {
     CreateOpenMesh(mesh_, source);
-    points_ = GetSourcePoints(mesh_, source);
+    for (const uint32_t i : GetSourcePoints(mesh_, source)) points_.push_back(source.GetPoints()[i]);
     if (maxNormalAngleDegrees) FindNormals();
     isBarrier_ = MarkBarrierEdges(mesh_);
     numbers_.resize(mesh_.n_faces(), kNone);

@@ -73,8 +73,7 @@ void CreateOpenMesh(krOpenMesh& target, const cadcam::krTMesh<double>& source) {
   }
 }
 
-std::vector<cadcam::krTPoint3d<double>> GetSourcePoints(const krOpenMesh& mesh,
-                                                        const cadcam::krTMesh<double>& source) {
+std::vector<uint32_t> GetSourcePoints(const krOpenMesh& mesh, const cadcam::krTMesh<double>& source) {
   const auto& sources = source.GetPoints();
   const auto round = [](const cadcam::krTPoint3d<double>& p) { return cadcam::krTPoint3d<float>(p); };
   cadcam::krIndexTable table(sources.size());
@@ -83,13 +82,13 @@ std::vector<cadcam::krTPoint3d<double>> GetSourcePoints(const krOpenMesh& mesh,
                               [&](uint32_t i) { return cadcam::HaveEqualBits(round(sources[i]), p); });
   };
   for (uint32_t i = 0; i < sources.size(); ++i) find(round(sources[i]), i);
-  std::vector<cadcam::krTPoint3d<double>> points;
-  points.reserve(mesh.n_vertices());
+  std::vector<uint32_t> numbers;
+  numbers.reserve(mesh.n_vertices());
   for (const auto vertex : mesh.vertices()) {
     const auto& p = mesh.point(vertex);
-    points.push_back(sources[find({p[0], p[1], p[2]}, 0)]);
+    numbers.push_back(find({p[0], p[1], p[2]}, 0));
   }
-  return points;
+  return numbers;
 }
 
 }  // namespace meshtools

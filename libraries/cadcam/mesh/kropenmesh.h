@@ -24,8 +24,8 @@ namespace meshtools {
 // run the other way, gets vertices of its own. Corner normals become vertex normals; an index beyond them
 // raises krIdxRangeException and leaves what was appended so far.
 void CreateOpenMesh(cadcam::krOpenMesh& target, const cadcam::krTMesh<double>& source);
-// The points that the vertices of a half-edge mesh were rounded from. All of them must come from this source.
-std::vector<cadcam::krTPoint3d<double>> GetSourcePoints(const cadcam::krOpenMesh& mesh,
-                                                        const cadcam::krTMesh<double>& source);
+// The numbers of the points that the vertices of a half-edge mesh were rounded from. All of them must come
+// from this source.
+std::vector<uint32_t> GetSourcePoints(const cadcam::krOpenMesh& mesh, const cadcam::krTMesh<double>& source);
 
 }  // namespace meshtools

@@ -48,4 +48,9 @@ CollOptMesh::CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std
   throw krcollControlException(4004);
 }
 
+const krConnectedParts& CollOptMesh::GetConnectedParts() const {
+  std::call_once(connected_->once, [&] { connected_->parts = krConnectedParts(GetTriangles()); });
+  return connected_->parts;
+}
+
 }  // namespace cc

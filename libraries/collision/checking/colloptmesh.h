@@ -3,10 +3,11 @@
 // A collision mesh never changes: any number of tools and threads may ask it at once.
 #pragma once
 
+#include <mutex>
 #include <vector>
 
 #include "cadcam/mesh/krtmesh.h"
-#include "cadcam/spatial/krtriangletree.h"
+#include "collision/checking/krconnectedparts.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 namespace cc {
@@ -25,14 +26,22 @@ class KR_EXPORT CollOptMesh {
   // An index into this list is a triangle's number.
   const std::vector<collTri>& GetTriangles() const { return tree_.GetTriangles(); }
   const cadcam::krTriangleTree& GetTree() const { return tree_; }
+  // Found when they are first asked for.
+  const krConnectedParts& GetConnectedParts() const;
   // The box of the meshes, with the triangles that were left out.
   const cadcam::kr3dBoundingBox<double>& GetBoundingBox() const { return box_; }
   // The box of the triangles in the list; the empty box without any.
   cadcam::kr3dBoundingBox<double> GetTriangleBox() const { return tree_.GetBoundingBox(); }
 
  private:
+  struct Connected {
+    std::once_flag once;
+    krConnectedParts parts;
+  };
+
   cadcam::krTriangleTree tree_;
   cadcam::kr3dBoundingBox<double> box_;
+  misc::krAutoPointer<Connected> connected_ = misc::MakeAutoPointer<Connected>();
 };
 
 }  // namespace cc

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
 
+#include "cadcam/spatial/crossline.h"
 #include "collision/checking/krshape.h"
 #include "collision/checking/krstandingpiece.h"
 #include "mathdef/krangles.h"
@@ -89,50 +91,103 @@ struct Entry {
 };
 
 // In the time that it takes to cross its distance from the surfaces a piece can't touch them.
-template <class IsNearer>
-std::optional<Entry> FindEntry(double from, double to, double way, double shortest,
-                               const IsNearer& isNearer) {
+template <class IsNearer, class IsColliding>
+std::optional<Entry> FindEntry(double from, double to, double way, double shortest, const IsNearer& isNearer,
+                               const IsColliding& isColliding) {
   const double middle = (from + to) / 2, half = (to - from) / 2;
   if (!isNearer(middle, half * way)) return {};
   if (half * way <= shortest) {
-    if (isNearer(middle, 0)) return Entry{from, middle};
-    return isNearer(to, 0) ? std::optional(Entry{middle, to}) : std::nullopt;
+    if (isColliding(middle)) return Entry{from, middle};
+    return isColliding(to) ? std::optional(Entry{middle, to}) : std::nullopt;
   }
-  const auto entry = FindEntry(from, middle, way, shortest, isNearer);
-  return entry ? entry : FindEntry(middle, to, way, shortest, isNearer);
+  const auto entry = FindEntry(from, middle, way, shortest, isNearer, isColliding);
+  return entry ? entry : FindEntry(middle, to, way, shortest, isNearer, isColliding);
 }
 
-}  // namespace
-
-Matrix krMeshChecker::GetPlacement(const krStaticPos& position) const {
+Matrix GetPlacementOf(const krCollPrimitive& piece, const krCollMesh& mesh, const krStaticPos& position) {
   Matrix up;
-  up(2, 3) = piece_.GetBottom() + mesh_.clearance;
+  up(2, 3) = piece.GetBottom() + mesh.clearance;
   return ToolFrame::GetFrame(position) * up;
 }
 
-bool krMeshChecker::IsNearer(const Matrix& placement, double distance) const {
+bool IsNearerTo(const cadcam::krTriangleTree& surfaces, const krCollMesh& mesh, const Matrix& placement,
+                double distance) {
   bool isNearer = false;
   dt::VisitNearTriangles(
-      *mesh_.triangles, placement, surfaces_, [&] { return isNearer ? -1 : distance; },
+      *mesh.triangles, placement, surfaces, [&] { return isNearer ? -1 : distance; },
       [&](uint32_t, const krTriangleCorners& piece, uint32_t, const krTriangleCorners& other) {
         isNearer = isNearer || dt::GetNearestPoints(piece, other, distance).distance <= distance;
       });
   return isNearer;
 }
 
+bool BeginsInside(const krTriangleCorners& triangle, const krCollMesh& mesh, const Matrix& placement) {
+  Point corner = triangle.p0;
+  return cadcam::IsInside(*mesh.triangles, corner.Transform(placement.Inverse()));
+}
+
+// How far a mesh must go until a point that lies inside of it lies outside.
+double GetWayOut(const krCollMesh& mesh, const Matrix& placement, Point point, Point direction) {
+  const Matrix inverse = placement.Inverse();
+  const auto crossings = cadcam::CrossLine(*mesh.triangles, point.Transform(inverse),
+                                           -direction.Transform(inverse, true).Normalized());
+  const auto ahead = std::ranges::upper_bound(crossings, 0.0, {}, &cadcam::krLineCrossing::distance);
+  int depth = 0;
+  for (auto crossing = ahead; crossing != crossings.end(); ++crossing) depth += crossing->side;
+  for (auto crossing = ahead; crossing != crossings.end(); ++crossing) {
+    depth -= crossing->side;
+    if (depth == 0) return crossing->distance;
+  }
+  return mesh.triangles->GetBoundingBox().GetDiagonalLength();  // along a crack
+}
+
+}  // namespace
+
+Matrix krMeshChecker::GetPlacement(const krStaticPos& position) const {
+  return GetPlacementOf(piece_, mesh_, position);
+}
+
+bool krMeshChecker::IsNearer(const Matrix& placement, double distance) const {
+  return IsNearerTo(surfaces_.GetTree(), mesh_, placement, distance);
+}
+
+template <class Visitor>
+bool krMeshChecker::VisitFitting(const Matrix& placement, const Visitor& visit) const {
+  const auto box = Transform(mesh_.triangles->GetBoundingBox(), placement);
+  return surfaces_.GetConnectedParts().VisitWithin(box, visit);
+}
+
+bool krMeshChecker::IsTouching(const Matrix& placement) const {
+  // Where no surfaces meet, a part lies inside as a whole or not at all.
+  return IsNearer(placement, mesh_.clearance) || VisitFitting(placement, [&](std::span<const uint32_t> part) {
+           return BeginsInside(surfaces_.GetTriangles()[part[0]], mesh_, placement);
+         });
+}
+
 bool krMeshChecker::IsTouching(const krStaticPos& position) const {
-  return IsNearer(GetPlacement(position), mesh_.clearance);
+  return IsTouching(GetPlacement(position));
 }
 
 void krMeshChecker::CollectTouched(const krStaticPos& position, std::vector<uint32_t>& numbers) const {
+  const Matrix placement = GetPlacement(position);
+  const auto before = static_cast<ptrdiff_t>(numbers.size());
   dt::VisitNearTriangles(
-      *mesh_.triangles, GetPlacement(position), surfaces_, [&] { return mesh_.clearance; },
+      *mesh_.triangles, placement, surfaces_.GetTree(), [&] { return mesh_.clearance; },
       [&](uint32_t, const krTriangleCorners& piece, uint32_t number, const krTriangleCorners& other) {
         if (!numbers.empty() && numbers.back() == number) return;
         if (dt::GetNearestPoints(piece, other, mesh_.clearance).distance <= mesh_.clearance) {
           numbers.push_back(number);
         }
       });
+  const std::vector<uint32_t> touched(numbers.begin() + before, numbers.end());
+  VisitFitting(placement, [&](std::span<const uint32_t> part) {
+    const auto isPart = [&](uint32_t number) { return std::ranges::binary_search(part, number); };
+    if (BeginsInside(surfaces_.GetTriangles()[part[0]], mesh_, placement) &&
+        std::ranges::none_of(touched, isPart)) {
+      numbers.insert(numbers.end(), part.begin(), part.end());
+    }
+    return false;
+  });
 }
 
 std::vector<double> krMeshChecker::GetContacts(const krDynamicPos& move, bool onlyFirst) const {
@@ -148,7 +203,7 @@ std::vector<double> krMeshChecker::GetContacts(const krDynamicPos& move, bool on
   const auto isNearer = [&](double t, double distance) {
     return IsNearer(frame.At(t) * up, mesh_.clearance + distance);
   };
-  const auto isColliding = [&](double t) { return isNearer(t, 0); };
+  const auto isColliding = [&](double t) { return IsTouching(frame.At(t) * up); };
   const auto findBoundary = [&](double free, double colliding) {
     return FindBoundary(free, colliding, std::max(1e-9, 1e-6 / way), isColliding);
   };
@@ -158,7 +213,7 @@ std::vector<double> krMeshChecker::GetContacts(const krDynamicPos& move, bool on
   bool collides = isColliding(0);
   while (t < 1) {
     if (!collides) {
-      const auto entry = FindEntry(t, 1, way, shortest, isNearer);
+      const auto entry = FindEntry(t, 1, way, shortest, isNearer, isColliding);
       if (!entry) break;
       t = findBoundary(entry->free, entry->colliding);
     }
@@ -195,7 +250,7 @@ krMeshChecker::WayOut krMeshChecker::GetWayOut(const krStaticPos& position,
       return -before - wayOut - mesh_.clearance;
     };
     mesh_.triangles->VisitNearestPairs(
-        surfaces_, getOrder, [&] { return -result.distance - kLeft; },
+        surfaces_.GetTree(), getOrder, [&] { return -result.distance - kLeft; },
         [&](uint32_t, krTriangleCorners piece, uint32_t, const krTriangleCorners& other) {
           for (Point* p : {&piece.p0, &piece.p1, &piece.p2}) p->Transform(placement);
           piece = Move(piece, unitDirection * (result.distance - before));
@@ -204,8 +259,23 @@ krMeshChecker::WayOut krMeshChecker::GetWayOut(const krStaticPos& position,
           result.distance += wayOut;
           result.contact = dt::GetNearestPoints(Move(piece, unitDirection * wayOut), other, 1e308).b;
         });
+    if (result.distance > before) continue;
+    VisitFitting(placement, [&](std::span<const uint32_t> part) {
+      const krTriangleCorners& first = surfaces_.GetTriangles()[part[0]];
+      if (!BeginsInside(first, mesh_, placement)) return false;
+      // It is free at that corner no sooner; the surfaces hold it where it comes out.
+      result = {before + cc::GetWayOut(mesh_, placement, first.p0, unitDirection) + kLeft, first.p0};
+      return true;
+    });
   }
   return result;
+}
+
+bool IsMeshTouching(const krCollPrimitive& piece, const krStaticPos& position, const collTri& triangle) {
+  const krCollMesh& mesh = *piece.GetPiece().As<krCollMesh>();
+  const Matrix placement = GetPlacementOf(piece, mesh, position);
+  return IsNearerTo(cadcam::krTriangleTree({triangle}), mesh, placement, mesh.clearance) ||
+         BeginsInside(triangle, mesh, placement);
 }
 
 }  // namespace cc

@@ -1,6 +1,7 @@
 // Questions about a piece of a tool that is given as a mesh: see krcheckcolltool.h, which asks them.
 //
-// The surfaces of both count: nothing is inside of a mesh. A piece that only touches may count as colliding.
+// A closed piece is solid and touches what lies inside of it, too; of an open one, and of the collision mesh,
+// only the surfaces count. A piece that only touches may count as colliding.
 #pragma once
 
 #include <functional>
@@ -16,10 +17,11 @@ class krMeshChecker {
   using Point = cadcam::krTPoint3d<double>;
 
   // The piece must be a mesh.
-  krMeshChecker(const cadcam::krTriangleTree& surfaces, const krCollPrimitive& piece)
+  krMeshChecker(const CollOptMesh& surfaces, const krCollPrimitive& piece)
       : surfaces_(surfaces), piece_(piece), mesh_(*piece.GetPiece().As<krCollMesh>()) {}
 
   bool IsTouching(const krStaticPos& position) const;
+  // Of parts that meet the piece's surface, the triangles that do; all of those that lie inside.
   void CollectTouched(const krStaticPos& position, std::vector<uint32_t>& numbers) const;
   // When the piece collides during the move: [start, end, ...], or the first start alone. Contacts no deeper
   // than the tolerance may be missed, and so may gaps that the piece crosses within 3 mm.
@@ -35,10 +37,17 @@ class krMeshChecker {
   using Matrix = cadcam::krMatrix<double, 4, 4>;
   Matrix GetPlacement(const krStaticPos& position) const;
   bool IsNearer(const Matrix& placement, double distance) const;
+  bool IsTouching(const Matrix& placement) const;
+  // Parts of the surfaces that fit into the piece: see krConnectedParts.
+  template <class Visitor>
+  bool VisitFitting(const Matrix& placement, const Visitor& visit) const;
 
-  const cadcam::krTriangleTree& surfaces_;
+  const CollOptMesh& surfaces_;
   const krCollPrimitive& piece_;
   const krCollMesh& mesh_;
 };
+
+// The same for a single triangle.
+bool IsMeshTouching(const krCollPrimitive& piece, const krStaticPos& position, const collTri& triangle);
 
 }  // namespace cc

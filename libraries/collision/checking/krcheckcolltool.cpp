@@ -174,7 +174,7 @@ bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const k
                    uint32_t* touched) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
-    if (IsMesh(primitive)) return krMeshChecker(mesh.GetTree(), primitive).IsTouching(position);
+    if (IsMesh(primitive)) return krMeshChecker(mesh, primitive).IsTouching(position);
     return VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
       if (touched) *touched = number;
       return true;
@@ -187,7 +187,7 @@ bool CheckPosition(const CollOptMesh& mesh, krCollPrimitives primitives, const k
 bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDynamicPos& move) try {
   const Motion motion(move);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
-    if (IsMesh(primitive)) return !krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, true).empty();
+    if (IsMesh(primitive)) return !krMeshChecker(mesh, primitive).GetContacts(move, true).empty();
     const Moving piece(primitive, motion, 0, 1);
     return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
                                 [&](uint32_t number, const collTri& part) {
@@ -216,7 +216,7 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimi
   std::vector<uint32_t> touched;
   for (const krCollPrimitive& primitive : primitives) {
     if (IsMesh(primitive)) {
-      krMeshChecker(mesh.GetTree(), primitive).CollectTouched(position, touched);
+      krMeshChecker(mesh, primitive).CollectTouched(position, touched);
       continue;
     }
     VisitTouched(mesh, Standing(primitive, tip), [&](uint32_t number) {
@@ -234,9 +234,7 @@ std::vector<uint32_t> GetCollidingTriangles(const CollOptMesh& mesh, krCollPrimi
 bool IsTouching(krCollPrimitives primitives, const krStaticPos& position, const collTri& triangle) try {
   const Tippunkt tip(position.point, position.axis);
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
-    if (IsMesh(primitive)) {
-      return krMeshChecker(cadcam::krTriangleTree({triangle}), primitive).IsTouching(position);
-    }
+    if (IsMesh(primitive)) return IsMeshTouching(primitive, position, triangle);
     return Standing(primitive, tip).IsTouching(triangle);
   });
 } catch (...) {
@@ -249,7 +247,7 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
   double free = 1;
   for (const krCollPrimitive& primitive : primitives) {
     if (IsMesh(primitive)) {
-      const auto contacts = krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, true);
+      const auto contacts = krMeshChecker(mesh, primitive).GetContacts(move, true);
       if (!contacts.empty()) free = std::min(free, contacts[0]);
       if (free <= kShortest) return 0;
       continue;
@@ -279,7 +277,7 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
   std::vector<double> colliding;
   for (const krCollPrimitive& primitive : primitives) {
     if (IsMesh(primitive)) {
-      const auto contacts = krMeshChecker(mesh.GetTree(), primitive).GetContacts(move, false);
+      const auto contacts = krMeshChecker(mesh, primitive).GetContacts(move, false);
       for (size_t i = 0; i < contacts.size(); i += 2) {
         if (contacts[i + 1] - contacts[i] > kShortest)
           AddInterval(colliding, contacts[i], contacts[i + 1], kShortest);

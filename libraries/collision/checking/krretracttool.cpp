@@ -131,7 +131,7 @@ class LeavingTool {
   // The same for a piece that is a mesh. Returns whether it held the tool.
   bool PushMesh(const krCollPrimitive& piece) {
     const auto wayOut =
-        krMeshChecker(mesh_.GetTree(), piece).GetWayOut({tip_, start_.axis, start_.reference}, direction_);
+        krMeshChecker(mesh_, piece).GetWayOut({tip_, start_.axis, start_.reference}, direction_);
     if (wayOut.distance == 0) return false;
     GoOn(wayOut.distance);
     holder_ = nullptr;

@@ -11,7 +11,7 @@ namespace RotConfSpace {
 class krManifoldRayProbe::Follower {
  public:
   Follower(krManifoldRayProbe& probe, double v)
-      : probe_(probe), params_(probe.params_), layer_(*probe.params_.layer), v_(v) {}
+      : probe_(probe), params_(probe.params_), layer_(*probe.params_.layer), v_(v), ray_(probe, v) {}
 
   double GetWayUp(const krPosition& from, const krPosition& to) const {
     return mathdef::PositiveModulo(to.u - from.u, GetPeriod());
@@ -42,7 +42,7 @@ class krManifoldRayProbe::Follower {
     return u < layer_.GetUMin() ? u + GetPeriod() : u >= layer_.GetUMax() ? u - GetPeriod() : u;
   }
   double GetStep(double length) const { return length / layer_.GetUDistance(0, 1, v_); }
-  bool Collides(double u) const { return probe_.Collides(GetPlace(u), v_); }
+  bool Collides(double u) const { return ray_.Collides(GetPlace(u)); }
 
   void AddEnd(double from, double to, bool opens) {
     ends_.push_back(opens ? probe_.Bisect(v_, from, to) : probe_.Bisect(v_, to, from));
@@ -102,6 +102,7 @@ class krManifoldRayProbe::Follower {
   const krSlicerParams& params_;
   const krLayerDefinition& layer_;
   const double v_;
+  const Ray ray_;
   double lowest_ = 0, highest_ = 0;
   std::vector<krRayEnd> ends_;
 };

@@ -1,6 +1,7 @@
 // Where the tool begins and ceases to collide along one ray.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -44,12 +45,35 @@ class KR_EXPORT krManifoldRayProbe : public krRayProbe {
   std::optional<std::vector<krRayEnd>> FollowEnds(double v,
                                                   const std::vector<krRayDifference>& differences) override;
 
+ protected:
+  struct Stretch {
+    double from, to;
+  };
+  // Where the tool is known to collide on a ray, without a look at the manifold. Rising, and apart.
+  virtual std::vector<Stretch> GetKnownCollisions(double /*v*/) { return {}; }
+
  private:
+  class Ray;
   class Follower;  // krfollowends.cpp
 
   krRayEnd Bisect(double v, double free, double colliding);
 
   const krSlicerParams& params_;
+};
+
+class krManifoldRayProbe::Ray {
+ public:
+  Ray(krManifoldRayProbe& probe, double v) : probe_(probe), v_(v), known_(probe.GetKnownCollisions(v)) {}
+
+  bool Collides(double u) const {
+    const auto next = std::ranges::upper_bound(known_, u, {}, &Stretch::from);
+    return (next != known_.begin() && u <= std::prev(next)->to) || probe_.Collides(u, v_);
+  }
+
+ private:
+  krManifoldRayProbe& probe_;
+  const double v_;
+  const std::vector<Stretch> known_;
 };
 
 }  // namespace RotConfSpace

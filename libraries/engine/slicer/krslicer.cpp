@@ -45,14 +45,14 @@ class RayCreator {
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()),
                         [&](int32_t i) { scanned[i] = ScanRay(heights[i], {}); });
     for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
-    FollowNeighbours(rays);
+    FollowNeighbours(rays, true);
 
     std::vector<Gap> gaps;
     for (RayIterator ray = std::next(rays.begin()); ray != rays.end(); ++ray)
       AddGap(gaps, {std::prev(ray), ray});
     while (!gaps.empty()) {
       Refine(rays, std::move(gaps));
-      gaps = FollowNeighbours(rays);
+      gaps = FollowNeighbours(rays, false);
     }
     return rays;
   }
@@ -142,7 +142,10 @@ class RayCreator {
         return MakeRay(v, *ends, collides);
       }
     }
-    return ScanRay(v, GetHints({&lower, &upper}));
+    std::vector<double> hints = GetHints({&lower, &upper});
+    const std::vector<double> places = GetLeaptPlaces(lower, upper);
+    hints.insert(hints.end(), places.begin(), places.end());
+    return ScanRay(v, hints);
   }
 
   std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesAtStart) const {
@@ -185,6 +188,27 @@ class RayCreator {
     return hints;
   }
 
+  // Where only one of two rays collides, a ray beside or between them may cross the top of an outline. The
+  // search leaps over narrow ones, unless it gets these places as hints.
+  std::vector<double> GetLeaptPlaces(const krRay& lower, const krRay& upper) const {
+    std::vector<double> places;
+    if (params_.freeStep <= params_.maxRayDist) return places;
+    const auto add = [&](double from, double way) {
+      const double count =
+          std::ceil(layer_.GetUDistance(from, from + way, lower.GetV()) / params_.maxRayDist);
+      for (int i = 1; i < count; ++i) {
+        const double place = from + way * (i / count);
+        places.push_back(layer_.IsUPeriodic() && place >= layer_.GetUMax() ? place - GetPeriod() : place);
+      }
+    };
+    const bool differsAllRound = lower.GetPositions().empty() && upper.GetPositions().empty() &&
+                                 CollidesAtStart(lower) != CollidesAtStart(upper);
+    if (differsAllRound) add(layer_.GetUMin(), GetPeriod());
+    for (const auto& [left, right] : FindDifferences(lower, upper))
+      add(left->u, GetWay(left->u, right->u, true));
+    return places;
+  }
+
   // How far outlines may stray from the surface that they stand for.
   double GetRoughness() const { return 5 * params_.calcTol; }
   double GetPeriod() const { return layer_.GetUMax() - layer_.GetUMin(); }
@@ -198,7 +222,7 @@ class RayCreator {
   // The search may step over a narrow gap on one ray and find it on the next. Looks on every ray where its
   // neighbours have gaps and intervals, and scans those again that have missed one. Links all rays, and
   // returns what lies between the new ones and their neighbours.
-  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays) const {
+  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays, bool mayHaveLeapt) const {
     std::vector<RayIterator> order;
     for (RayIterator ray = rays.begin(); ray != rays.end(); ++ray) order.push_back(ray);
     const auto count = static_cast<int32_t>(order.size());
@@ -211,7 +235,7 @@ class RayCreator {
     while (std::ranges::find(isDue, true) != isDue.end()) {
       std::vector<std::list<krRay>> scanned(count);
       misc::krParallelFor({}, 0, count, [&](int32_t i) {
-        if (isDue[i]) scanned[i] = ScanAgain(*order[i], *order[lower[i]], *order[upper[i]]);
+        if (isDue[i]) scanned[i] = ScanAgain(*order[i], *order[lower[i]], *order[upper[i]], mayHaveLeapt);
       });
       for (int32_t i = 0; i < count; ++i) isDue[i] = !scanned[lower[i]].empty() || !scanned[upper[i]].empty();
       for (int32_t i = 0; i < count; ++i) {
@@ -242,12 +266,19 @@ class RayCreator {
   }
 
   // A ray that has more ends than the one before; no ray if nothing was missed.
-  std::list<krRay> ScanAgain(const krRay& ray, const krRay& lower, const krRay& upper) const {
-    const bool hasMissed = std::ranges::any_of(GetHints({&lower, &upper}), [&](double u) {
-      return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV());
-    });
-    if (!hasMissed) return {};
-    std::list<krRay> result = ScanRay(ray.GetV(), GetHints({&lower, &ray, &upper}));
+  std::list<krRay> ScanAgain(const krRay& ray, const krRay& lower, const krRay& upper,
+                             bool mayHaveLeapt) const {
+    std::vector<double> places = GetLeaptPlaces(lower, ray), morePlaces = GetLeaptPlaces(ray, upper);
+    places.insert(places.end(), morePlaces.begin(), morePlaces.end());
+    const auto hasMissed = [&](double u) { return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV()); };
+    const auto hasLeapt = [&](double u) { return !CollidesAt(ray, u) && probe_.Collides(u, ray.GetV()); };
+    if (std::ranges::none_of(GetHints({&lower, &upper}), hasMissed) &&
+        (!mayHaveLeapt || std::ranges::none_of(places, hasLeapt))) {
+      return {};
+    }
+    const std::vector<double> middles = GetHints({&lower, &ray, &upper});
+    places.insert(places.end(), middles.begin(), middles.end());
+    std::list<krRay> result = ScanRay(ray.GetV(), places);
     if (result.front().GetPositions().size() <= ray.GetPositions().size()) result.clear();
     return result;
   }

@@ -32,6 +32,7 @@ struct krSlicerParams {
 
   // Values of 0 are chosen by the slicer.
   double maxRayDist = 0;       // between two rays, and between two places on a ray where the slicer looks
+  double freeStep = 0;         // the same where the tool is free: no body is met on a shorter way only
   int32_t minSamples = 8;      // places on a ray where the slicer looks at least
   double minRayDist = 0;       // rays don't come closer, however the outline runs
   double linearDeviation = 0;  // of outlines from the straight lines between rays

@@ -8,6 +8,7 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/calcmeshoutline.h"
+#include "meshtools/krmeshfunctions.h"
 #include "meshtools/krmeshgapbyplaneslicefixer.h"
 #include "meshtools/refinemeshaboutaxis.h"
 #include "meshtools/revolved/computeradialenvelope.h"
@@ -104,7 +105,10 @@ PolyLines ComputeMeridianProfiles(const krMeshes& meshes, const Point& axisDirec
   const double gap = 0.3 * tolerance;
   PolyLines polygons;
   for (const krMeshPointer& mesh : meshes) {
-    const Mesh refined = RefineMeshAboutAxis(*mesh, axisDirection, axisPoint, tolerance);
+    // The section may run slantwise across seams that are open, and far along them.
+    auto joined = misc::MakeAutoPointer<Mesh>(*mesh);
+    krMeshFunctions::ConnectMeshPatches(gap, joined);
+    const Mesh refined = RefineMeshAboutAxis(*joined, axisDirection, axisPoint, tolerance);
     std::ranges::move(Sweeper(refined, space).Sweep(), std::back_inserter(polygons));
     AddSection(refined, space, gap, polygons);
   }

@@ -62,16 +62,20 @@ void AddOutlineEdges(const Point& origin, const Point& axis, const Mesh& source,
                      std::vector<Segment>& segments) {
   Mesh mesh(source);
   cadcam::MergeMeshPoints(mesh, 0.0, {});
-  std::vector<PlanePoint> images;
-  for (const Point& point : std::as_const(mesh).GetPoints()) {
+  const auto toPlane = [&](const Point& point) {
     const PlanePoint axialRadial = meshtools::ToAxialRadial(axis, origin, point);
-    images.emplace_back(axialRadial.y, axialRadial.x);
-  }
+    return PlanePoint(axialRadial.y, axialRadial.x);
+  };
+  const std::vector<Point>& points = std::as_const(mesh).GetPoints();
+  std::vector<PlanePoint> images, places;
+  for (const Point& point : points) images.push_back(toPlane(point));
+  const double deviation = 1e-5 * mesh.GetBoundingBox().GetDiagonalLength();
   for (const Edge& edge : GetEdges(mesh)) {
     const PlanePoint &a = images[edge.a], &b = images[edge.b];
     const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
     if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
-    segments.push_back({a, b});
+    meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
+    for (size_t i = 1; i < places.size(); ++i) segments.push_back({places[i - 1], places[i]});
   }
 }
 

@@ -222,6 +222,55 @@ TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {
   EXPECT_NEAR(Measure(joined).area, 200, 1e-9);
 }
 
+// The top of a wall that bulges a little, and the wall: both cover what lies between the arc and its chord.
+TEST(MeshFunctions, ConnectsPatchesWithoutFolds) {
+  const std::vector<Point> points{{0, 0, 10},   {5, -0.2, 10},   {10, 0, 10},   {10, 10, 10}, {0, 10, 10},
+                                  {0, 0, 9.99}, {5, -0.2, 9.99}, {10, 0, 9.99}, {0, 0, 0},    {10, 0, 0}};
+  Mesh corner = MakeMesh(points, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {8, 9, 7}, {8, 7, 5}, {5, 7, 6}});
+  krMeshFunctions::ConnectMeshPatches(0.02, corner);
+  EXPECT_EQ(corner->GetNumberOfTriangles(), 4u);
+  EXPECT_EQ(Measure(corner).borders, 1);
+}
+
+TEST(MeshFunctions, ConnectsPatchesAtTheirPoles) {
+  constexpr uint32_t kCount = 12;
+  std::vector<Point> points;
+  Triangles triangles;
+  for (uint32_t i = 0; i < kCount; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kCount;
+    points.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), 0);
+    points.emplace_back(1e-13 * i, 0, 5);
+    const uint32_t next = (2 * i + 2) % (2 * kCount);
+    triangles.push_back({2 * i + 1, 2 * i, next});
+    triangles.push_back({2 * i + 1, next, next + 1});
+  }
+  Mesh cone = MakeMesh(points, triangles);
+  krMeshFunctions::ConnectMeshPatches(0.01, cone);
+  EXPECT_EQ(cone->GetNumberOfTriangles(), kCount);
+  EXPECT_EQ(Measure(cone).borders, 1);
+}
+
+TEST(MeshFunctions, ConnectsTheNearestPatchesWhereTheGapIsWide) {
+  std::vector<Point> points;
+  Triangles triangles;
+  constexpr int kCount = 30;
+  for (int i = 0; i < kCount * kCount; ++i) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (const Point& corner : kSquare) points.push_back(corner * 0.099 + Point(i % kCount, i / kCount, 0));
+    triangles.push_back({first, first + 1, first + 2});
+    triangles.push_back({first, first + 2, first + 3});
+  }
+  for (const double gap : {0.02, 5.0, 1e300}) {
+    Mesh tiles = MakeMesh(points, triangles);
+    krMeshFunctions::ConnectMeshPatches(gap, tiles);
+    EXPECT_EQ(Measure(tiles).borders, 1) << gap;
+    EXPECT_NEAR(Measure(tiles).area, kCount * kCount, 1) << gap;
+  }
+  Mesh empty = MakeMesh({}, {});
+  krMeshFunctions::ConnectMeshPatches(1, empty);
+  EXPECT_EQ(empty->GetNumberOfTriangles(), 0u);
+}
+
 // Faces that share corners are patches, and what is open between them has no area.
 TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   for (unsigned seed = 0; seed < 100; ++seed) {

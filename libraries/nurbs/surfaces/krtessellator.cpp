@@ -128,6 +128,14 @@ lattix::SurfaceMesh TessellateOtherwise(const krSurfaceInt& surface, double tole
   return mesh;
 }
 
+// How far borders of neighbours in CAD files may be apart, whatever the tolerance of the mesh: up to 0.05 mm,
+// and in inches no more than a thousandth of the part.
+double GetUsualGap(const std::vector<Point>& points) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const Point& p : points) box.Extend(p);
+  return points.empty() ? 0 : std::min(0.05, 1e-3 * box.GetDiagonalLength());
+}
+
 // Without those that can't be cut into triangles, which are counted.
 krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettings& settings, Units units,
                         size_t& missing) {
@@ -147,8 +155,9 @@ krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettin
                                   meshes.begin(), meshes.end(),
                                   [](const lattix::SurfaceMesh& mesh) { return !mesh.triangles.empty(); }));
   WeldedTriangles welded = Weld(meshes);
-  // Borders that run along each other meet within a few tolerances.
-  lattix::CloseGaps(welded.points, welded.ends, 2.5 * settings.tolerance, welded.triangles);
+  // Borders that run along each other meet within a few tolerances, as far as the file is that exact.
+  const double width = 2.5 * settings.tolerance, gap = std::max(width, GetUsualGap(welded.points));
+  lattix::CloseGaps(welded.points, welded.ends, gap, width, welded.triangles);
   return MakeMesh(std::move(welded), units);
 }
 

@@ -204,20 +204,29 @@ class RingFiller {
 // such triangles gives way to the smallest one with the same border, which often is none.
 class PocketRemover {
  public:
-  PocketRemover(Points points, const RingFiller& filler, double width, Triangles& triangles)
-      : points_(points), filler_(filler), width_(width), triangles_(triangles) {}
+  PocketRemover(Points points, double width, Triangles& triangles)
+      : points_(points), filler_(points, width), width_(width), triangles_(triangles) {}
 
   void Run() {
     // What replaces one patch may lie on others.
     constexpr int kMostRounds = 10;
-    for (int round = 0; round < kMostRounds && RunOnce(); ++round) {
+    std::vector<Edge> crowded = FindOddEdges(triangles_).crowded;
+    for (int round = 0; round < kMostRounds && !crowded.empty(); ++round) {
+      Triangles last = triangles_;
+      if (!ReplacePatches(crowded)) return;
+      std::vector<Edge> left = FindOddEdges(triangles_).crowded;
+      if (left.size() >= crowded.size() && triangles_.size() >= last.size()) {
+        triangles_ = std::move(last);
+        return;
+      }
+      crowded = std::move(left);
     }
   }
 
  private:
   // Whether there were any.
-  bool RunOnce() {
-    const std::vector<uint32_t> folded = FindFolded(FindOddEdges(triangles_).crowded);
+  bool ReplacePatches(const std::vector<Edge>& crowded) {
+    const std::vector<uint32_t> folded = FindFolded(crowded);
     trianglesAt_.clear();
     for (const uint32_t i : folded) {
       for (const uint32_t vertex : triangles_[i]) trianglesAt_[vertex].push_back(i);
@@ -249,8 +258,9 @@ class PocketRemover {
           std::adjacent_find(triangles.begin(), triangles.end(), [&](const auto& one, const auto& other) {
             return GetOther(triangles_[one.second], a, b) == GetOther(triangles_[other.second], a, b);
           });
-      if (pair == triangles.end()) pair = triangles.begin();
-      if (pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
+      const bool areEqual = pair != triangles.end();
+      if (!areEqual) pair = triangles.begin();
+      if (areEqual || pair[1].first <= width_) folded.insert(folded.end(), {pair[0].second, pair[1].second});
     }
     std::sort(folded.begin(), folded.end());
     folded.erase(std::unique(folded.begin(), folded.end()), folded.end());
@@ -290,13 +300,13 @@ class PocketRemover {
     for (const Ring& ring : RingFinder(points_, border).Run()) {
       if (!filler_.Fill(ring, smallest)) return;
     }
-    if (smallest.size() >= old.size()) return;
+    if (smallest.size() > old.size()) return;
     for (const uint32_t i : patch) triangles_[i] = {};
     added.insert(added.end(), smallest.begin(), smallest.end());
   }
 
   const Points points_;
-  const RingFiller& filler_;
+  const RingFiller filler_;
   const double width_;
   Triangles& triangles_;
   std::unordered_map<uint32_t, std::vector<uint32_t>> trianglesAt_;  // folded ones
@@ -399,36 +409,83 @@ class FlatTriangles {
   std::vector<bool> isSeen_;
 };
 
-// Whether the ring is the whole border of a single surface.
-bool IsAlone(const Ring& ring, const std::vector<Edge>& open, std::span<const size_t> ends,
-             const Triangles& triangles) {
-  std::optional<size_t> surface;
-  for (size_t i = 0; i < ring.size(); ++i) {
-    const uint64_t key = GetKey(ring[i], ring[(i + 1) % ring.size()]);
-    const auto edge = std::lower_bound(open.begin(), open.end(), key,
-                                       [](const Edge& other, uint64_t wanted) { return other.key < wanted; });
-    const auto owner =
-        static_cast<size_t>(std::upper_bound(ends.begin(), ends.end(), edge->triangle) - ends.begin());
-    if (surface && *surface != owner) return false;
-    surface = owner;
+// Takes out all triangles that are at most two away from these.
+Triangles TakeAround(Points points, const std::vector<uint32_t>& seeds, Triangles& triangles) {
+  std::vector<bool> isNear(points.size());
+  const auto mark = [](const Triangle& t, std::vector<bool>& marked) {
+    for (const uint32_t vertex : t) marked[vertex] = true;
+  };
+  const auto touches = [&](const Triangle& t) { return isNear[t[0]] || isNear[t[1]] || isNear[t[2]]; };
+  for (const uint32_t seed : seeds) mark(triangles[seed], isNear);
+  std::vector<bool> isReached = isNear;
+  for (const Triangle& t : triangles) {
+    if (touches(t)) mark(t, isReached);
   }
-  const auto first = triangles.begin() + static_cast<ptrdiff_t>(*surface > 0 ? ends[*surface - 1] : 0);
-  return FindOddEdges({first, triangles.begin() + static_cast<ptrdiff_t>(ends[*surface])}).open.size() ==
-         ring.size();
+  isNear = std::move(isReached);
+  const auto first = std::stable_partition(triangles.begin(), triangles.end(),
+                                           [&](const Triangle& t) { return !touches(t); });
+  Triangles taken(first, triangles.end());
+  triangles.erase(first, triangles.end());
+  return taken;
 }
+
+// Tells rings that are the whole border of a single surface.
+class LonelySurfaces {
+ public:
+  LonelySurfaces(const std::vector<Edge>& open, std::span<const size_t> ends, const Triangles& triangles)
+      : open_(open), ends_(ends), triangles_(triangles), borderSizes_(ends.size()) {}
+
+  bool HasBorder(const Ring& ring) {
+    std::optional<size_t> surface;
+    for (size_t i = 0; i < ring.size(); ++i) {
+      const uint64_t key = GetKey(ring[i], ring[(i + 1) % ring.size()]);
+      const auto edge =
+          std::lower_bound(open_.begin(), open_.end(), key,
+                           [](const Edge& other, uint64_t wanted) { return other.key < wanted; });
+      const auto owner =
+          static_cast<size_t>(std::upper_bound(ends_.begin(), ends_.end(), edge->triangle) - ends_.begin());
+      if (surface && *surface != owner) return false;
+      surface = owner;
+    }
+    return GetBorderSize(*surface) == ring.size();
+  }
+
+ private:
+  size_t GetBorderSize(size_t surface) {
+    if (!borderSizes_[surface]) {
+      const size_t first = surface > 0 ? ends_[surface - 1] : 0;
+      borderSizes_[surface] =
+          FindOddEdges(std::span(triangles_).subspan(first, ends_[surface] - first)).open.size();
+    }
+    return *borderSizes_[surface];
+  }
+
+  const std::vector<Edge>& open_;
+  const std::span<const size_t> ends_;
+  const Triangles& triangles_;
+  std::vector<std::optional<size_t>> borderSizes_;
+};
 
 }  // namespace
 
-void CloseGaps(Points points, std::span<const size_t> ends, double width, Triangles& triangles) {
+void CloseGaps(Points points, std::span<const size_t> ends, double gap, double tolerance,
+               Triangles& triangles) {
   const auto [open, crowded] = FindOddEdges(triangles);
-  const RingFiller filler(points, width);
+  const RingFiller filler(points, gap);
+  LonelySurfaces lonely(open, ends, triangles);
   Triangles added;
   for (const Ring& ring : RingFinder(points, open).Run()) {
     const size_t first = added.size();
-    if (filler.Fill(ring, added) && IsAlone(ring, open, ends, triangles)) added.resize(first);
+    if (filler.Fill(ring, added) && lonely.HasBorder(ring)) added.resize(first);
   }
+  std::vector<uint32_t> doubtful;
+  for (const Edge& edge : crowded) doubtful.push_back(edge.triangle);
+  for (size_t i = 0; i < added.size(); ++i) doubtful.push_back(static_cast<uint32_t>(triangles.size() + i));
   triangles.insert(triangles.end(), added.begin(), added.end());
-  if (!added.empty() || !crowded.empty()) PocketRemover(points, filler, width, triangles).Run();
+  if (doubtful.empty()) return;
+  Triangles near = TakeAround(points, doubtful, triangles);
+  PocketRemover(points, tolerance, near).Run();
+  triangles.insert(triangles.end(), near.begin(), near.end());
 }
 
 void DissolveFlatTriangles(Points points, Triangles& triangles) {

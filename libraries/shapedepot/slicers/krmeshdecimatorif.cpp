@@ -293,12 +293,21 @@ krOpenMesh Thin(const Mesh& mesh, double tolerance, bool isFast) {
 
 void krMeshDecimatorIf::Decimate(Mesh& mesh, double tolerance, MeshDecimationMode mode) {
   const Mesh mended = meshtools::MendMesh(mesh);
+  // Half-edge meshes have single precision, which is finest near the origin.
+  Mesh centred = mended;
+  centred.ChangePoints([](std::vector<Point>& points) {
+    if (points.empty()) return;
+    const Point first = points.front();
+    for (Point& point : points) point -= first;
+  });
   const bool isFast = mode == MeshDecimationMode::Old || mode == MeshDecimationMode::Fast;
   // Beside a sharp ridge the old surface was found up to 4 % farther from the new one than the new edges
   // are from it.
-  const krOpenMesh thinned = Thin(mended, 0.95 * tolerance, isFast);
+  const krOpenMesh thinned = Thin(centred, 0.95 * tolerance, isFast);
 
-  std::vector<cadcam::krTPoint3d<double>> points = meshtools::GetSourcePoints(thinned, mended);
+  std::vector<Point> points;
+  for (const uint32_t i : meshtools::GetSourcePoints(thinned, centred))
+    points.push_back(mended.GetPoints()[i]);
   std::vector<cadcam::krTTriangle<double>> triangles;
   for (const auto face : thinned.faces()) {
     uint32_t corners[3], *corner = corners;

@@ -81,15 +81,19 @@ void RemoveBands(Offsets& offsets, const std::vector<Range>& bands, const HelixS
   offsets.erase(offsets.begin());
   Geometry::TrimOffsetsByContour(walls, boundary, settings.wallTrim);
   Geometry::ClipOffsets(offsets, boundary, false, kTurn);
-  for (Loops& loops : offsets) {
-    std::erase_if(loops, [&](const SegmentVec& loop) {
-      const std::pair<double, double> range = GetLoopsYRange({loop});
-      return std::ranges::any_of(bands, [&](const Range& band) {
-        return band.first - settings.reach <= range.first && range.second <= band.second + settings.reach;
+  const auto removeNearBands = [&](Offsets& paths, double reach) {
+    for (Loops& loops : paths) {
+      std::erase_if(loops, [&](const SegmentVec& loop) {
+        const Range range = GetLoopsYRange({loop});
+        return std::ranges::any_of(bands, [&](const Range& band) {
+          return band.first - reach <= range.first && range.second <= band.second + reach;
+        });
       });
-    });
-  }
-  std::erase_if(offsets, [](const Loops& loops) { return loops.empty(); });
+    }
+    std::erase_if(paths, [](const Loops& loops) { return loops.empty(); });
+  };
+  removeNearBands(walls, 2 * settings.overlap);
+  removeNearBands(offsets, std::max(2 * settings.overlap, settings.reach));
   offsets.insert(offsets.begin(), walls.begin(), walls.end());
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "toolpathstrategies/rotary/createoffsets.h"
+
 namespace kr::Rotary {
 namespace {
 
@@ -30,10 +32,25 @@ struct Outline {
   Geometry::Tree tree;
 };
 
+// Whether it lies beside the seam. Others may go all round.
+bool IsClosed(const SegmentVec& loop) {
+  return loop.front().start == loop.back().end &&
+         std::ranges::all_of(loop, [](const Segment& s) { return 0 < s.end.x && s.end.x < kTurn; });
+}
+
+// Walls made of facets have islands beside them that are hardly more than lines. The tool may pass over
+// those.
+void RemoveFlatIslands(Loops& pocket, double tolerance) {
+  const auto isFlat = [&](const SegmentVec& loop) {
+    const auto [low, high] = GetLoopsYRange({loop});
+    return IsClosed(loop) && high - low < tolerance;
+  };
+  pocket.erase(std::remove_if(pocket.begin() + 1, pocket.end(), isFlat), pocket.end());
+}
+
 void RemoveRepeatedPockets(std::vector<Loops>& pockets, double radius, double tolerance, double smallLength) {
   const auto isSmall = [&](const Loops& pocket) {
-    return pocket.size() == 1 && pocket[0].front().start == pocket[0].back().end &&
-           Geometry::GetLength(pocket[0], radius) < smallLength;
+    return pocket.size() == 1 && IsClosed(pocket[0]) && Geometry::GetLength(pocket[0], radius) < smallLength;
   };
   if (std::ranges::none_of(pockets, isSmall)) return;
   SegmentVec larger;
@@ -67,6 +84,7 @@ std::vector<StockAndPartSlices> SplitIntoPockets(const std::vector<StockAndPartS
     std::vector<Loops> found = Geometry::GroupLoopsIntoPockets(layer.part.GetLoops());
     RemoveRepeatedPockets(found, layer.part.GetRadius(), cutTolerance, smallLength);
     for (Loops& loops : found) {
+      RemoveFlatIslands(loops, cutTolerance / 2);
       pockets.push_back(
           {SlicerResult(std::move(loops), layer.part.GetRadius(), cutTolerance), layer.stock, layer.layer});
     }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "cadcam/tools/krmills.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krcollcheck2manifoldcontainer.h"
@@ -31,6 +32,14 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
   return parts;
+}
+
+// Of the mill's flat end; 0 for tools that may have none.
+double GetFlatRadius(const C5AxisTool& tool) {
+  const cadcam::krTool* mill = &*tool.GetTool();
+  if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
+    return 0;
+  return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
 }
 
 // Where the part has faces straight across the axis, rising. Those within the tolerance are one.
@@ -62,14 +71,14 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
         margin_(5 * params.calcTol),
         range_(GetLoopsYRange(outer.GetLoops())) {}
 
-  bool Collides(double u, double v) override {
-    const Point point(u * outer_.GetRadius(), v);
-    const bool isKnown = range_.first < v && v < range_.second && outer_.IsInside(point) != isPart_ &&
-                         !outer_.IsNearLoop(point, margin_);
-    return isKnown || krManifoldRayProbe::Collides(u, v);
+ private:
+  std::vector<Stretch> GetKnownCollisions(double v) override {
+    std::vector<Stretch> known;
+    if (v <= range_.first || range_.second <= v) return known;
+    for (const auto& [from, to] : outer_.FindStretches(v, !isPart_, margin_)) known.push_back({from, to});
+    return known;
   }
 
- private:
   const SlicerResult& outer_;
   const bool isPart_;  // its loops hold what is free
   const double margin_;
@@ -188,6 +197,9 @@ class BodySlicer {
     // Near the axis the ways are short, but holders touch the body far out.
     params.minSamples = std::max(
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
+    // A tool with a flat end meets all that stands on the layer within the radius of that end, so that no
+    // body is narrower, seen from the axis.
+    if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
@@ -196,17 +208,19 @@ class BodySlicer {
     return params;
   }
 
-  // The middles of grooves around the axis that are hardly wider than the tool.
+  // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
+  // would have no width there.
   std::vector<double> GetNarrowGrooves(double maxPlay) const {
     const double width = 2 * (config_.toolRadius + offset_);
-    std::vector<double> middles;
+    std::vector<double> places;
     for (const double wall : planeWalls_) {
       for (auto other = std::ranges::upper_bound(planeWalls_, wall + width);
            other != planeWalls_.end() && *other <= wall + width + maxPlay; ++other) {
-        middles.push_back((wall + *other) / 2);
+        const double middle = (wall + *other) / 2, play = *other - wall - width;
+        places.insert(places.end(), {middle - play / 4, middle + play / 4});
       }
     }
-    return middles;
+    return places;
   }
 
   // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -29,6 +30,21 @@ cadcam::krEndMill MakeMill(const cadcam::krHolderDefinition& holder) {
   return cadcam::krEndMill({kMetric, 4, 10, 15, holder, cadcam::krArborDefinition(kMetric)});
 }
 
+// The mesh of the holder's surface, in the holder's own frame.
+cadcam::krTMesh<double> MakeShell(const cadcam::krHolderDefinition& holder) {
+  auto shell =
+      cadcam::krToolMeshCreator::GetMesh(MakeMill(holder), {.tolerance = 0.005, .parts = cadcam::HolderPart});
+  shell.ChangePoints([](auto& points) {
+    for (krPoint& p : points) p.z -= 15;
+  });
+  return shell;
+}
+
+cadcam::krEndMill MakeMillWithMesh(const cadcam::krTMesh<double>& shell) {
+  const auto copy = misc::MakeAutoPointer<cadcam::krTMesh<double>>(shell);
+  return MakeMill(cadcam::krHolderDefinition(cadcam::krMeshSolidDefinition(copy)));
+}
+
 class Random {
  public:
   double Draw(double from, double to) { return std::uniform_real_distribution(from, to)(random_); }
@@ -38,33 +54,33 @@ class Random {
   std::mt19937 random_{7};
 };
 
+struct Ring {
+  double radius;
+  uint32_t facets;
+};
+class CheckCollMeshAgainst : public testing::TestWithParam<Ring> {};
+// The holder can swallow the second one whole.
+INSTANTIATE_TEST_SUITE_P(Rings, CheckCollMeshAgainst, testing::Values(Ring{20, 60}, Ring{1.5, 12}));
+
 // A holder is as good as a mesh of itself.
-TEST(CheckCollMesh, AgreesWithTheSolidOfRevolution) {
+TEST_P(CheckCollMeshAgainst, TheSolidOfRevolution) {
   const auto holder = cadcam::CreateHolderFromPoints({{3, 0}, {8, 5}, {8, 15}}, kMetric);
-  const cadcam::krEndMill mill = MakeMill(holder);
-  const auto shell =
-      cadcam::krToolMeshCreator::GetMesh(mill, {.tolerance = 0.005, .parts = cadcam::HolderPart});
-  auto ownFrame = misc::MakeAutoPointer<cadcam::krTMesh<double>>(shell);
-  ownFrame->ChangePoints([](auto& points) {
-    for (krPoint& p : points) p.z -= 15;
-  });
-  const cadcam::krEndMill withMesh =
-      MakeMill(cadcam::krHolderDefinition(cadcam::krMeshSolidDefinition(ownFrame)));
-  const krCollTool exact = BuildCollTool(mill, MakeSettings(), {}),
-                   meshed = BuildCollTool(withMesh, MakeSettings(), {});
+  const krCollTool exact = BuildCollTool(MakeMill(holder), MakeSettings(), {}),
+                   meshed = BuildCollTool(MakeMillWithMesh(MakeShell(holder)), MakeSettings(), {});
   const auto holders = [](const krCollTool& tool) { return tool.GetPrimitives(krCollTool::Holder); };
   ASSERT_EQ(holders(meshed).size(), 1u);
 
-  const CollOptMesh part(
-      nullptr, {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(60, 30, 20, 6))});
+  const auto [radius, facets] = GetParam();
+  const CollOptMesh part(nullptr, {misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+                                      cadcam::test::MakeTorus(facets, facets / 2, radius, 0.3 * radius))});
   Random random;
   int colliding = 0, moving = 0, pushed = 0;
   for (int i = 0; i < 200; ++i) {
     SCOPED_TRACE(i);
-    const krStaticPos start(random.DrawPoint(30), random.DrawPoint(1), {1, 0, 0});
+    krStaticPos start(random.DrawPoint(10 + radius), random.DrawPoint(1), {1, 0, 0});
+    start.point -= start.axis * 22;  // the middle of the holder
     const krStaticPos end(start.point + random.DrawPoint(20),
                           i % 2 ? start.axis : start.axis + random.DrawPoint(0.5), {1, 0, 0});
-    // Surfaces count, and the holder lies wholly inside of none here.
     const bool collides = CheckPosition(part, holders(exact), start);
     const auto retraction = Retract(part, holders(exact), start, {0, 0, 1});
     if (collides && retraction.distance < 0.05) continue;  // they touch at most
@@ -91,6 +107,50 @@ TEST(CheckCollMesh, AgreesWithTheSolidOfRevolution) {
   EXPECT_GT(colliding, 20);
   EXPECT_GT(pushed, 20);
   EXPECT_GT(moving, 10);
+}
+
+// Three clamps: one lies inside the holder, one outside, and one sticks out of it.
+TEST(CheckCollMesh, TouchesWhatLiesInside) {
+  std::vector<CollOptMesh::Mesh> clamps;
+  for (const double x : {0.0, 13.0, 10.0}) {
+    cadcam::krTMesh<double> clamp = cadcam::test::MakeSoup(cadcam::test::MakeTorus(12, 6, 1.5, 0.5));
+    clamp.ChangePoints([&](auto& points) {
+      for (krPoint& p : points) p += krPoint(x, 0, 20);
+    });
+    clamps.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(clamp));
+  }
+  const CollOptMesh part(nullptr, clamps);
+  const size_t each = part.GetTriangles().size() / 3;
+
+  const auto holder = cadcam::CreateCylindricalHolder(20, 10, kMetric);
+  const cadcam::krTMesh<double> shell = MakeShell(holder);
+  auto wall = shell.GetTriangles();
+  std::erase_if(wall, [](const auto& triangle) { return std::abs(triangle.normal.z) > 0.5; });
+  const cadcam::krTMesh<double> pipe(shell.GetPoints(), wall, kMetric);
+  struct Case {
+    const char* name;
+    cadcam::krEndMill mill;
+    size_t inside;  // of the first clamp's triangles
+  };
+  for (const Case& c :
+       {Case{"solid of revolution", MakeMill(holder), each}, Case{"mesh", MakeMillWithMesh(shell), each},
+        Case{"pipe", MakeMillWithMesh(pipe), 0}}) {
+    SCOPED_TRACE(c.name);
+    const krCollTool tool = BuildCollTool(c.mill, MakeSettings(), {});
+    const krCollPrimitives pieces = tool.GetPrimitives(krCollTool::Holder);
+    const krStaticPos position({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+    const std::vector<uint32_t> touched = GetCollidingTriangles(part, pieces, position);
+    size_t counts[3] = {};
+    for (const uint32_t triangle : touched) ++counts[triangle / each];
+    EXPECT_EQ(counts[0], c.inside);
+    EXPECT_EQ(counts[1], 0u);
+    EXPECT_GT(counts[2], 0u);
+    EXPECT_LT(counts[2], each);
+    // Of the third one the surface that the holder's own surface touches is enough.
+    for (uint32_t i = 0; i < 2 * each; ++i) {
+      EXPECT_EQ(IsTouching(pieces, position, part.GetTriangles()[i]), i < c.inside);
+    }
+  }
 }
 
 // A plate below the tool. The insert is a mesh in two parts; grown, it stands lower and keeps its distance.

@@ -265,6 +265,13 @@ TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
     return meshtools::RevolveProfileAroundAxis(profile, axis, {}, 1e-3, kMetric);
   };
   const MeshPointer tube = revolve({{0, 3}, {0, 5}, {4, 5}, {4, 3}, {0, 3}});
+  MeshPointer apart = misc::MakeAutoPointer<krTMesh<double>>(cadcam::test::MakeSoup(*tube));
+  apart->ChangePoints([](auto& points) {
+    for (size_t i = 0; i < points.size(); i += 3) {
+      const Point middle = (points[i] + points[i + 1] + points[i + 2]) / 3;
+      for (size_t k = i; k < i + 3; ++k) points[k] += (middle - points[k]) * 2e-4;
+    }
+  });
   MeshPointer hollow = MakeBall({}, 5);
   hollow->Append(*MakeBall({}, 3, true));
   const struct {
@@ -274,6 +281,7 @@ TEST(RevolveMeshHull, KeepsBoresAndUndercutsWhereAsked) {
   } cases[] = {
       {"cylinder", {revolve({{0, 2}, {5, 2}})}, 20},
       {"tube", {tube}, 64},
+      {"tube of triangles that stand a little apart", {apart}, 64},
       {"tube with a pin in it", {tube, revolve({{-1, 1}, {5, 1}})}, 64 + 6},
       {"groove", {revolve({{0, 3}, {2, 3}, {2, 1}, {4, 1}, {4, 3}, {5, 3}})}, 29},
       // Its face at x = 2 comes nearest to the axis in the middle, its corners go farthest out.

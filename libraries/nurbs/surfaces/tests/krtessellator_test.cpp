@@ -220,12 +220,18 @@ TEST(Tessellator, MeshesOfSolidsAreClosed) {
                                           MakeFlatFace({0, 20, 0}, x, z, side),
                                           MakeFlatFace({}, y, z, end),
                                           MakeFlatFace({40, 0, 0}, y, z, end)};
+  // Files aren't always as exact as the mesh: borders that part by 0.02.
+  std::vector<krSurfaceInt> rough = boss;
+  std::vector<kit::ParameterPoint> smallerDisc;
+  AddArc({19.99, 10}, 9.99, 0, 2 * kPi * 699 / 700, smallerDisc);
+  rough[1] = MakeFlatFace({0, 0, 15}, x, y, smallerDisc);
   const struct {
     const char* name;
     const std::vector<krSurfaceInt>& faces;
     double area, volume;
   } cases[] = {{"half cone", halfCone, 50 * kPi + 5 * kPi * std::hypot(10, 20) + 200, 1000 * kPi / 3},
-               {"flush boss", boss, 2800 + 100 * kPi, 8000 + 500 * kPi}};
+               {"flush boss", boss, 2800 + 100 * kPi, 8000 + 500 * kPi},
+               {"rough boss", rough, 2800 + 100 * kPi, 8000 + 500 * kPi}};
   for (const auto& row : cases) {
     krSurfArray surfaces;
     for (const krSurfaceInt& face : row.faces) surfaces.AddSurface(krSurface(face));

@@ -29,12 +29,12 @@ TEST(CloseGaps, OnlyNarrowRingsAreFilled) {
   const size_t ends[] = {2, 6};
   Triangles closed = plates, open = plates, alone(plates.begin(), plates.begin() + 2);
   ASSERT_EQ(CountOpenEdges(plates), 10);
-  lattix::CloseGaps(makePoints(0.1), ends, 0.2, closed);
+  lattix::CloseGaps(makePoints(0.1), ends, 0.2, 0.2, closed);
   EXPECT_EQ(CountOpenEdges(closed), 6);
-  lattix::CloseGaps(makePoints(0.5), ends, 0.2, open);
+  lattix::CloseGaps(makePoints(0.5), ends, 0.2, 0.2, open);
   EXPECT_EQ(open, plates);
   // A strip without neighbours may be as narrow as it likes.
-  lattix::CloseGaps(makePoints(0.1), std::span(ends, 1), 20, alone);
+  lattix::CloseGaps(makePoints(0.1), std::span(ends, 1), 20, 20, alone);
   EXPECT_EQ(alone.size(), 2);
 }
 
@@ -43,7 +43,7 @@ TEST(CloseGaps, FoldsVanish) {
   const std::vector<Point> points = {{0, 0, 0}, {9, 0, 0}, {4, 0.1, 0}, {4, 9, 5}, {4, -9, 5}};
   Triangles triangles = {{0, 1, 3}, {0, 1, 2}, {1, 0, 4}, {2, 1, 0}};
   const size_t ends[] = {2, 4};
-  lattix::CloseGaps(points, ends, 0.2, triangles);
+  lattix::CloseGaps(points, ends, 0.2, 0.2, triangles);
   EXPECT_EQ(triangles, (Triangles{{0, 1, 3}, {1, 0, 4}}));
 }
 

@@ -400,12 +400,17 @@ double GetDistance(const Mesh& mesh, const Point& p) {
 TEST(MeshDecimator, BothSurfacesStayWithinTheTolerance) {
   using Mode = krMeshDecimatorIf::MeshDecimationMode;
   const Mesh torus = cadcam::test::MakeTorus(60, 30), wire = cadcam::test::MakeTorus(100, 4, 10, 0.1);
+  Mesh far = torus;
+  far.ChangePoints([](auto& points) {
+    for (Point& point : points) point += Point(1e6, 0, 0);
+  });
   const struct {
     const Mesh &clean, source;
     double tolerance;
     Mode mode;
   } cases[] = {{torus, torus, 0.1, Mode::Careful},
                {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
+               {far, far, 0.1, Mode::Careful},
                {wire, wire, 0.1, Mode::Careful},
                {wire, wire, 0.1, Mode::Fast}};
   for (const auto& row : cases) {

@@ -7,6 +7,20 @@
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/swarf/pairrails.h"
 
+namespace {
+
+krRailPair GetBetween(const krRailPair& from, const krRailPair& to) {
+  return {(from.lower + to.lower) / 2, (from.upper + to.upper) / 2, (from.way + to.way) / 2,
+          from.keepsDirection || to.keepsDirection};
+}
+
+// Whether the tip doesn't run back on its way.
+bool IsBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& place, const krSwarfPathPoint& to) {
+  return (place.tool.point - from.tool.point).Dot(to.tool.point - place.tool.point) >= 0;
+}
+
+}  // namespace
+
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces,
                                        const std::vector<Point>& lowerRail,
@@ -68,8 +82,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
 // Where the blade's side turns sharply, or a fillet leaves nothing of it, the tool would turn on the spot.
 // Neighbours share such turns: who stands beside more of the blade gives way less, and rather along the blade
 // than away from it.
-void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper,
-                                    std::vector<std::optional<Place>>& places) const {
+void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const {
   struct Turn {
     Place* place;
     Point center, axis, wayOut;
@@ -77,15 +90,13 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper,
   };
   std::vector<Turn> turns;
   double length = 0;
-  for (auto& place : places) {
-    if (!place) continue;
-    const cc::krStaticPos& tool = place->position.tool;
+  for (Place& place : places) {
+    const cc::krStaticPos& tool = place.position.tool;
     const Point center = tool.point + tool.axis * tool_.radius;
     if (!turns.empty()) length += cadcam::Distance(turns.back().center, center);
-    const double height =
-        std::max(cadcam::Distance(place->rails.lower, place->rails.upper), tool_.radius / 50);
-    turns.push_back({&*place, center, tool.axis,
-                     flank_.FindWayOut((place->lower + place->upper) / 2).Normalized(), height * height});
+    const double height = std::max(cadcam::Distance(place.rails.lower, place.rails.upper), tool_.radius / 50);
+    turns.push_back({&place, center, tool.axis,
+                     flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(), height * height});
   }
   const auto isLevel = [&](Turn& from, Turn& to) {
     constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
@@ -120,19 +131,56 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper,
   });
 }
 
+// By the rails, or where the tip would run back from there, by how the tool stands at both places.
+std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceBetween(
+    const Place& from, const Place& to, const krBullNoseDropper& dropper) const {
+  krRailPair rails = GetBetween(from.rails, to.rails);
+  const auto place = PlaceTool(rails, dropper);
+  if (place && IsBetween(from.position, place->position, to.position)) return place;
+  rails.lower = (from.lower + to.lower) / 2;
+  rails.upper = (from.upper + to.upper) / 2;
+  rails.keepsDirection = true;
+  const auto other = PlaceTool(rails, dropper);
+  return other ? other : place;
+}
+
+// Where the tool leans along the blade, a hair more moves its tip a lot. Places from which the tip would run
+// back are found again between their neighbours, or left out.
+void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const {
+  constexpr int kMostRounds = 10;
+  std::vector<size_t> turns;
+  const auto findTurns = [&] {
+    turns.clear();
+    for (size_t i = 1; i + 1 < places.size(); ++i) {
+      if (!IsBetween(places[i - 1].position, places[i].position, places[i + 1].position)) turns.push_back(i);
+    }
+    return !turns.empty();
+  };
+  for (int round = 0; round < kMostRounds && findTurns(); ++round) {
+    std::vector<std::optional<Place>> found(turns.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(turns.size()), [&](int32_t i) {
+      found[i] = PlaceBetween(places[turns[i] - 1], places[turns[i] + 1], dropper);
+    });
+    for (size_t i = 0; i < turns.size(); ++i)
+      if (found[i]) places[turns[i]] = *found[i];
+  }
+  while (findTurns())
+    for (size_t i = turns.size(); i-- > 0;) places.erase(places.begin() + turns[i]);
+}
+
+bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                               const krBullNoseDropper& dropper) const {
+  return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
+}
+
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
                                    int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  const auto canGo = [&](const krSwarfPathPoint& start, const krSwarfPathPoint& end) {
-    return flank_.IsWayFree(start, end) && flank_.StaysAboveHub(start, end, dropper);
-  };
-  bool isFree = canGo(from.position, to.position);
+  bool isFree = CanGo(from.position, to.position, dropper);
   if (!isFree && depth < kMostHalvings) {
-    if (const auto between = PlaceTool(
-            {(from.rails.lower + to.rails.lower) / 2, (from.rails.upper + to.rails.upper) / 2,
-             (from.rails.way + to.rails.way) / 2, from.rails.keepsDirection || to.rails.keepsDirection},
-            dropper)) {
+    const auto between = PlaceBetween(from, to, dropper);
+    if (between && IsBetween(from.position, between->position, to.position)) {
       AddPlaces(from, *between, dropper, depth + 1, section);
       AddPlaces(*between, to, dropper, depth + 1, section);
       return;
@@ -144,47 +192,65 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     krSwarfPathPoint above = rise > 0 ? from.position : to.position;
     above.tool.point += above.tool.axis * std::abs(rise);
     above.reach -= std::abs(rise);
-    isFree = canGo(from.position, above) && canGo(above, to.position);
+    isFree = CanGo(from.position, above, dropper) && CanGo(above, to.position, dropper);
     if (isFree) section.push_back(above);
+  }
+  if (!isFree) {
+    // On either side of an edge the flank fits, and between there is no place where it does.
+    const size_t before = section.size();
+    isFree = AddWay(from.position, to.position, MakeRails(from.position), dropper, kMostHalvings, section);
+    if (!isFree) section.resize(before);
   }
   section.push_back(to.position);
   section.back().isAfterGap = !isFree;
+}
+
+krRailPair krImpellerSwarfing::MakeRails(const krSwarfPathPoint& position) const {
+  const Point center = position.tool.point + position.tool.axis * tool_.centerHeight;
+  return {center, center + position.tool.axis * std::max(position.reach, tool_.radius)};
+}
+
+// Off the blade, while it keeps its direction. False where that doesn't help.
+bool krImpellerSwarfing::GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper,
+                                 krSwarfPathPoint& position) const {
+  constexpr int kMostRounds = 10;
+  double lift = 0;
+  for (int i = 0; i < kMostRounds && flank_.Drop(dropper, beside, position.tool, lift); ++i) {
+    const krSwarfFlank::Gouge gouge = flank_.FindDeepestGouge(position);
+    if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
+    position.tool.point += gouge.way * gouge.depth;
+  }
+  return false;
+}
+
+// The places between, at which the tool gives way. False if it doesn't get there without cutting too deep.
+bool krImpellerSwarfing::AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+                                const krRailPair& beside, const krBullNoseDropper& dropper, int halvings,
+                                Section& section) const {
+  if (CanGo(from, to, dropper)) return true;
+  krSwarfPathPoint middle = GetBetween(from, to, 0.5);
+  if (halvings == 0 || !GiveWay(beside, dropper, middle) ||
+      !AddWay(from, middle, beside, dropper, halvings - 1, section))
+    return false;
+  section.push_back(middle);
+  return AddWay(middle, to, beside, dropper, halvings - 1, section);
 }
 
 // Beside the end of a twisted blade the tool gives way a little. The extension ends where that doesn't help.
 krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& end, const Point& way,
                                                        double length,
                                                        const krBullNoseDropper& dropper) const {
-  const Point center = end.tool.point + end.tool.axis * tool_.centerHeight;
-  const krRailPair beside{center, center + end.tool.axis * std::max(end.reach, tool_.radius)};
-  const auto isPlaced = [&](krSwarfPathPoint& position) {
-    constexpr int kMostRounds = 10;
-    double lift = 0;
-    for (int i = 0; i < kMostRounds && flank_.Drop(dropper, beside, position.tool, lift); ++i) {
-      const krSwarfFlank::Gouge gouge = flank_.FindDeepestGouge(position);
-      if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
-      position.tool.point += gouge.way * gouge.depth;
-    }
-    return false;
-  };
-  Section extension;
   constexpr int kMostHalvings = 6;
-  // Whether the tool gets there without cutting too deep.
-  const auto addBetween = [&](const auto& self, const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                              int halvings) -> bool {
-    if (flank_.IsWayFree(from, to)) return true;
-    krSwarfPathPoint middle = GetBetween(from, to, 0.5);
-    if (halvings == 0 || !isPlaced(middle) || !self(self, from, middle, halvings - 1)) return false;
-    extension.push_back(middle);
-    return self(self, middle, to, halvings - 1);
-  };
+  const krRailPair beside = MakeRails(end);
+  Section extension;
   for (double done = 0; done < length;) {
     done = std::min(done + tool_.radius / 4, length);
     krSwarfPathPoint position = end;
     position.isAfterGap = false;
     position.tool.point += way * done;
-    if (!isPlaced(position)) break;
-    if (!addBetween(addBetween, extension.empty() ? end : extension.back(), position, kMostHalvings)) break;
+    if (!GiveWay(beside, dropper, position)) break;
+    const krSwarfPathPoint last = extension.empty() ? end : extension.back();
+    if (!AddWay(last, position, beside, dropper, kMostHalvings, extension)) break;
     extension.push_back(position);
   }
   return extension;
@@ -219,21 +285,22 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
 }
 
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
-  std::vector<std::optional<Place>> places(rails_.size());
+  std::vector<std::optional<Place>> found(rails_.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
-                      [&](int32_t i) { places[i] = PlaceTool(rails_[i], dropper); });
+                      [&](int32_t i) { found[i] = PlaceTool(rails_[i], dropper); });
+  std::vector<Place> places;
+  for (const auto& place : found)
+    if (place) places.push_back(*place);
   LevelTurns(dropper, places);
+  KeepTipsInOrder(dropper, places);
   Section section;
-  const Place* last = nullptr;
-  for (const auto& place : places) {
-    if (!place) continue;
-    if (last) {
-      AddPlaces(*last, *place, dropper, 0, section);
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (i > 0) {
+      AddPlaces(places[i - 1], places[i], dropper, 0, section);
     } else {
-      section.push_back(place->position);
+      section.push_back(places[i].position);
       section.back().isAfterGap = true;
     }
-    last = &*place;
   }
   AddExtensions(dropper, section);
   return flatTip_ ? flatTip_->SlideDown(flank_, dropper, section) : section;

@@ -31,9 +31,18 @@ class krImpellerSwarfing {
   };
 
   std::optional<Place> PlaceTool(const krRailPair& rails, const krBullNoseDropper& dropper) const;
-  void LevelTurns(const krBullNoseDropper& dropper, std::vector<std::optional<Place>>& places) const;
+  void LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
+  std::optional<Place> PlaceBetween(const Place& from, const Place& to,
+                                    const krBullNoseDropper& dropper) const;
+  void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
+  bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
+             const krBullNoseDropper& dropper) const;
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
                  Section& section) const;
+  krRailPair MakeRails(const krSwarfPathPoint& position) const;
+  bool GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
+  bool AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to, const krRailPair& beside,
+              const krBullNoseDropper& dropper, int halvings, Section& section) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
   void AddExtensions(const krBullNoseDropper& dropper, Section& section) const;

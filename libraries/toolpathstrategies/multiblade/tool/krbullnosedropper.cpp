@@ -23,56 +23,61 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
   profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
 }
 
+namespace {
+
+// The least value between two places, sought beside all that are lower than their neighbours.
+template <class Function>
+double FindLeast(const Function& function, double from, double to, double accuracy) {
+  constexpr int kParts = 24;
+  const double part = (to - from) / kParts;
+  std::array<double, kParts + 1> values;
+  for (int i = 0; i <= kParts; ++i) values[i] = function(from + i * part);
+  double least = *std::ranges::min_element(values);
+  for (int i = 0; i <= kParts; ++i) {
+    if (values[i] > values[std::max(i - 1, 0)] || values[i] > values[std::min(i + 1, kParts)]) continue;
+    double place = from + i * part, lowest = values[i];
+    for (double step = part / 2; step > accuracy; step /= 2) {
+      for (const double next : {std::min(place + step, to), std::max(place - step, from)}) {
+        const double value = function(next);
+        if (value < lowest) lowest = value, place = next;
+      }
+    }
+    least = std::min(least, lowest);
+  }
+  return least;
+}
+
+}  // namespace
+
 // The tip is a disc that is as thick as its corners are round: so far the profile was moved. How far is the
 // disc's nearest point? Its middle and places round its rim tell nearly, at a fraction of the cost.
 double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) const {
   using Point = cc::krStaticPos::Point;
   const Point center = position.point + position.axis * cornerRadius_;
+  const auto getDistance = [&](const Point& point) { return profile_->GetSignedDistance(space_, point); };
+  double least = getDistance(center);
+  if (discRadius_ <= 0) return least;
+
+  // Across the hub it stands on two places of its rim.
   const Point side = cadcam::GetPerpendicular(position.axis), otherSide = position.axis.Cross(side);
-  const auto getDistance = [&](double x, double y) {
-    return profile_->GetSignedDistance(space_, center + side * x + otherSide * y);
+  const auto onRim = [&](double angle) {
+    return getDistance(center + (side * std::cos(angle) + otherSide * std::sin(angle)) * discRadius_);
   };
-  double x = 0, y = 0, least = getDistance(0, 0);
-  const auto tryPoint = [&](double newX, double newY) {
-    const double radius = std::hypot(newX, newY);
-    const double shrink = radius > discRadius_ ? discRadius_ / radius : 1;
-    const double distance = getDistance(newX * shrink, newY * shrink);
-    if (distance >= least) return false;
-    x = newX * shrink;
-    y = newY * shrink;
-    least = distance;
-    return true;
+  constexpr double kAccuracy = 1e-3;
+  least = std::min(least, FindLeast(onRim, 0, 2 * mathdef::kPi, isExact ? kAccuracy : HUGE_VAL));
+  if (!isExact) return least;
+
+  // Within the rim, as on the rim of the hub, it can only stand on what is nearest to the part's axis at some
+  // height. Points of one height lie on a line.
+  const Point across = space_.GetRotationAxis().Cross(position.axis);
+  const Point level = across.SquaredLength() > 1e-12 ? across.Normalized() : side;
+  const Point rising = position.axis.Cross(level), fromOrigin = center - space_.GetOrigin();
+  const auto nearAxis = [&](double rise) {
+    const double half = std::sqrt(std::max(0.0, (discRadius_ - rise) * (discRadius_ + rise)));
+    const double along = -level.Dot(fromOrigin + rising * rise);
+    return getDistance(center + rising * rise + level * std::clamp(along, -half, half));
   };
-  if (discRadius_ > 0) {
-    constexpr int kRimPoints = 24;
-    constexpr double kStep = 2 * mathdef::kPi / kRimPoints;
-    const auto tryRim = [&](double angle) {
-      const double newX = discRadius_ * std::cos(angle), newY = discRadius_ * std::sin(angle);
-      const double distance = getDistance(newX, newY);
-      if (distance < least) least = distance, x = newX, y = newY;
-      return distance;
-    };
-    std::array<double, kRimPoints> rim;
-    for (int i = 0; i < kRimPoints; ++i) rim[i] = tryRim(i * kStep);
-    if (!isExact) return least;
-    // Across the hub the disc stands on two places of its rim.
-    for (int i = 0; i < kRimPoints; ++i) {
-      if (rim[i] > rim[(i + 1) % kRimPoints] || rim[i] > rim[(i + kRimPoints - 1) % kRimPoints]) continue;
-      double angle = i * kStep, lowest = rim[i];
-      for (double step = kStep / 2; step > 1e-3; step /= 2) {
-        for (const double next : {angle + step, angle - step}) {
-          const double distance = tryRim(next);
-          if (distance < lowest) lowest = distance, angle = next;
-        }
-      }
-    }
-    for (double step = discRadius_ / 4; step > discRadius_ * 1e-3; step /= 2) {
-      while (tryPoint(x + step, y) || tryPoint(x - step, y) || tryPoint(x, y + step) ||
-             tryPoint(x, y - step)) {
-      }
-    }
-  }
-  return least;
+  return std::min(least, FindLeast(nearAxis, -discRadius_, discRadius_, kAccuracy * discRadius_));
 }
 
 // A step as long as the gap never leads past the first touch, but for what the quick search misses. That is

@@ -79,7 +79,7 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
   config.useStock = false;
-  for (const double play : {0.05, 0.2}) {
+  for (const double play : {0.02, 0.05, 0.2}) {
     for (const double start : {30.0, 30.17, 30.34, 30.51}) {
       const double end = start + 2 * config.toolRadius + play;
       config.partMesh = shaft::Revolve(

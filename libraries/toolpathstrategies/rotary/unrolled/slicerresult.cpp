@@ -118,12 +118,32 @@ bool SlicerResult::IsInside(const Point& point) const {
   return Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
 }
 
-bool SlicerResult::IsNearLoop(const Point& point, double margin) const {
-  const double x = mathdef::PositiveModulo(point.x / radius_, kTurn), width = margin / radius_;
-  if (x < width || x > kTurn - width) return true;
-  const Box box({x - width, point.y - margin}, {x + width, point.y + margin});
-  return Geometry::ForEachInBox(tree_, box,
-                                [&](const Segment& s) { return kr2dBoundingBoxesOverlap(s.GetBox(), box); });
+std::vector<std::pair<double, double>> SlicerResult::FindStretches(double height, bool inside,
+                                                                   double margin) const {
+  const double width = margin / radius_, low = height - margin, high = height + margin;
+  std::vector<std::pair<double, double>> near{{0, width}, {kTurn - width, kTurn}};
+  Geometry::ForEachInBox(tree_, Box({0, low}, {kTurn, high}), [&](const Segment& s) {
+    const auto [bottom, top] = std::minmax(s.start.y, s.end.y);
+    if (top < low || bottom > high) return false;
+    const auto getX = [&](double y) {
+      return bottom < top ? s.GetPoint((std::clamp(y, bottom, top) - s.start.y) / (s.end.y - s.start.y)).x
+                          : s.start.x;
+    };
+    const auto [left, right] =
+        bottom < top ? std::minmax({getX(low), getX(high)}) : std::minmax({s.start.x, s.end.x});
+    near.emplace_back(left - width, right + width);
+    return false;
+  });
+  std::ranges::sort(near);
+  std::vector<std::pair<double, double>> stretches;
+  double end = 0;
+  for (const auto& [from, to] : near) {
+    if (from > end &&
+        Geometry::IsPointInLoop({(end + from) / 2, height}, tree_, Geometry::kNoWidth) == inside)
+      stretches.emplace_back(end, from);
+    end = std::max(end, to);
+  }
+  return stretches;
 }
 
 }  // namespace kr::Rotary

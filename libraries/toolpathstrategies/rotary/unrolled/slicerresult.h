@@ -29,8 +29,9 @@ class SlicerResult {
 
   // Whether a point in length space lies inside the loops or on one of them; never without loops.
   bool IsInside(const Point& point) const;
-  // Whether a loop or the seam may be as near to the point as the margin.
-  bool IsNearLoop(const Point& point, double margin) const;
+  // The stretches between two angles on the line around the axis at a height that lie inside the loops, or
+  // outside, farther from all loops and the seam than the margin. Rising.
+  std::vector<std::pair<double, double>> FindStretches(double height, bool inside, double margin) const;
 
  private:
   Loops loops_, unwrappedLoops_;

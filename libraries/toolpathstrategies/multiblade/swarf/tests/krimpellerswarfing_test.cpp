@@ -140,6 +140,23 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   EXPECT_LT(leaning, 0.8 * getRest({}));
 }
 
+krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
+                                     const krBlockedTest& isBlocked = {}) {
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance);
+  std::vector<Point> lower, upper;
+  for (int place = 0; place <= Wheel::kPlaces; ++place) {
+    const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+    lower.push_back(column.front());
+    upper.push_back(column.back());
+  }
+  krSwarfParams params;
+  params.SetCutTolerance(tolerance);
+  return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
+      .CalculateToolpath(dropper);
+}
+
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   constexpr double kTolerance = 0.01;
   const struct {
@@ -157,29 +174,15 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
        {.thickness = 4.2, .twist = -0.46, .from = 11, .to = 78, .lean = -0.09},
        1.1},
   };
-  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const meshtools::krMeshes blade = {c.wheel.MakeBlade(0)};
-    const auto hub =
-        krVirtualContour::CreateReal(krContour::FromPoints(c.wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-    const double corner = c.isFlat ? 0 : c.radius;
-    const krBullNoseDropper dropper(space, hub, 2 * c.radius, corner, kTolerance);
-    std::vector<Point> lower, upper;
-    for (int place = 0; place <= Wheel::kPlaces; ++place) {
-      const std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
-      lower.push_back(column.front());
-      upper.push_back(column.back());
-    }
-    krSwarfParams params;
-    params.SetCutTolerance(kTolerance);
-    const auto section =
-        krImpellerSwarfing({c.radius, corner}, params, blade, lower, upper).CalculateToolpath(dropper);
+    const auto section = CutRound(c.wheel, c.radius, c.isFlat ? 0 : c.radius, kTolerance);
     ASSERT_GT(section.size(), 100);
     ExpectEvenTurns(section, c.radius);
     if (c.wheel.fillet < c.radius) {
       EXPECT_GT(section.front().tool.axis.Dot(section.back().tool.axis), std::cos(mathdef::kDegToRad));
     }
+    const meshtools::krMeshes blade = {c.wheel.MakeBlade(0)};
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
     for (const auto& position : section) {
       EXPECT_EQ(position.isAfterGap, &position == &section.front());
@@ -188,6 +191,48 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
         EXPECT_GT(gap, -kTolerance);
         EXPECT_LT(gap, 1.3);
       }
+    }
+  }
+}
+
+// Where the tool leans along the blade, its tip moves far with each degree and with all that lifts it.
+TEST(ImpellerSwarfing, TheTipDoesNotRunBackAndForth) {
+  const struct {
+    const char* name;
+    Wheel wheel;
+    double radius, corner;
+    bool leansFreely = false;
+  } cases[] = {
+      {"beside the edge of a thin blade",
+       {.thickness = 1, .twist = 0.74, .from = 7, .to = 81, .fillet = 2.4, .lean = -0.16},
+       4.5,
+       4.5},
+      {"where a fillet lets a flat tip down far or not at all",
+       {.thickness = 3.4, .twist = 0.33, .from = 16, .to = 71, .fillet = 4.7, .lean = -0.18},
+       3.7,
+       0},
+      {"swinging over at the edge",
+       {.thickness = 2.1, .twist = 0, .from = 2, .to = 69, .lean = 0.23},
+       1.7,
+       1.7,
+       true},
+      {"above a large fillet",
+       {.thickness = 1.8, .twist = 0.44, .from = 15, .to = 67, .fillet = 3.7, .lean = -0.25},
+       3,
+       3,
+       true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto section =
+        CutRound(c.wheel, c.radius, c.corner, 0.01,
+                 c.leansFreely ? [](const cc::krStaticPos&) { return false; } : krBlockedTest());
+    ASSERT_GT(section.size(), 100);
+    for (size_t i = 2; i < section.size(); ++i) {
+      EXPECT_FALSE(section[i].isAfterGap) << section[i].way;
+      const Point before = section[i - 1].tool.point - section[i - 2].tool.point;
+      const Point after = section[i].tool.point - section[i - 1].tool.point;
+      EXPECT_GT(before.Normalized().Dot(after), -0.1) << section[i].way;
     }
   }
 }

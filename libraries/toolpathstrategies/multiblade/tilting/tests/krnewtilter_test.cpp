@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -647,6 +648,45 @@ TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
     for (const auto& position : cut) {
       ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
     }
+  }
+}
+
+// The ball rolls over the ridge of a roof, which the cut tells by what was taken out between two positions.
+// The tool goes straight there: no deeper into the ridge than the ball may lie between positions.
+TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
+  constexpr double kRadius = 3, kSlack = 1e-3, kDeeper = 0.02;
+  MillSetup setup({0, 0, 1}, kRadius, 60);
+  setup.params.impellerSize = 1000;
+  cadcam::krTriangleCollector<double> roof(1e-9);
+  for (const double x : {-10.0, 10.0}) roof.AddTriangle({0, -10, 0}, {0, 10, 0}, {x, 0, -10});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(roof);
+  setup.AddMeshes(0, {mesh}, false);
+
+  krCut cut;
+  for (int degrees = -45; degrees <= 45; ++degrees) {
+    const double a = degrees * kDegToRad, reach = kRadius + kTolerance + kSlack;
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({reach * std::sin(a), 0, reach * std::cos(a)});
+    cut.back()->SetToolDir({0, 0, 1});
+    cut.back()->SetHubDir({0, 0, 1});
+    cut.back()->SetCutDir({1, 0, 0});
+  }
+  cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
+  ASSERT_EQ(cut.size(), 2);
+  cut.SetHeights();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].hasMap = true;
+
+  const krNewTilter tilter(setup.params);
+  krCutChecker checker(tilter);
+  int passes = 0;
+  while (!checker.CheckGapsBetweenSamples(cut, infos)) ASSERT_LT(++passes, 20);
+  EXPECT_LT(cut.size(), 40);
+  for (auto to = std::next(cut.begin()); to != cut.end(); ++to) {
+    const Point middle = ((*std::prev(to))->GetSphereCenter() + (*to)->GetSphereCenter()) / 2;
+    EXPECT_GT(std::hypot(middle.x, middle.z), kRadius + kTolerance - kDeeper - kSlack);
+    EXPECT_FALSE(infos[*to].splitBefore);
   }
 }
 

@@ -103,4 +103,38 @@ TEST(krBullNoseDropper, TipsTouchHubsWithCorners) {
   }
 }
 
+// On the rim of a disc the middle of the tip stands on the corner, and not its own rim.
+TEST(krBullNoseDropper, TipsOfFlatMillsStandOnTheRimOfTheHub) {
+  using RotConfSpace::krContour;
+  constexpr double kDisc = 4.5, kRim = 28;
+  const krContour::Point flank = krContour::Point(0.3, 1).Normalized();
+  const auto hub = krContour::FromPoints({{15, 0}, {kRim, 0}, krContour::Point(kRim, 0) + flank * 20});
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * kDisc, 0, 0.01);
+  // Between the normals of the flank and of the side below the rim, and aside.
+  for (double lean = 5; lean <= 85; lean += 5) {
+    for (const double aside : {0.0, 0.1, 0.3}) {
+      const double a = -lean * mathdef::kDegToRad;
+      const Point axis = Point(std::cos(a), aside, std::sin(a)).Normalized();
+      const Point x = cadcam::GetPerpendicular(axis), y = axis.Cross(x);
+      for (const double shift : {-1.5, 0.0, 1.0}) {
+        cc::krStaticPos tool(Point(kRim, shift, 0.5 * shift) + axis * 3, axis, {0, 1, 0});
+        ASSERT_TRUE(dropper.Drop(tool));
+        double deepest = -1e308;
+        constexpr int kSteps = 60;
+        for (int i = -kSteps; i <= kSteps; ++i) {
+          for (int k = -kSteps; k <= kSteps; ++k) {
+            if (i * i + k * k > kSteps * kSteps) continue;
+            const Point place = tool.point + (x * i + y * k) * (kDisc / kSteps);
+            const krContour::Point fromRim(std::hypot(place.x, place.y) - kRim, place.z);
+            deepest = std::max(deepest, std::min(place.z, fromRim.Cross(flank) * -1));
+          }
+        }
+        EXPECT_LT(deepest, 0.01) << lean << " " << aside << " " << shift;
+        EXPECT_GT(deepest, -0.05);  // the grid may pass beside the corner
+      }
+    }
+  }
+}
+
 }  // namespace
