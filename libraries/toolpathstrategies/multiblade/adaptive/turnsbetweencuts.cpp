@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -10,6 +11,9 @@ namespace {
 
 // To both sides of a turn, as parts of the wheel's size.
 constexpr double kReaches[] = {0.05, 0.15, 0.45};
+// Looked at in any case: mostly nothing but the given directions asks for turns like these.
+constexpr double kNoticeableTurn = kSharpTurn / 4;
+constexpr double kLess = 0.9;  // of a turn, that is worth another path
 
 // Cuts that go on as the one before ends, as one.
 class Chain {
@@ -30,7 +34,8 @@ class Chain {
   void SpreadTurns(const krNewTilterInterface& tilter) {
     const double size = tilter.GetImpellerSize();
     path_.SetHeights();
-    for (auto turn = FindSharpTurn(size, path_); turn; turn = FindSharpTurn(size, path_, turn->to)) {
+    for (auto turn = FindSharpTurn(size, path_, -1, kNoticeableTurn); turn;
+         turn = FindSharpTurn(size, path_, turn->to, kNoticeableTurn)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }
@@ -47,13 +52,17 @@ class Chain {
   }
 
  private:
-  // Keeps the directions at the stretch's ends, but not those at the chain's. Returns whether the tool turns
-  // evenly now; otherwise all stays as it is.
+  // Keeps the directions at the stretch's ends, but not those at the chain's. Unless the tool turns clearly
+  // less than before, all stays as it is. Returns whether there is a path without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
     const auto isBefore = [&](const auto& position) { return position->GetHeight() < stretch.from; };
     const auto isInside = [&](const auto& position) { return position->GetHeight() <= stretch.to; };
     const auto first = std::find_if_not(path_.begin(), path_.end(), isBefore);
     const auto last = std::find_if_not(first, path_.end(), isInside);
+    // In a short chain several turns, and all reaches, may ask for the same stretch.
+    const std::pair ends{first->get(), std::prev(last)->get()};
+    if (ends == lastEnds_) return wasEven_;
+    lastEnds_ = ends;
     const auto cut = std::make_shared<krCut>();
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
@@ -63,8 +72,9 @@ class Chain {
     krSlice slice;
     slice.push_back(cut);
     tilter.TiltLink(slice);
-    const bool isEven = !slice.IsIncomplete() && !HasSharpTurn(tilter.GetImpellerSize(), *slice.front());
-    if (isEven) {
+    const double size = tilter.GetImpellerSize();
+    const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(size, *slice.front());
+    if (sharpest < kLess * GetSharpestTurn(size, *original)) {
       path_.erase(first, last);
       path_.splice(last, *slice.front());
     } else {
@@ -72,11 +82,13 @@ class Chain {
       for (const auto& copy : *original) **position++ = *copy;
     }
     path_.SetHeights();
-    return isEven;
+    return wasEven_ = sharpest < kSharpTurn;
   }
 
   krCut path_;  // where a cut begins, it's marked
   std::vector<krCut*> cuts_;
+  std::pair<krToolPosition*, krToolPosition*> lastEnds_;  // of the stretch that was tilted last
+  bool wasEven_ = false;
 };
 
 }  // namespace

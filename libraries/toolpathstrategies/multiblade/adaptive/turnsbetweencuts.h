@@ -6,8 +6,8 @@
 
 namespace RotConfSpace {
 
-// Cuts and links are tilted one by one, with given directions at their ends. Where that leaves a sharp turn,
-// a longer stretch of the path is tilted anew, whatever cuts it leads through.
+// Cuts and links are tilted one by one, with given directions at their ends. Where that makes the tool turn,
+// a longer stretch of the path is tilted anew, whatever cuts it leads through, if it can do with less.
 void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& channel);
 
 }  // namespace RotConfSpace

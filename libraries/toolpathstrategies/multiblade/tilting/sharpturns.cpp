@@ -31,17 +31,17 @@ class Walk {
   double length_ = 0;
 };
 
-// The first one from here on: its end, and the last position before it.
+// The first one above the angle from here on: its end, and the last position before it.
 struct Turn {
   size_t from, to;
 };
-std::optional<Turn> FindSharpTurn(double size, const Walk& walk, size_t start = 0) {
+std::optional<Turn> FindTurn(double size, const Walk& walk, double limit, size_t start = 0) {
   const double reach = kShortWay * size;
   for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
     const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
     while (getWay() > reach && from + 1 < to) ++from;
     // Over longer ways between two positions tools may turn further.
-    const double angle = kSharpTurn * std::max(1.0, getWay() / reach);
+    const double angle = limit * std::max(1.0, getWay() / reach);
     if (walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
       return Turn{from, to};
   }
@@ -69,18 +69,29 @@ void LevelTurns(double size, krCut& cut) {
 
 }  // namespace
 
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd) {
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd, double limit) {
   const Walk walk(cut, false);
   size_t from = 0;
   while (from + 1 < walk.GetCount() && walk.GetHeight(from + 1) <= lastEnd) ++from;
-  const auto turn = FindSharpTurn(size, walk, from);
+  const auto turn = FindTurn(size, walk, limit, from);
   if (!turn) return {};
   return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
 }
 
 bool HasSharpTurn(double size, krCut& cut, bool isClosed) {
   cut.SetHeights();
-  return FindSharpTurn(size, Walk(cut, isClosed)).has_value();
+  return FindTurn(size, Walk(cut, isClosed), kSharpTurn).has_value();
+}
+
+double GetSharpestTurn(double size, krCut& cut) {
+  cut.SetHeights();
+  const Walk walk(cut, false);
+  double low = 0, high = mathdef::kPi;
+  while (high - low > 0.1 * mathdef::kDegToRad) {
+    const double middle = (low + high) / 2;
+    (FindTurn(size, walk, middle) ? low : high) = middle;
+  }
+  return high;
 }
 
 void LevelSharpTurns(double size, krCut& cut) {

@@ -18,12 +18,15 @@ inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0
 struct krTurn {
   double from, to;
 };
-// The first one of an open cut, or the next one behind the end of another. The size is always the wheel's.
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd = -1);
+// The first one of an open cut that turns farther than the limit, or the next one behind the end of another.
+// The size is always the wheel's.
+std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd = -1, double limit = kSharpTurn);
 bool HasSharpTurn(double size, krCut& cut, bool isClosed);
 inline bool HasSharpTurn(double size, krCut& cut) {
   return HasSharpTurn(size, cut, cut.EndsAtStart());
 }
+// How far the tool turns within the short way, at the most, along an open cut.
+double GetSharpestTurn(double size, krCut& cut);
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
 void LevelSharpTurns(double size, krCut& cut);

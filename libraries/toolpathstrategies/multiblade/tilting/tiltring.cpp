@@ -1,5 +1,5 @@
 // Cuts beside narrow channels run round all blades of a wheel, and repeat themselves from blade to blade.
-#include <cmath>
+#include <algorithm>
 
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -36,6 +36,9 @@ double FindHeight(const krCut& cut, const krToolPosition::Point& point, double h
 bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   const int sectorCount = tilter_.GetParams().sectorCount;
   if (sectorCount < 4 || slice.size() != 1) return false;  // as much as three sectors are tilted
+  // What stands beside one sector must not turn the tool in all of them.
+  const auto& obstacles = tilter_.GetParams().obstacles;
+  if (obstacles && !obstacles->empty()) return false;
   krCut& ring = *slice.front();
   if (!ring.EndsAtStart() || !ring.RunsRoundPart()) return false;
   ring.SetHeights();
