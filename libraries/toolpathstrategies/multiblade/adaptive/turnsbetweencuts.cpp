@@ -60,7 +60,7 @@ class Chain {
     const auto first = std::find_if_not(path_.begin(), path_.end(), isBefore);
     const auto last = std::find_if_not(first, path_.end(), isInside);
     // In a short chain several turns, and all reaches, may ask for the same stretch.
-    const std::pair ends{first->get(), std::prev(last)->get()};
+    const std::pair ends{*first, *std::prev(last)};
     if (ends == lastEnds_) return wasEven_;
     lastEnds_ = ends;
     const auto cut = std::make_shared<krCut>();
@@ -87,7 +87,8 @@ class Chain {
 
   krCut path_;  // where a cut begins, it's marked
   std::vector<krCut*> cuts_;
-  std::pair<krToolPosition*, krToolPosition*> lastEnds_;  // of the stretch that was tilted last
+  // Of the stretch that was tilted last. Owned: others must not come to lie at their addresses.
+  std::pair<std::shared_ptr<krToolPosition>, std::shared_ptr<krToolPosition>> lastEnds_;
   bool wasEven_ = false;
 };
 

@@ -44,8 +44,15 @@ class Repetition {
     tree_ = cadcam::krTriangleTree(std::move(triangles));
   }
 
-  // Whether all surfaces come to lie on others when they are turned by the angle. One turn is enough: what
-  // stood out anywhere would have to stand out one sector on, and so all round.
+  // What stood out anywhere would have to stand out one sector on, and so all round. But on a wheel that runs
+  // out of true, little steps from sector to sector add up to the other side.
+  bool HasSectors(int count) const {
+    const double sector = 2 * mathdef::kPi / count;
+    return RepeatsAfter(sector) && (count < 4 || RepeatsAfter(count / 2 * sector));
+  }
+
+ private:
+  // Whether all surfaces come to lie on others when they are turned by the angle.
   bool RepeatsAfter(double angle) const {
     std::atomic<bool> repeats = true;
     misc::krParallelFor({.chunkSize = 1000}, 0, static_cast<int32_t>(points_.size()), [&](int32_t i) {
@@ -54,7 +61,6 @@ class Repetition {
     return repeats;
   }
 
- private:
   bool IsOnSurface(cadcam::krTCylPoint<double> place, double angle) const {
     place.angle += angle;
     const Point point = space_.ToCartesian(place);
@@ -77,7 +83,7 @@ int CountSectors(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordS
                  double tolerance) {
   const Repetition repetition(surfaces, space, tolerance);
   for (int count = kMostSectors; count > 1; --count) {
-    if (repetition.RepeatsAfter(2 * mathdef::kPi / count)) return count;
+    if (repetition.HasSectors(count)) return count;
   }
   return 1;
 }

@@ -42,4 +42,14 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
   for (const auto& c : cases) EXPECT_EQ(CountSectors(c.surfaces, space, kTolerance), c.count) << c.name;
 }
 
+// The nearest blades hardly differ, those on the other side do.
+TEST(CountSectors, WheelsOutOfTrueDontRepeatThemselves) {
+  const meshtools::krMeshes blades = Wheel{.bladeCount = 24}.MakeBlades();
+  const auto count = [&](double offset) {
+    return CountSectors(blades, {{offset, 0, 0}, {0, 0, 1}}, kTolerance);
+  };
+  EXPECT_EQ(count(0.2 * kTolerance), 24);
+  EXPECT_EQ(count(3 * kTolerance), 1);
+}
+
 }  // namespace
