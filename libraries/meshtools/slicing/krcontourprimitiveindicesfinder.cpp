@@ -102,7 +102,7 @@ std::optional<krContourPrimitiveIndicesFinder::CutPointResult> krContourPrimitiv
 std::vector<krContourPrimitiveIndicesFinder::CutPointResult>
 krContourPrimitiveIndicesFinder::FindAllCutPoints(const Point& start, const Point& end) const {
   std::vector<CutPointResult> cuts;
-  const auto [first, last] = std::minmax(ClassifyPoint(start).segment, ClassifyPoint(end).segment);
+  const auto [first, last] = std::minmax({ClassifyPoint(start).segment, ClassifyPoint(end).segment});
   for (uint32_t segment = first; segment <= last; ++segment) {
     for (const bool entersAxisSide : {false, true}) {
       const std::optional<double> part = CutSegment(segment, start, end, entersAxisSide, 0);
