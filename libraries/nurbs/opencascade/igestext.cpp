@@ -127,10 +127,11 @@ class RecordChecker {
       return std::all_of(values_.begin() + static_cast<std::ptrdiff_t>(std::min(first, values_.size())),
                          values_.end(), [&](double value) { return !(std::abs(value) >= limit); });
     };
-    if (type == 104) return IsMeasurableConic() && areBelow(1e10, 7);
-    // Curves and surfaces of polynomials, whose coefficients grow with each power of a short parameter range.
-    if (type == 112 || type == 114) return areBelow(1e50, 0);
-    return areBelow(1e10, 0);
+    // Curves and surfaces of polynomials have coefficients that grow with each power of a short parameter
+    // range.
+    const bool isPolynomial = type == 112 || type == 114, isConic = type == 104;
+    if (isConic && !IsMeasurableConic()) return false;
+    return areBelow(1e50, 0) && (isPolynomial || areBelow(1e10, isConic ? 7 : 0));
   }
   // Its equation may be multiplied by anything: only quotients are lengths, or their squares.
   bool IsMeasurableConic() const {
