@@ -92,6 +92,7 @@ class RecordChecker {
   bool Check() {
     if (!delimiters_.isGood || sections_.directory.size() % 2 != 0) return false;
     for (size_t i = 0; i < types_.size(); ++i) {
+      if (types_[i] == 0) continue;  // deleted: nothing else in it counts
       const auto first = static_cast<size_t>(ToInteger(sections_.directory[2 * i].substr(8, 8))) - 1;
       const auto count = static_cast<size_t>(ToInteger(sections_.directory[2 * i + 1].substr(24, 8)));
       const size_t size = sections_.parameters.size();

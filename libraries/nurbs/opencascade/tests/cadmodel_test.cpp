@@ -145,7 +145,7 @@ TEST(CadModel, IgesSolidsWithADamagedBorder) {
   EXPECT_EQ(exchange::ReadIges(folder.At("long.igs").string()).status, Status::InvalidInput);
 }
 
-// Of a part of 1 m, with large numbers that are no lengths.
+// Of a part of 1 m, with large numbers that are no lengths, and beside a deleted entity.
 TEST(CadModel, IgesCurvesWithLargeCoefficients) {
   const struct {
     const char *record, *rest;
@@ -173,8 +173,9 @@ TEST(CadModel, IgesCurvesWithLargeCoefficients) {
             toLine("     " + type + "       0       0       2       " + (type == "104" ? "1" : "0") +
                        "                               0",
                    "D      2") +
-            toLine(record, "       1P      1") + toLine(rest, "       1P      2") +
-            toLine("S      1G      2D      2P      2", "T      1"));
+            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      3") +
+            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      4") + toLine(record, "       1P      1") +
+            toLine(rest, "       1P      2") + toLine("S      1G      2D      4P      2", "T      1"));
     const Result<CadModel> model = exchange::ReadIges(folder.At("curve.igs").string());
     ASSERT_EQ(model.status, Status::Success) << record;
     ASSERT_EQ(model.value.curves.size(), 1) << record;
