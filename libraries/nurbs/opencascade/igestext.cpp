@@ -92,6 +92,7 @@ class RecordChecker {
   bool Check() {
     if (!delimiters_.isGood || sections_.directory.size() % 2 != 0) return false;
     for (size_t i = 0; i < types_.size(); ++i) {
+      if (types_[i] == 0) continue;  // deleted: nothing else in it counts
       const auto first = static_cast<size_t>(ToInteger(sections_.directory[2 * i].substr(8, 8))) - 1;
       const auto count = static_cast<size_t>(ToInteger(sections_.directory[2 * i + 1].substr(24, 8)));
       const size_t size = sections_.parameters.size();
@@ -99,7 +100,7 @@ class RecordChecker {
       const auto lines = std::span(sections_.parameters).subspan(first, count);
       values_ = ReadRecord(lines, delimiters_);
       const bool isGeometry = types_[i] >= 100 && types_[i] < 200;
-      if (isGeometry && std::any_of(values_.begin(), values_.end(), IsTooLong)) return false;
+      if (isGeometry && !AreShort(types_[i])) return false;
       constexpr int kChecked[] = {126, 128, 186, 502, 504, 508, 510, 514};
       if (std::find(std::begin(kChecked), std::end(kChecked), types_[i]) == std::end(kChecked)) continue;
       const auto isOwn = [&](std::string_view line) {
@@ -121,8 +122,26 @@ class RecordChecker {
     return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
   }
 
-  // Lengths with which the transfer may crash, or take minutes.
-  static bool IsTooLong(double value) { return std::abs(value) >= 1e10; }
+  // With longer lengths the transfer may crash, or take minutes.
+  bool AreShort(int type) const {
+    const auto areBelow = [&](double limit, size_t first) {
+      return std::all_of(values_.begin() + static_cast<std::ptrdiff_t>(std::min(first, values_.size())),
+                         values_.end(), [&](double value) { return !(std::abs(value) >= limit); });
+    };
+    // Curves and surfaces of polynomials have coefficients that grow with each power of a short parameter
+    // range.
+    const bool isPolynomial = type == 112 || type == 114, isConic = type == 104;
+    if (isConic && !IsMeasurableConic()) return false;
+    return areBelow(1e50, 0) && (isPolynomial || areBelow(1e10, isConic ? 7 : 0));
+  }
+  // Its equation may be multiplied by anything: only quotients are lengths, or their squares.
+  bool IsMeasurableConic() const {
+    const auto getLargest = [&](size_t i, size_t k) { return std::max(std::abs(Get(i)), std::abs(Get(k))); };
+    const double squares = std::max(getLargest(1, 2), std::abs(Get(3)));
+    const double linear = getLargest(4, 5), constant = std::abs(Get(6));
+    return linear <= 1e10 * squares && constant <= 1e20 * squares &&
+           squares <= 1e10 * std::max(linear, constant);
+  }
   bool AreNumbers() const {
     return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
   }

@@ -145,6 +145,44 @@ TEST(CadModel, IgesSolidsWithADamagedBorder) {
   EXPECT_EQ(exchange::ReadIges(folder.At("long.igs").string()).status, Status::InvalidInput);
 }
 
+// Of a part of 1 m, with large numbers that are no lengths, and beside a deleted entity.
+TEST(CadModel, IgesCurvesWithLargeCoefficients) {
+  const struct {
+    const char *record, *rest;
+    double length;
+  } cases[] = {
+      // 300^2 x^2 + 500^2 y^2 = 300^2 500^2, a quarter of it
+      {"104,9.E4,0.,2.5E5,0.,0.,-2.25E10,0.,500.,0.,0.,300.;", "", 638.2},
+      // 3e12 s^3 along x, for s up to 1e-4, and 4e4 s along y
+      {"112,3,3,2,1,0.,1.E-4,0.,0.,0.,3.E12,0.,4.E4,0.,0.,0.,0.,0.,0.,",
+       "3.,9.E4,1.8E9,1.8E13,4.,4.E4,0.,0.,0.,0.,0.,0.;", 5.416},
+  };
+  for (const auto& [record, rest, length] : cases) {
+    const std::string type(record, 3);
+    const auto toLine = [](const std::string& text, const std::string& end) {
+      return text + std::string(80 - text.size() - end.size(), ' ') + end + "\n";
+    };
+    const ScratchFolder folder;
+    folder.Store(
+        "curve.igs",
+        toLine("", "S      1") +
+            toLine("1H,,1H;,1Ha,1Ha,1Ha,1Ha,32,38,6,308,15,1Ha,1.,2,2HMM,1,0.01,", "G      1") +
+            toLine("15H20261224.120000,1.E-7,1000.,1Ha,1Ha,11,0;", "G      2") +
+            toLine("     " + type + "       1       0       0       0       0       0       000000000",
+                   "D      1") +
+            toLine("     " + type + "       0       0       2       " + (type == "104" ? "1" : "0") +
+                       "                               0",
+                   "D      2") +
+            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      3") +
+            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      4") + toLine(record, "       1P      1") +
+            toLine(rest, "       1P      2") + toLine("S      1G      2D      4P      2", "T      1"));
+    const Result<CadModel> model = exchange::ReadIges(folder.At("curve.igs").string());
+    ASSERT_EQ(model.status, Status::Success) << record;
+    ASSERT_EQ(model.value.curves.size(), 1) << record;
+    EXPECT_NEAR(GetLength(model.value.curves[0][0].curve), length, 0.01 * length) << record;
+  }
+}
+
 TEST(CadModel, FilesThatAreNone) {
   const ScratchFolder folder;
   folder.Store("text.step", "not a model");
