@@ -26,16 +26,18 @@ class Piece {
   double GetMiddle() const { return (a1_ + a2_) / 2; }
   double GetRadius(double a) const { return r1_ + (a - a1_) * slope_; }
 
-  // As far as the piece goes, or the angle is reached. Nothing where the direction leads out of it at once.
-  // The apex is where the way comes closest to the cone's.
-  krImpPrimPtr Shoot(const krImpPrim::Place& start, std::optional<double> bEnd, double& apex) const {
-    apex = -1;
-    return std::abs(slope_) * (a2_ - a1_) <= kZero ? ShootOnCylinder(start, bEnd)
-                                                   : ShootOnCone(start, bEnd, apex);
+  struct Part {
+    krImpPrimPtr way;        // nothing where the direction leads out of the piece at once
+    bool isAtAngle = false;  // it ends there, but close to an apex rounding turns it by much
+    double apex = -1;        // where the way comes closest to the cone's
+  };
+  // As far as the piece goes, or the angle is reached.
+  Part Shoot(const krImpPrim::Place& start, std::optional<double> bEnd) const {
+    return std::abs(slope_) * (a2_ - a1_) <= kZero ? ShootOnCylinder(start, bEnd) : ShootOnCone(start, bEnd);
   }
 
  private:
-  krImpPrimPtr ShootOnCylinder(const krImpPrim::Place& start, std::optional<double> bEnd) const {
+  Part ShootOnCylinder(const krImpPrim::Place& start, std::optional<double> bEnd) const {
     double length = 0;
     bool isTerminal = true;
     if (std::abs(start.da) > kZero) {
@@ -49,19 +51,21 @@ class Piece {
   }
 
   // An end of the profile doesn't keep the way from its angle: the layer goes on straight.
-  static krImpPrimPtr MakeLine(const krImpPrim::Place& start, double length, bool isTerminal,
-                               std::optional<double> bEnd) {
+  static Part MakeLine(const krImpPrim::Place& start, double length, bool isTerminal,
+                       std::optional<double> bEnd) {
+    bool isAtAngle = false;
     if (bEnd && start.db != 0) {
       const double limit = (*bEnd - start.b) / start.db;
       if (limit >= 0 && (isTerminal || limit < length)) {
         length = limit;
         isTerminal = false;
+        isAtAngle = true;
       }
     }
-    return std::make_shared<krImpPrimLine>(start, length, isTerminal);
+    return {std::make_shared<krImpPrimLine>(start, length, isTerminal), isAtAngle};
   }
 
-  krImpPrimPtr ShootOnCone(const krImpPrim::Place& start, std::optional<double> bEnd, double& apex) const {
+  Part ShootOnCone(const krImpPrim::Place& start, std::optional<double> bEnd) const {
     const double steepness = std::abs(slope_), sign = slope_ > 0 ? 1 : -1, r = GetRadius(start.a);
     const double distance = r / steepness;  // from the apex; the way begins on the x axis
     double dx = sign * start.da, dy = r * start.db;
@@ -69,7 +73,6 @@ class Piece {
     dx /= speed;
     dy /= speed;
     const double inwards = -dx * distance;  // length to the place closest to the apex
-    apex = inwards;
     const double closest = distance * distance - inwards * inwards;  // its squared distance
     const double inner = std::min(r1_, GetRadius(a2_)) / steepness,
                  outer = std::max(r1_, GetRadius(a2_)) / steepness;
@@ -98,21 +101,23 @@ class Piece {
     data.bScale = 1 / steepness;
     data.length = length;
     data.isTerminal = isTerminal;
-    if (bEnd) LimitAngle(*bEnd, data);
-    return std::make_shared<krImpPrimConeGeodesic>(data);
+    const bool isAtAngle = bEnd && LimitAngle(*bEnd, data);
+    return {std::make_shared<krImpPrimConeGeodesic>(data), isAtAngle, inwards};
   }
 
-  // Cuts the way off at its angle, or lengthens one that ends only with the profile.
-  static void LimitAngle(double bEnd, krImpPrimConeGeodesic::Data& data) {
-    const double angle = (bEnd - data.bStart) / data.bScale;
-    const double across = std::sin(angle) * data.dx - std::cos(angle) * data.dy;
-    if (across == 0) return;
-    const double length = -data.x * std::sin(angle) / across;
-    if (length < 0 || !(data.isTerminal || length < data.length)) return;
-    const double reached = std::atan2(data.dy * length, data.x + data.dx * length);
-    if (std::abs(reached - angle) > 1e-9) return;  // the ray on the other side of the apex
+  // Cuts the way off at its angle, or lengthens one that ends only with the profile. Whether it ends there.
+  static bool LimitAngle(double bEnd, krImpPrimConeGeodesic::Data& data) {
+    if (data.dy == 0) return false;
+    // However far it goes, the way turns about the apex by less than its direction's angle.
+    const double side = data.dy < 0 ? -1 : 1;
+    const double angle = side * (bEnd - data.bStart) / data.bScale;
+    const double most = std::atan2(side * data.dy, data.dx);
+    if (angle < 0 || angle >= most) return false;
+    const double length = data.x * std::sin(angle) / std::sin(most - angle);
+    if (!(data.isTerminal || length < data.length)) return false;
     data.length = length;
     data.isTerminal = false;
+    return true;
   }
 
   double a1_, a2_, r1_, slope_;
@@ -134,12 +139,16 @@ krImpPrimPtr ShootGeodesic(const krCachedContour& profile, const krImpPrim::Plac
     --index;
   }
 
+  // A way that missed its angle by a rounding could run to and fro between two waists for ever.
+  const auto hasPassedAngle = [&](double b) {
+    return bEnd && (start.b > *bEnd ? *bEnd - b : b - *bEnd) >= -1e-9;
+  };
+
   std::vector<krImpPrimPtr> ways;
   krImpPrim::Place place = start;
   while (true) {
     const Piece piece(elements, index);
-    double apex;
-    const krImpPrimPtr way = piece.Shoot(place, bEnd, apex);
+    const auto [way, isAtAngle, apex] = piece.Shoot(place, bEnd);
     if (!way) break;
     const double length = way->GetLength();
     if (apex >= 0 && apex <= length && std::abs(piece.GetRadius(way->Evaluate(apex).a)) <= kZero) {
@@ -149,7 +158,7 @@ krImpPrimPtr ShootGeodesic(const krCachedContour& profile, const krImpPrim::Plac
     if (!(length > kZero)) break;
     ways.push_back(way);
     place = way->GetEnd();
-    if (way->IsTerminal() || (bEnd && std::abs(place.b - *bEnd) <= 1e-9)) break;
+    if (way->IsTerminal() || isAtAngle || hasPassedAngle(place.b)) break;
     const bool isAhead = place.a > piece.GetMiddle();
     if (isAhead ? index + 1 == elements.size() : index == 1)
       throw misc::krException(0, L"A way on a layer leaves its profile");
@@ -172,7 +181,7 @@ krImpPrimPtr ConnectByGeodesic(const krCachedContour& profile, double aStart, do
     way = ShootGeodesic(profile, {aStart, bStart, along, round}, bEnd);
     if (!way) break;
     const krImpPrim::Place end = way->GetEnd();
-    const double wanted = std::abs(end.b - bEnd) <= 1e-9 ? aEnd : middle;
+    const double wanted = std::abs(end.b - bEnd) <= kReached ? aEnd : middle;
     (end.a > wanted ? high : low) = along;
   }
   // Along the profile and then round the part the way is this long. Where a cone is unrolled to more than

@@ -82,6 +82,30 @@ TEST(ConnectByGeodesic, LeadsEverywhere) {
   }
 }
 
+// Between a disc and a tapered end the hub bulges. Ways almost round it lead past the disc's centre, or out
+// over the end to the tip of its cone, or would run to and fro on the bulge for ever.
+TEST(ConnectByGeodesic, LeadsAlmostRoundHubsThatBulge) {
+  for (const double scale : {1.0, 1 / 25.4}) {
+    std::vector<cadcam::krTPoint2d<double>> points;
+    for (int i = 0; i < 10; ++i) points.push_back({(16 + 0.6 * i) * scale, 0});
+    for (int i = 0; i <= 100; ++i)
+      points.push_back({(22 + 0.9 * std::sin(0.04 * i) - 0.005 * i) * scale, 0.25 * i * scale});
+    points.push_back({points.back().x - 0.3 * scale, points.back().y + 5 * scale});
+    const auto hub = MakeProfile(points);
+    const double length = hub->GetContour()->GetLength();
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> t(0.01 * length, 0.99 * length), angle(5, 6.27);
+    for (int i = 0; i < 100; ++i) {
+      const double a1 = t(random), a2 = t(random), turn = i % 2 ? angle(random) : -angle(random);
+      SCOPED_TRACE(std::to_string(a1) + " to " + std::to_string(a2) + " by " + std::to_string(turn));
+      const krImpPrimPtr way = ConnectByGeodesic(*hub, a1, 0.1, a2, 0.1 + turn);
+      EXPECT_NEAR(way->GetEnd().a, a2, 2e-6);
+      EXPECT_NEAR(way->GetEnd().b, 0.1 + turn, 2e-6);
+      EXPECT_LT(way->GetLength(), std::abs(a2 - a1) + 23 * scale * std::abs(turn));
+    }
+  }
+}
+
 TEST(krImpPrim, PartsAndReversesAreTheSameCurve) {
   const auto hub = MakeHub();
   const krImpPrimPtr arc = CreateTangentArc(hub, {40, 0, 0.6, 0.8 / hub->FindT(40).x}, 3, true, 7);
