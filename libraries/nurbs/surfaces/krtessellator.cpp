@@ -128,12 +128,13 @@ lattix::SurfaceMesh TessellateOtherwise(const krSurfaceInt& surface, double tole
   return mesh;
 }
 
-// How far borders of neighbours in CAD files may be apart, whatever the tolerance of the mesh: up to 0.05 mm,
-// and in inches no more than a thousandth of the part.
-double GetUsualGap(const std::vector<Point>& points) {
+// How far borders of neighbours in CAD files may be apart, whatever the tolerance of the mesh: up to 0.05 mm.
+// Inches may be marked as metric, so no more than a thousandth of the part.
+double GetUsualGap(const std::vector<Point>& points, Units units) {
   cadcam::kr3dBoundingBox<double> box;
   for (const Point& p : points) box.Extend(p);
-  return points.empty() ? 0 : std::min(0.05, 1e-3 * box.GetDiagonalLength());
+  const double usual = units == Units::Inch ? 0.05 * measures::krUnitsFactory::MetricToInch() : 0.05;
+  return points.empty() ? 0 : std::min(usual, 1e-3 * box.GetDiagonalLength());
 }
 
 // Without those that can't be cut into triangles, which are counted.
@@ -156,7 +157,7 @@ krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettin
                                   [](const lattix::SurfaceMesh& mesh) { return !mesh.triangles.empty(); }));
   WeldedTriangles welded = Weld(meshes);
   // Borders that run along each other meet within a few tolerances, as far as the file is that exact.
-  const double width = 2.5 * settings.tolerance, gap = std::max(width, GetUsualGap(welded.points));
+  const double width = 2.5 * settings.tolerance, gap = std::max(width, GetUsualGap(welded.points, units));
   lattix::CloseGaps(welded.points, welded.ends, gap, width, welded.triangles);
   return MakeMesh(std::move(welded), units);
 }

@@ -254,6 +254,17 @@ TEST(Tessellator, MeshesOfSolidsAreClosed) {
       EXPECT_NEAR(volume, row.volume, tolerance * row.area + 1e-3);
     }
   }
+
+  // In inches the borders of the rough boss are half a millimetre apart, which is no inaccuracy.
+  krSurfArray surfaces;
+  for (const krSurfaceInt& face : rough) surfaces.AddSurface(krSurface(face));
+  const auto mesh =
+      krTessellator().GetSeamlessTessellationFromSurfArray(surfaces, 0.001, krTessellator::Units::Inch);
+  std::map<std::pair<uint32_t, uint32_t>, int> edges;
+  for (const auto& triangle : mesh->GetTriangles()) {
+    for (int k = 0; k < 3; ++k) ++edges[std::minmax({triangle.vertices[k], triangle.vertices[(k + 1) % 3]})];
+  }
+  EXPECT_TRUE(std::any_of(edges.begin(), edges.end(), [](const auto& edge) { return edge.second == 1; }));
 }
 
 TEST(Surface, PointsInsideItsLoops) {
