@@ -119,6 +119,9 @@ void StepText::AddEntity(size_t start, size_t end) {
     if (c == 'E' && (IsDigit(last) || last == '.')) {
       isBroken |= IsEndless(text_.data() + i + 1, text_.data() + end);
     }
+    constexpr size_t kMostDigits = 50;  // before the point
+    if (IsDigit(c) && !IsDigit(last) && last != '.')
+      isBroken |= text_.find_first_not_of("0123456789", i) - i > kMostDigits;
     if (!IsSpace(c)) last = c;
     i = Skip(text_, i);
   }

@@ -91,6 +91,8 @@ TEST(CadModel, DamagedStepEntities) {
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E99", 3},
       {"#28 = VECTOR('',#29,3", "#28 = VECTOR('',#29,1.E400", 4},
+      {"#23 = CARTESIAN_POINT('',(",
+       "#23 = CARTESIAN_POINT('',(100000000000000000000000000000000000000000000000000000000000", 3},
       {"#29 = DIRECTION('',(0.", "#29 = DIRECTION('',(1.E400", 4},  // an edge of two faces
   };
   for (const auto& [from, to, faces] : cases) {
