@@ -130,7 +130,7 @@ class BodySlicer {
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
                    .radius = outermost - offset_ + 0.4 * config.toolRadius,
-                   .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
+                   .minimumTolerance = config.cutTolerance * config.subdivideFactor / 16,
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
@@ -176,13 +176,13 @@ class BodySlicer {
   }
 
   // Tools never reach into the layer. Leaving out what lies there pays if it is most of the body: mills stand
-  // close to it on flat lands.
+  // close to it on flat lands. A map spares most checks there.
   std::optional<cc::krCollOpMeshSet> GetBodyOutside(double distance, const Progress& progress) const {
     if (!body_) return std::nullopt;
     const double layer = GetCone(distance - offset_).radius;
     const auto count = std::ranges::count_if(reaches_, [=](double reach) { return reach > layer; });
     if (count == 0) return std::nullopt;
-    if (2 * count >= std::ssize(reaches_)) return body_;
+    if ((map_ ? 8 : 2) * count >= std::ssize(reaches_)) return body_;
     return CreateBody(
         misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SelectReaching(*refined_, reaches_, layer)),
         progress);
