@@ -395,7 +395,7 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
+  for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   return TiltAnew(slice, {.checkFirst = true});
 }
 
@@ -436,7 +436,7 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   krNewTilterParams params = tilter_.GetParams();
   // Given directions may turn sharply, too.
   if (!params.keepCutEnds && !run.keepMarks) {
-    for (const auto& cut : slice) LevelSharpTurns(params.impellerSize, *cut);
+    for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   }
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
@@ -444,7 +444,7 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   // is turned; and before it's torn all, whatever was given.
   const auto isSharp = [&](krSlice& tilted) {
     return std::any_of(tilted.begin(), tilted.end(),
-                       [&](const auto& cut) { return HasSharpTurn(params.impellerSize, *cut); });
+                       [&](const auto& cut) { return HasSharpTurn(GetShortWay(), *cut); });
   };
   const bool mayBeSharp = areFree || isSharp(*original);
   for (const double swellDistance : {10 * params.swellDistance, 1e308}) {

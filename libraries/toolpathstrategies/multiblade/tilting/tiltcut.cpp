@@ -163,7 +163,7 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(params_.impellerSize, piece, isClosed) &&
+      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) &&
                 TurnEvenly(tilter_, piece, infos_, isClosed, false);
     }
     return true;

@@ -18,9 +18,8 @@ using mathdef::kDegToRad;
 using mathdef::kPi;
 using Point = krToolPosition::Point;
 
-// Stations lie so far apart, as a part of the wheel's size; from one to the next the tool turns no farther
-// than this.
-constexpr double kStep = kShortWay, kLargestTurn = 0.95 * kTurnOnTheSpot;
+// From one station to the next, over the short way, the tool turns no farther than this.
+constexpr double kLargestTurn = 0.95 * kTurnOnTheSpot;
 // The path goes back to its targets within about this part of the wheel's size.
 constexpr double kWayBack = 0.08;
 constexpr double kTargetWeight = 0.25;  // against that of the lead
@@ -115,7 +114,7 @@ class EvenPath {
     if (!(length > 0)) return false;
     for (const int fineness : {1, 2, 4}) {  // then the tool turns faster
       count_ = std::max<size_t>(
-          2, static_cast<size_t>(std::ceil(length * fineness / (kStep * params_.impellerSize))));
+          2, static_cast<size_t>(std::ceil(length * fineness / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
       MakeStations();
       if (!FindPath()) continue;
@@ -278,7 +277,7 @@ class EvenPath {
     const double reach = kWayBack * params_.impellerSize / step_;
     const auto weight = static_cast<float>(reach * reach);
     // Where the tool has to turn faster, it's to do so evenly.
-    const double share = step_ / (kStep * params_.impellerSize);
+    const double share = step_ / tilter_.GetShortWay();
     const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 20 * weight;
     const auto get = [&](size_t i) -> const std::vector<Candidate>& {
       return candidates[(first + i) % (isClosed_ ? count_ : count_ + 1)];
