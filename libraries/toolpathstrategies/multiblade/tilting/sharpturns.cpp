@@ -31,20 +31,17 @@ class Walk {
   double length_ = 0;
 };
 
-// The first one above the angle from here on: its end, and the last position before it.
-struct Turn {
-  size_t from, to;
-};
-std::optional<Turn> FindTurn(double shortWay, const Walk& walk, double limit, size_t start = 0) {
+// Calls visit(from, to, turn) for each position from here on, and the last one before it that isn't nearer
+// than the short way, until it returns true.
+template <class Visit>
+void VisitTurns(double shortWay, const Walk& walk, size_t start, const Visit& visit) {
   for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
     const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
     while (getWay() > shortWay && from + 1 < to) ++from;
     // Over longer ways between two positions tools may turn further.
-    const double angle = limit * std::max(1.0, getWay() / shortWay);
-    if (walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
-      return Turn{from, to};
+    const double turn = mathdef::SafeAcos(walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()), 1e-9);
+    if (visit(from, to, turn / std::max(1.0, getWay() / shortWay))) return;
   }
-  return {};
 }
 
 // Turns each direction towards the mean of those near it.
@@ -72,25 +69,22 @@ std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd,
   const Walk walk(cut, false);
   size_t from = 0;
   while (from + 1 < walk.GetCount() && walk.GetHeight(from + 1) <= lastEnd) ++from;
-  const auto turn = FindTurn(shortWay, walk, limit, from);
-  if (!turn) return {};
-  return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
+  std::optional<krTurn> found;
+  VisitTurns(shortWay, walk, from, [&](size_t first, size_t last, double turn) {
+    if (turn > limit) found = {walk.GetHeight(first), walk.GetHeight(last)};
+    return found.has_value();
+  });
+  return found;
 }
 
-bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed) {
+double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
-  return FindTurn(shortWay, Walk(cut, isClosed), kSharpTurn).has_value();
-}
-
-double GetSharpestTurn(double shortWay, krCut& cut) {
-  cut.SetHeights();
-  const Walk walk(cut, false);
-  double low = 0, high = mathdef::kPi;
-  while (high - low > 0.1 * mathdef::kDegToRad) {
-    const double middle = (low + high) / 2;
-    (FindTurn(shortWay, walk, middle) ? low : high) = middle;
-  }
-  return high;
+  double sharpest = 0;
+  VisitTurns(shortWay, Walk(cut, isClosed), 0, [&](size_t, size_t, double turn) {
+    sharpest = std::max(sharpest, turn);
+    return false;
+  });
+  return sharpest;
 }
 
 void LevelSharpTurns(double shortWay, krCut& cut) {

@@ -19,13 +19,16 @@ struct krTurn {
   double from, to;
 };
 // The first one of an open cut that turns farther than the limit, or the next one behind the end of another.
-std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd = -1, double limit = kSharpTurn);
-bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed);
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd = -1,
+                                    double limit = kSharpTurn);
+// How far the tool turns within the short way, at the most.
+double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed = false);
+inline bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed) {
+  return GetSharpestTurn(shortWay, cut, isClosed) > kSharpTurn;
+}
 inline bool HasSharpTurn(double shortWay, krCut& cut) {
   return HasSharpTurn(shortWay, cut, cut.EndsAtStart());
 }
-// How far the tool turns within the short way, at the most, along an open cut.
-double GetSharpestTurn(double shortWay, krCut& cut);
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
 void LevelSharpTurns(double shortWay, krCut& cut);

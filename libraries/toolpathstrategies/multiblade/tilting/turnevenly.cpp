@@ -113,8 +113,7 @@ class EvenPath {
     const double length = cut_.GetLength();
     if (!(length > 0)) return false;
     for (const int fineness : {1, 2, 4}) {  // then the tool turns faster
-      count_ = std::max<size_t>(
-          2, static_cast<size_t>(std::ceil(length * fineness / tilter_.GetShortWay())));
+      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * fineness / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
       MakeStations();
       if (!FindPath()) continue;
@@ -154,6 +153,20 @@ class EvenPath {
       mark(stations_[i]);
       if (isClosed_ && i == 0) mark(stations_[count_]);
       if (isClosed_ && i == count_) mark(stations_[0]);
+    }
+    ReleaseBesideFixedOnes(stations_.begin(), stations_.end());
+    ReleaseBesideFixedOnes(stations_.rbegin(), stations_.rend());
+  }
+
+  // Given directions may lie beyond the limits. Up to the next sample the tool comes back from there.
+  template <class Iterator>
+  void ReleaseBesideFixedOnes(Iterator first, Iterator last) const {
+    bool isReleased = false;
+    for (int round = 0; round < (isClosed_ ? 2 : 1); ++round) {
+      for (Iterator station = first; station != last; ++station) {
+        isReleased = station->fixed || (isReleased && !station->map);
+        if (isReleased) station->isLimited = false;
+      }
     }
   }
 
