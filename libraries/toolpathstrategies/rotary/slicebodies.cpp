@@ -233,8 +233,9 @@ class BodySlicer {
     if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
-    // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
-    params.endDeviation = config_.cutTolerance / 2;
+    // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
+    // loops run round them on the free side.
+    params.endDeviation = config_.cutTolerance;
     if (config_.coneAngle == 0) params.wantedHeights = GetNarrowGrooves(params.maxRayDist);
     return params;
   }
