@@ -130,7 +130,7 @@ class BodySlicer {
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
                    .radius = outermost - offset_ + 0.4 * config.toolRadius,
-                   .minimumTolerance = config.cutTolerance * config.subdivideFactor / 16,
+                   .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
