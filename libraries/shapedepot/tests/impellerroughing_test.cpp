@@ -416,6 +416,23 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   EXPECT_GT(touching, 0.8 * all);
   // The holder comes down with the tip.
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
+
+  // Something beside the corner, where the ball has room.
+  const auto positions = cutcheck::GetPositions(path);
+  const auto lowered = std::find_if(positions.begin() + positions.size() / 2, positions.end(),
+                                    [](const auto& position) { return !position.isLink; });
+  ASSERT_NE(lowered, positions.end());
+  const Point side = cadcam::GetPerpendicular(lowered->axis),
+              place = lowered->tip + lowered->axis * 0.3 + side * 2.9;
+  const Mesh clamp = AddClamp(place, place + side, place + side - lowered->axis, job);
+  Distance toClamp(job);
+  toClamp.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
+  double intoClamp = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    intoClamp =
+        std::max(intoClamp, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toClamp));
+  }
+  EXPECT_LT(intoClamp, 2 * job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace
