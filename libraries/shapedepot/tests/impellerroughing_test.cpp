@@ -357,10 +357,10 @@ TEST(ImpellerRoughing, HubsAreFinishedOnBothSidesOfNarrowPlaces) {
 }
 
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
-TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
+TEST(ImpellerRoughing, FlatTipsStayOffHubBladesAndClamps) {
   const cutcheck::Mill mill{.diameter = 8,
                             .fluteLength = 20,
-                            .cornerRadius = 2,
+                            .cornerRadius = 0.5,
                             .shankLength = 30,
                             .holderLength = 100,
                             .holderDiameter = 30};
@@ -380,14 +380,16 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
       mill.cornerRadius));
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
-  const Distance distance(job);
+  Distance distance(job);
+  const auto getDepth = [&](const cutcheck::Position& position) {
+    const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
+    return std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
+  };
   double deepest = 0;
   int touching = 0, all = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     if (position.isLink) continue;
-    const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
-    const double depth =
-        std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
+    const double depth = getDepth(position);
     deepest = std::max(deepest, depth);
     ++all;
     touching += depth > -0.02;
@@ -396,6 +398,15 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   EXPECT_GT(touching, 0.8 * all);
   // The holder comes down with the tip.
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
+
+  // Beside this clamp at the rim the ball has room, but not the tip that is lowered there.
+  const Mesh clamp = AddClamp({99, -15, -5}, {99, 15, -5}, {99, 0, 8}, job);
+  distance.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
+  deepest = -1;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report)))
+    deepest = std::max(deepest, getDepth(position));
+  EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
+  EXPECT_GT(deepest, -0.1);
 }
 
 }  // namespace

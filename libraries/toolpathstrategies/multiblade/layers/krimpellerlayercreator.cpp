@@ -105,8 +105,14 @@ void krImpellerLayerCreator::SetUpPositions() {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
     AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
-  // Below the ball that stands for it, a flat tip comes closer to walls that lean.
-  if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+  // Below the ball that stands for it, a flat tip comes closer to walls that lean, and to clamps.
+  if (GetBullMajor() > 0) {
+    AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+    if (geo.GetCheckSurfacesCollOpt())
+      AddToRetractor(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance(), true);
+    if (geo.GetCheck2SurfacesMesh())
+      AddToRetractor(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance(), true);
+  }
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
