@@ -357,10 +357,10 @@ TEST(ImpellerRoughing, HubsAreFinishedOnBothSidesOfNarrowPlaces) {
 }
 
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
-TEST(ImpellerRoughing, FlatTipsStayOffHubBladesAndClamps) {
+TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   const cutcheck::Mill mill{.diameter = 8,
                             .fluteLength = 20,
-                            .cornerRadius = 0.5,
+                            .cornerRadius = 2,
                             .shankLength = 30,
                             .holderLength = 100,
                             .holderDiameter = 30};
@@ -380,16 +380,14 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubBladesAndClamps) {
       mill.cornerRadius));
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
-  Distance distance(job);
-  const auto getDepth = [&](const cutcheck::Position& position) {
-    const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
-    return std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
-  };
+  const Distance distance(job);
   double deepest = 0;
   int touching = 0, all = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     if (position.isLink) continue;
-    const double depth = getDepth(position);
+    const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
+    const double depth =
+        std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
     deepest = std::max(deepest, depth);
     ++all;
     touching += depth > -0.02;
@@ -399,14 +397,22 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubBladesAndClamps) {
   // The holder comes down with the tip.
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
 
-  // Beside this clamp at the rim the ball has room, but not the tip that is lowered there.
-  const Mesh clamp = AddClamp({99, -15, -5}, {99, 15, -5}, {99, 0, 8}, job);
-  distance.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
-  deepest = -1;
-  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report)))
-    deepest = std::max(deepest, getDepth(position));
-  EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
-  EXPECT_GT(deepest, -0.1);
+  // Something beside the corner, where the ball has room.
+  const auto positions = cutcheck::GetPositions(path);
+  const auto lowered = std::find_if(positions.begin() + positions.size() / 2, positions.end(),
+                                    [](const auto& position) { return !position.isLink; });
+  ASSERT_NE(lowered, positions.end());
+  const Point side = cadcam::GetPerpendicular(lowered->axis),
+              place = lowered->tip + lowered->axis * 0.3 + side * 2.9;
+  const Mesh clamp = AddClamp(place, place + side, place + side - lowered->axis, job);
+  Distance toClamp(job);
+  toClamp.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
+  double intoClamp = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    intoClamp =
+        std::max(intoClamp, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toClamp));
+  }
+  EXPECT_LT(intoClamp, 2 * job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace

@@ -105,7 +105,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
     AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
-  // Below the ball that stands for it, a flat tip comes closer to walls that lean, and to clamps.
+  // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) {
     AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
     if (geo.GetCheckSurfacesCollOpt())
