@@ -211,7 +211,8 @@ class RadiusPipeline {
     SegmentVec outlines;
     for (const SegmentVec& contour : stock) outlines.insert(outlines.end(), contour.begin(), contour.end());
     const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(outlines), true, 8);
-    const double reach = std::min(GetReach(), toolReach_) - config_.cutTolerance;
+    // Up to here the ring before passes closer by what the tool meets, which counts for balls.
+    const double reach = std::min(GetReach(), toolReach_) - config_.stepOver / 2;
     const auto isScrap = [&](const SegmentVec& cut) {
       return Geometry::GetLength(cut, radius_) < config_.stepOver &&
              std::ranges::all_of(cut, [&](const Segment& s) {
