@@ -16,7 +16,7 @@ using CylPoint = cadcam::krTCylPoint<double>;
 
 constexpr double kTurn = 2 * mathdef::kPi;
 constexpr double kRounding = 1e-6;  // of a length; fields hold floats
-constexpr double kMostFields = 1e6, kMostOnSide = 2e4;
+constexpr double kMostFields = 4e5, kMostOnSide = 2e4;
 
 // A part of the tool between two heights above its tip. It holds a cylinder and is held by another.
 struct Slice {
@@ -52,6 +52,7 @@ std::vector<Slice> CutIntoSlices(const cc::krCollTool& tool) {
   return slices;
 }
 
+// Draws triangles into the fields, in pieces that are hardly larger than a field.
 class Painter {
  public:
   Painter(const MapGrid& grid, const BodyMap::Space& space, double innermost, double longest,
@@ -198,6 +199,25 @@ class Ring {
   std::vector<int> changes_;
 };
 
+// Marks where a slice may touch the fields of a row so far away, and where it surely does.
+void AddRow(const std::vector<Reach>& reaches, const Slice& slice, double apart, const MapGrid& grid,
+            Ring& near, Ring& touched) {
+  // A place and a point of the surface may both lie anywhere in their fields.
+  constexpr double kField = 1 + 1e-5;
+  const double least = std::max(0.0, apart - 1) * grid.height, most = (apart + 1) * grid.height;
+  const double outer = slice.outer * (1 + kRounding), inner = slice.inner * (1 - kRounding);
+  if (least > outer) return;
+  const double width = std::sqrt(outer * outer - least * least);
+  const double sure = most < inner ? std::sqrt(inner * inner - most * most) : 0;
+  for (const Reach& reach : reaches) {
+    const double far = GetMostArcSine(std::min(1.0, width * reach.inverseNearest));
+    near.Add(reach.column, std::min(reach.most, far) / grid.turn + kField);
+    if (sure == 0 || reach.least <= 0) continue;
+    const double close = GetLeastArcSine(std::min(1.0, sure * reach.inverseTop));
+    touched.Add(reach.column, std::min(reach.least, close) / grid.turn - kField);
+  }
+}
+
 }  // namespace
 
 int MapGrid::GetColumn(double angle) const {
@@ -218,7 +238,7 @@ BodyMap::BodyMap(const cc::CollOptMesh& body, const Space& space, double innermo
     low = std::min(low, height);
     high = std::max(high, height);
   }
-  const double around = kTurn * space.GetMaxRadiusOfBox(box), along = high - low;
+  const double around = kTurn * space.GetMaxRadiusOfBox(box), along = std::max(high - low, fieldSize);
   const double size = std::max(
       {fieldSize, std::sqrt(around * along / kMostFields), around / kMostOnSide, along / kMostOnSide});
   grid_.columns = std::max(8, static_cast<int>(around / size));
@@ -260,8 +280,6 @@ LayerMap::LayerMap(const BodyMap& body, const cc::krCollTool& tool, double radiu
   misc::krParallelFor({}, 0, grid.rows, [&](int32_t row) {
     for (size_t i = 0; i < slices.size(); ++i) reaches[i][row] = GetReaches(body, row, slices[i], radius);
   });
-  // A place and a point of the surface may both lie anywhere in their fields.
-  constexpr double kField = 1 + 1e-5;
   double widest = 0;
   for (size_t i = 0; i < slices.size(); ++i) {
     const bool isNear = std::ranges::any_of(reaches[i], [](const auto& row) { return !row.empty(); });
@@ -275,28 +293,9 @@ LayerMap::LayerMap(const BodyMap& body, const cc::krCollTool& tool, double radiu
   misc::krParallelFor({}, 0, grid_.rows, [&](int32_t row) {
     Ring near(grid_.columns), touched(grid_.columns);
     for (size_t i = 0; i < slices.size(); ++i) {
-      const Slice& slice = slices[i];
-      const int most = static_cast<int>(slice.outer / grid.height) + 1, here = row - margin;
-      for (int other = std::max(0, here - most); other <= std::min(grid.rows - 1, here + most); ++other) {
-        const double apart = std::abs(other - here), least = std::max(0.0, apart - 1) * grid.height,
-                     farthest = (apart + 1) * grid.height;
-        const double outer = slice.outer * (1 + kRounding), inner = slice.inner * (1 - kRounding);
-        if (least > outer) continue;
-        const double width = std::sqrt(outer * outer - least * least);
-        const double sure = farthest < inner ? std::sqrt(inner * inner - farthest * farthest) : -1;
-        for (const Reach& reach : reaches[i][other]) {
-          near.Add(
-              reach.column,
-              std::min(reach.most, GetMostArcSine(std::min(1.0, width * reach.inverseNearest))) / grid.turn +
-                  kField);
-          if (sure > 0 && reach.least > 0) {
-            touched.Add(
-                reach.column,
-                std::min(reach.least, GetLeastArcSine(std::min(1.0, sure * reach.inverseTop))) / grid.turn -
-                    kField);
-          }
-        }
-      }
+      const int most = static_cast<int>(slices[i].outer / grid.height) + 1, here = row - margin;
+      for (int other = std::max(0, here - most); other <= std::min(grid.rows - 1, here + most); ++other)
+        AddRow(reaches[i][other], slices[i], std::abs(other - here), grid, near, touched);
     }
     State* states = &states_[static_cast<size_t>(row) * grid_.columns];
     std::fill(states, states + grid_.columns, Free);
