@@ -34,6 +34,14 @@ std::vector<Place> CollectPlaces(krCut& cut, krPositionTiltInfos& infos) {
   return places;
 }
 
+bool WasFree(const krToolPosition& position, const krPositionTiltInfo& info) {
+  return info.freeDirection == position.GetToolDir();
+}
+
+krPositionTiltInfo::krFreeWay MakeWay(const krToolPosition& from, const krToolPosition& to) {
+  return {from.GetSphereCenter(), from.GetToolDir(), to.GetToolDir()};
+}
+
 template <class Function>
 void ForEach(std::vector<Place>& places, const Function& check) {
   misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
@@ -169,7 +177,11 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
   bool isFree = true;
   for (const auto& position : cut) {
     krPositionTiltInfo& info = infos[position];
-    if (!info.hasMap || info.keepDirection || !IsTiltColliding(*position)) continue;
+    if (!info.hasMap || info.keepDirection || WasFree(*position, info)) continue;
+    if (!IsTiltColliding(*position)) {
+      info.freeDirection = position->GetToolDir();
+      continue;
+    }
     isFree = false;
     if (isLastResort) {
       info.rawMap.Clear();
@@ -184,9 +196,10 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
 bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& infos) const {
   std::vector<Place> places = CollectPlaces(cut, infos);
   ForEach(places, [&](Place& place) {
+    if (place.info->hasMap || place.info->keepDirection || WasFree(*place.position, *place.info)) return;
     place.isColliding =
-        !place.info->hasMap && !place.info->keepDirection &&
-        (!tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position)));
+        !tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position));
+    if (!place.isColliding) place.info->freeDirection = place.position->GetToolDir();
   });
   bool isFree = true;
   std::vector<krPositionTiltInfo*> run;  // colliding positions since the last sample
@@ -211,8 +224,10 @@ bool krCutChecker::CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& 
   ForEach(places, [&](Place& to) {
     if (&to == &places.front()) return;
     const Place& from = *(&to - 1);
-    to.isColliding =
-        !isLeftOut(*from.info, *to.info) && IsMoveToNextColliding(cut, *from.position, *to.position);
+    const krPositionTiltInfo::krFreeWay way = MakeWay(*from.position, *to.position);
+    if (isLeftOut(*from.info, *to.info) || to.info->freeWay == way) return;
+    to.isColliding = IsMoveToNextColliding(cut, *from.position, *to.position);
+    if (!to.isColliding) to.info->freeWay = way;
   });
   bool isFree = true;
   for (size_t i = 1; i < places.size(); ++i) {
@@ -241,7 +256,12 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
       turns.push_back(&infoB);
       continue;
     }
-    if (!IsMoveToNextColliding(cut, a, b) || !IsTiltCollidingBetween(cut, a, b)) continue;
+    const krPositionTiltInfo::krFreeWay way = MakeWay(a, b);
+    if (infoB.freeWay == way) continue;
+    if (!IsMoveToNextColliding(cut, a, b) || !IsTiltCollidingBetween(cut, a, b)) {
+      infoB.freeWay = way;
+      continue;
+    }
     const auto added = cut.AddInterpolatedPointByHeight((a.GetHeight() + b.GetHeight()) / 2);
     isFree = false;
     if (added == from || added == to) {
