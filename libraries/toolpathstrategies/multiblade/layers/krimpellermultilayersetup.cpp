@@ -117,6 +117,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
   options.findEdges = Helper::IsAdaptive(params_);
+  options.findEdgeCurves = Helper::IsTrimmedAtEdges(params_) ||
+                           visualizer_->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   if (hasFlatTip && hasFillets) options.fillets = krImpellerAnalysisOptions::Fillets::Given;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
