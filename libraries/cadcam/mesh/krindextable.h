@@ -32,15 +32,6 @@ class krIndexTable {
     return static_cast<uint32_t>(hash);
   }
 
-  static constexpr uint32_t kNone = 0xFFFFFFFF;
-  // The index in the table for which isEqual(index) holds, or kNone.
-  template <class Function>
-  uint32_t Find(uint32_t hash, const Function& isEqual) const {
-    size_t i = hash & (slots_.size() - 1);
-    while (slots_[i].index != kNone && !(slots_[i].hash == hash && isEqual(slots_[i].index)))
-      i = (i + 1) & (slots_.size() - 1);
-    return slots_[i].index;
-  }
   // The index in the table for which isEqual(index) holds, or else the new one, which is entered.
   template <class Function>
   uint32_t FindOrInsert(uint32_t hash, uint32_t index, const Function& isEqual) {
@@ -54,6 +45,7 @@ class krIndexTable {
   }
 
  private:
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
   struct Slot {
     uint32_t hash = 0;
     uint32_t index = kNone;

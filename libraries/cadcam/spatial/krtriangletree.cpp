@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "cadcam/spatial/requiremeasurable.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -40,14 +41,16 @@ void Cut(const Triangle& triangle, double longest, std::vector<Triangle>& pieces
 }  // namespace
 
 krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std::move(triangles)) {
-  Box all;
   std::vector<Box> boxes;
-  boxes.reserve(triangles_.size());
-  for (const Triangle& triangle : triangles_) {
+  os::ReserveLarge(boxes, triangles_.size());
+  boxes.resize(triangles_.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(boxes.size()), [&](int32_t i) {
+    const Triangle& triangle = triangles_[static_cast<size_t>(i)];
     for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
-    boxes.push_back(GetBox(triangle));
-    all.Extend(boxes.back());
-  }
+    boxes[static_cast<size_t>(i)] = GetBox(triangle);
+  });
+  Box all;
+  for (const Box& box : boxes) all.Extend(box);
   std::vector<uint32_t> items;
   items.reserve(triangles_.size());
   // Many long triangles, as of a finely divided cylinder, are cut less.

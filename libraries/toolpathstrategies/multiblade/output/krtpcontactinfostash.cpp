@@ -24,6 +24,18 @@ void krTPContactInfoStash::RegisterContact(CIntersectionPoint& point,
   point.contactIndex = static_cast<double>(next);
 }
 
+void krTPContactInfoStash::Append(const krTPContactInfoStash& part, const ContourList& contours) {
+  const uint64_t first = contacts_.size();
+  contacts_.insert(contacts_.end(), part.contacts_.begin(), part.contacts_.end());
+  for (const uint64_t start : part.contourStarts_) contourStarts_.push_back(first + start);
+  for (const auto& contour : contours) {
+    for (CIntersectionPoint& point : contour->points) {
+      if (point.contactIndex != CIntersectionPoint::kNoContact)
+        point.contactIndex += static_cast<double>(first);
+    }
+  }
+}
+
 void krTPContactInfoStash::AttachContact(cadcam::kr5axMove& move) const {
   double index = move.GetMoveValue();
   if (std::abs(index - std::round(index)) <= 1e-9) index = std::round(index);

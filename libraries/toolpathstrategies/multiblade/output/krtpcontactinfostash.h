@@ -15,6 +15,9 @@ class krTPContactInfoStash {
   void RegisterContact(CIntersectionPoint& point, const RotConfSpace::krToolPosition& position,
                        bool startsContour);
 
+  // Takes over those of a calculation of its own, whose contours these are.
+  void Append(const krTPContactInfoStash& part, const ContourList& contours);
+
   // Gives the moves of cuts their contact points and normals, also those that were put in between others.
   // Moves without contact stay as they are.
   void AttachContacts(cadcam::krToolPath& toolPath) const;
