@@ -87,7 +87,7 @@ TEST(IsOriented, PromisesThatNothingIsLeftToDo) {
     for (size_t k = 0; k < 2 + random() % 4; ++k) {
       triangles.emplace_back(random() % 6, random() % 6, random() % 6);
     }
-    const Mesh mesh(std::vector(points), std::move(triangles), measures::krUnitsFactory::Metric);
+    const auto mesh = Mesh(std::vector(points), std::move(triangles), measures::krUnitsFactory::Metric);
     if (!IsOriented(mesh)) continue;
     ++count;
     const krOrientedMesh oriented = OrientMesh(mesh, {.byArea = true, .uniqueTriangles = true});
