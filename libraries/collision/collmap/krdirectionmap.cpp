@@ -27,30 +27,56 @@ inline double FastAcos(double cosine) {
   return cosine < 0 ? kPi - angle : angle;
 }
 
+class Cap {
+ public:
+  Cap(const cadcam::krTPoint3d<double>& axis, double angle)
+      : azimuth(std::atan2(axis.y, axis.x)), capCosine_(std::cos(angle)) {
+    const double across = std::sqrt(axis.x * axis.x + axis.y * axis.y), length = axis.Length();
+    polar = std::atan2(across, axis.z);
+    sine_ = across / length;
+    cosine_ = axis.z / length;
+  }
+  // What it covers in the row's middle, to both sides of its azimuth.
+  double GetWidth(const krSectorTable::krRow& row) const {
+    // Infinite for a cone about z.
+    const double cosine = (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
+    if (!(cosine < 1)) return 0;
+    return cosine > -1 ? FastAcos(cosine) : kPi;
+  }
+
+  double polar, azimuth;
+
+ private:
+  double sine_, cosine_, capCosine_;
+};
+
 // Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
 // One end may lie beyond the circle. What is covered all round comes as [-pi, pi]. Empty rows are left out.
 template <class Visitor>
 bool VisitCap(const krSectorTable& table, const std::vector<Boundaries>& rows, size_t first, size_t end,
               const cadcam::krTPoint3d<double>& axis, double angle, const Visitor& visit) {
-  const double across = std::sqrt(axis.x * axis.x + axis.y * axis.y), length = axis.Length();
-  const double polar = std::atan2(across, axis.z), azimuth = std::atan2(axis.y, axis.x);
-  const double sine = across / length, cosine = axis.z / length, capCosine = std::cos(angle);
-  const double from = std::max(0.0, (polar - angle) / table.GetStep() + 0.5);
-  const double to = std::max(0.0, (polar + angle) / table.GetStep() + 0.5);
+  const Cap cap(axis, angle);
+  const double from = std::max(0.0, (cap.polar - angle) / table.GetStep() + 0.5);
+  const double to = std::max(0.0, (cap.polar + angle) / table.GetStep() + 0.5);
   const auto count = static_cast<double>(end);
   first = std::max(first, static_cast<size_t>(std::min(from, count)));
   end = std::min(end, static_cast<size_t>(std::min(to, count)));
   for (size_t i = first; i < end; ++i) {
     if (rows[i].empty()) continue;
-    const krSectorTable::krRow& row = table.GetRows()[i];
-    // The cosine of half the covered azimuth; infinite for a cone about z.
-    const double half = (capCosine - cosine * row.cosine) * row.inverseSine / sine;
-    if (!(half < 1)) continue;
-    const double width = half > -1 ? FastAcos(half) : kPi;
+    const double width = cap.GetWidth(table.GetRows()[i]);
+    if (width == 0) continue;
     const bool isAllRound = width == kPi;
-    if (visit(i, isAllRound ? -kPi : azimuth - width, isAllRound ? kPi : azimuth + width)) return true;
+    if (visit(i, isAllRound ? -kPi : cap.azimuth - width, isAllRound ? kPi : cap.azimuth + width))
+      return true;
   }
   return false;
+}
+
+// One end may lie beyond the circle.
+void SubtractAzimuths(Boundaries& row, double low, double high) {
+  SubtractInterval(row, low, high);
+  if (low < -kPi) SubtractInterval(row, low + 2 * kPi, kPi);
+  if (high > kPi) SubtractInterval(row, -kPi, high - 2 * kPi);
 }
 
 bool IsFreeBetween(const Boundaries& row, double low, double high) {
@@ -91,12 +117,33 @@ krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet&
 
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
   VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
-    Boundaries& row = rows_[i];
-    SubtractInterval(row, low, high);
-    if (low < -kPi) SubtractInterval(row, low + 2 * kPi, kPi);
-    if (high > kPi) SubtractInterval(row, -kPi, high - 2 * kPi);
+    SubtractAzimuths(rows_[i], low, high);
     return false;
   });
+  SkipEmptyRows();
+}
+
+void krDirectionMap::SubtractTriangle(const std::array<Point, 3>& corners) {
+  const auto& [a, b, c] = corners;
+  const Point sides[] = {a.Cross(b), b.Cross(c), c.Cross(a)};
+  if (std::ranges::find(sides, Point()) != std::end(sides)) return;  // seen from its edge
+  const double outwards = sides[0].Dot(c) < 0 ? 1 : -1;
+  const Cap outside[] = {
+      {sides[0] * outwards, kPi / 2}, {sides[1] * outwards, kPi / 2}, {sides[2] * outwards, kPi / 2}};
+  Boundaries inside;
+  for (size_t i = first_; i < end_; ++i) {
+    if (rows_[i].empty()) continue;
+    inside = {-kPi, kPi};
+    for (const Cap& half : outside) {
+      const double width = half.GetWidth(table_->GetRows()[i]);
+      if (width == kPi) {
+        inside.clear();
+      } else if (width > 0) {
+        SubtractAzimuths(inside, half.azimuth - width, half.azimuth + width);
+      }
+    }
+    for (size_t j = 0; j < inside.size(); j += 2) SubtractInterval(rows_[i], inside[j], inside[j + 1]);
+  }
   SkipEmptyRows();
 }
 

@@ -4,6 +4,7 @@
 // takes from it what it covers in the row's middle.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "collision/collmap/krsweeppolyset.h"
@@ -38,6 +39,8 @@ class KR_EXPORT krDirectionMap {
 
   // Removes all directions within the angle of this one, which needs no unit length.
   void SubtractCap(const Point& direction, double angle);
+  // Removes the directions that lead through a triangle with these corners, seen from the origin.
+  void SubtractTriangle(const std::array<Point, 3>& corners);
   // Whether SubtractCap would remove anything.
   bool HasFreeDirection(const Point& direction, double angle) const;
   bool IsEmpty() const { return first_ == end_; }

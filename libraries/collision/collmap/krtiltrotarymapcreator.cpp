@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
+#include "cadcam/intersect/krparameterintervals.h"
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krtoolmanager.h"
 #include "mathdef/krangles.h"
@@ -27,7 +29,7 @@ double GetTaperAngle(const cadcam::krTool& tool) {
 void SubtractSample(krDirectionMap& map, const Point& way, const krToolDistToAngleMapper& mapper,
                     double angle) {
   const double distance = way.Length();
-  if (distance > 0) map.SubtractCap(way, mapper.GetAngle(distance) + angle);
+  if (distance > 0 && distance <= mapper.GetReach()) map.SubtractCap(way, mapper.GetAngle(distance) + angle);
 }
 
 // About all directions that obstacles within the radius about the end of the way block.
@@ -42,6 +44,151 @@ double GetCone(const Point& way, double radius, const krToolDistToAngleMapper& m
 bool MayBlock(const krDirectionMap& map, const Point& way, double cone) {
   return cone < mathdef::kPi ? map.HasFreeDirection(way, cone) : !map.IsEmpty();
 }
+
+// Takes from a map what triangles block, seen from the pivot. At the border of that the tool touches an edge,
+// or the inside with a corner of its own profile: it's enough to follow these lines, and to fill what they
+// enclose.
+class TriangleShadow {
+ public:
+  struct Tool {
+    const krToolDistToAngleMapper& mapper;
+    double density;     // samples per length
+    double nearRadius;  // where more are needed
+    double angle;       // to keep off
+  };
+  TriangleShadow(const Tool& tool, krDirectionMap& map) : tool_(tool), map_(map) {}
+
+  void Subtract(const std::array<Point, 3>& triangle) {
+    const auto& [a, b, c] = triangle;
+    const Point middle = (a + b + c) / 3;
+    const double radius = std::max({Distance(a, middle), Distance(b, middle), Distance(c, middle)});
+    const double size = std::max({Distance(a, b), Distance(b, c), Distance(c, a)});
+    if (!SubtractPart(middle, radius, size, true)) return;
+    Fill(triangle);
+    FollowEdge(a, b);
+    FollowEdge(b, c);
+    FollowEdge(c, a);
+    const Point normal = (b - a).Cross(c - a);
+    if (normal != Point()) FollowInside(triangle, normal.Normalized(), middle.Length() - radius);
+  }
+
+ private:
+  struct Range {
+    double from, to;
+  };
+
+  // A part of a triangle or of a line, with all of it within the radius about its middle. Returns whether its
+  // own parts may block more.
+  bool SubtractPart(const Point& middle, double radius, double size, bool isTriangle = false) {
+    const double distance = middle.Length(), nearest = distance - radius;
+    if (nearest > tool_.mapper.GetReach()) return false;
+    const double own = tool_.mapper.GetAngle(distance) + tool_.angle;
+    // Beside the ball the angle depends much on the distance. Lines have samples where it's largest.
+    const bool needsMore = nearest < tool_.nearRadius && (isTriangle || size > own * distance);
+    const bool isSmall = size * tool_.density * (needsMore ? kFineFactor : 1) <= std::numbers::sqrt2;
+    if (!isSmall) {
+      const double cone = GetCone(middle, radius, tool_.mapper, tool_.angle);
+      if (!MayBlock(map_, middle, cone)) return false;
+      if (cone < own + 0.5 * tool_.angle) {
+        map_.SubtractCap(middle, cone);  // hardly more than its own
+        return false;
+      }
+    }
+    SubtractSample(map_, middle, tool_.mapper, tool_.angle);
+    return !isSmall;
+  }
+
+  void FollowEdge(const Point& from, const Point& to) {
+    SubtractSample(map_, from, tool_.mapper, tool_.angle);
+    const double length = Distance(from, to);
+    if (length == 0) return;
+    const Point direction = (to - from) / length;
+    const double nearest = -from.Dot(direction), squared = from.SquaredLength() - nearest * nearest;
+    for (const double peak : tool_.mapper.GetPeaks()) {
+      const double half = std::sqrt(std::max(0.0, peak * peak - squared));
+      for (const double at : {nearest - half, nearest + half}) {
+        if (half > 0 && at > 0 && at < length)
+          SubtractSample(map_, from + direction * at, tool_.mapper, tool_.angle);
+      }
+    }
+    Follow({0, length}, [&](double way) { return from + direction * way; });
+  }
+
+  // Large parts first: most small ones could only block what is blocked by then.
+  template <class Line>
+  void Follow(const Range& range, const Line& getPoint) {
+    std::vector<Range> parts{range};
+    for (size_t i = 0; i < parts.size(); ++i) {
+      const auto [from, to] = parts[i];
+      const double middle = (from + to) / 2;
+      if (!SubtractPart(getPoint(middle), (to - from) / 2, to - from)) continue;
+      parts.push_back({from, middle});
+      parts.push_back({middle, to});
+    }
+  }
+
+  // On circles about the foot of the plane's normal.
+  void FollowInside(const std::array<Point, 3>& triangle, const Point& normal, double nearest) {
+    using cadcam::krContourArcFitterInternal::SubtractInterval;
+    using mathdef::kPi;
+    const double height = triangle[0].Dot(normal);
+    const Point foot = normal * height;
+    const Point x = cadcam::GetPerpendicular(normal), y = normal.Cross(x);
+    const double farthest = std::max({triangle[0].Length(), triangle[1].Length(), triangle[2].Length()});
+    for (const double distance : tool_.mapper.GetTouchingDistances(std::abs(height), nearest, farthest)) {
+      const double radius = std::sqrt(distance * distance - height * height);
+      std::vector<double> inside{-kPi, kPi};
+      for (size_t i = 0; i < 3; ++i) {
+        const Point outwards = (triangle[(i + 1) % 3] - triangle[i]).Cross(normal).Normalized();
+        const double room = outwards.Dot(triangle[i] - foot);
+        if (room >= radius) continue;
+        if (room <= -radius) {
+          inside.clear();
+          break;
+        }
+        const double width = std::acos(room / radius);
+        const double at = std::atan2(outwards.Dot(y), outwards.Dot(x));
+        for (const double turn : {-2 * kPi, 0.0, 2 * kPi})
+          SubtractInterval(inside, at - width + turn, at + width + turn);
+      }
+      for (size_t i = 0; i < inside.size(); i += 2) {
+        Follow({inside[i] * radius, inside[i + 1] * radius}, [&](double way) {
+          return foot + x * (radius * std::cos(way / radius)) + y * (radius * std::sin(way / radius));
+        });
+      }
+    }
+  }
+
+  // Where the axis leads through the triangle, as far as the tool reaches.
+  void Fill(const std::array<Point, 3>& triangle) {
+    std::vector<std::array<Point, 3>> parts{triangle};
+    for (size_t i = 0; i < parts.size(); ++i) {
+      auto [a, b, c] = parts[i];
+      if (std::max({a.Length(), b.Length(), c.Length()}) <= tool_.mapper.GetReach()) {
+        map_.SubtractTriangle(parts[i]);
+        continue;
+      }
+      // The longest side becomes ab.
+      if (Distance(b, c) > std::max(Distance(a, b), Distance(c, a))) {
+        std::swap(a, c);
+      } else if (Distance(c, a) > Distance(a, b)) {
+        std::swap(b, c);
+      }
+      const Point middle = (a + b + c) / 3;
+      const double radius = std::max({Distance(a, middle), Distance(b, middle), Distance(c, middle)});
+      const double own = tool_.mapper.GetAngle(middle.Length()) + tool_.angle;
+      if (!SubtractPart(middle, radius, Distance(a, b)) ||
+          radius < middle.Length() * std::sin(std::min(own, mathdef::kPi / 2)))
+        continue;
+      const Point half = (a + b) / 2;
+      parts.push_back({a, half, c});
+      parts.push_back({half, b, c});
+    }
+  }
+
+  Tool tool_;
+  krDirectionMap& map_;
+};
 
 }  // namespace
 
@@ -75,17 +222,15 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
     const auto getSize = [](const Box& box) { return (box.max - box.min).Length(); };
     // Near obstacles stand for many far ones behind them. What only blocks what is blocked already is left
     // out.
-    entry.obstacles.VisitLargest([&](const Box& box) { return getSize(box) / getWay(box).Length(); },
-                                 [&](const Box& box) {
-                                   const Point way = getWay(box);
-                                   const double radius = getSize(box) / 2;
-                                   return way.Length() - radius <= reach &&
-                                          MayBlock(map, way, GetCone(way, radius, entry.mapper, angle));
-                                 },
-                                 [&](const Point& p) {
-                                   const Point way = p - center;
-                                   if (way.Length() <= reach) SubtractSample(map, way, entry.mapper, angle);
-                                 });
+    entry.obstacles.VisitLargest(
+        [&](const Box& box) { return getSize(box) / getWay(box).Length(); },
+        [&](const Box& box) {
+          const Point way = getWay(box);
+          const double radius = getSize(box) / 2;
+          return way.Length() - radius <= reach &&
+                 MayBlock(map, way, GetCone(way, radius, entry.mapper, angle));
+        },
+        [&](const Point& p) { SubtractSample(map, p - center, entry.mapper, angle); });
   }
 }
 
@@ -93,37 +238,9 @@ void krTiltRotaryMapCreator::AddTriangle(krDirectionMap& map, const Point& pivot
                                          const std::array<Point, 3>& corners, double angle) const {
   const krToolEntry& entry = entries_.at(tool);
   const Point center = rotator_.Rotate(pivot);
-  // Its parts, large ones first: most small ones could only block what is blocked by then.
-  std::vector<std::array<Point, 3>> parts(1);
-  for (size_t i = 0; i < 3; ++i) parts[0][i] = rotator_.Rotate(corners[i]) - center;
-  for (size_t i = 0; i < parts.size(); ++i) {
-    auto [a, b, c] = parts[i];
-    // The longest side becomes ab.
-    if (Distance(b, c) > std::max(Distance(a, b), Distance(c, a))) {
-      std::swap(a, c);
-    } else if (Distance(c, a) > Distance(a, b)) {
-      std::swap(b, c);
-    }
-    const Point middle = (a + b + c) / 3;
-    const double radius = std::max({Distance(a, middle), Distance(b, middle), Distance(c, middle)});
-    const double distance = middle.Length(), nearest = distance - radius;
-    if (nearest > entry.mapper.GetReach()) continue;
-    const double density = entry.density * (nearest < entry.nearRadius ? kFineFactor : 1);
-    const bool isSmall = Distance(a, b) * density <= std::numbers::sqrt2;  // 1 on average
-    if (!isSmall) {
-      const double cone = GetCone(middle, radius, entry.mapper, angle);
-      if (!MayBlock(map, middle, cone)) continue;
-      if (cone < entry.mapper.GetAngle(distance) + 1.5 * angle) {
-        map.SubtractCap(middle, cone);  // hardly more than its own
-        continue;
-      }
-    }
-    SubtractSample(map, middle, entry.mapper, angle);
-    if (isSmall) continue;
-    const Point half = (a + b) / 2;
-    parts.push_back({a, half, c});
-    parts.push_back({half, b, c});
-  }
+  std::array<Point, 3> triangle;
+  for (size_t i = 0; i < 3; ++i) triangle[i] = rotator_.Rotate(corners[i]) - center;
+  TriangleShadow({entry.mapper, entry.density, entry.nearRadius, angle}, map).Subtract(triangle);
 }
 
 }  // namespace collMap

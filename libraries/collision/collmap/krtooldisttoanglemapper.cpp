@@ -106,6 +106,37 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
     for (size_t i = 0; i + width < half.size(); ++i) level.push_back(std::max(half[i], half[i + width]));
     largest_.push_back(std::move(level));
   }
+  FindCorners();
+}
+
+void krToolDistToAngleMapper::FindCorners() {
+  constexpr double kStraight = 1e-9;
+  const auto getSlope = [&](size_t i) {
+    return (table_[i].y - table_[i - 1].y) / (table_[i].x - table_[i - 1].x);
+  };
+  for (size_t i = 0; i < table_.size(); ++i) {
+    const double before = i > 0 ? getSlope(i) : 0, after = i + 1 < table_.size() ? getSlope(i + 1) : -1e308;
+    if (before > after + kStraight) corners_.push_back({table_[i].x, before, after});
+    if (before > 0 && after < 0) peaks_.push_back(table_[i].x);
+  }
+}
+
+// The angle between the plane's normal and the way to a point of it grows with the distance. A tool leans
+// farthest over the plane, to either side, where their sum or their difference is largest.
+std::vector<double> krToolDistToAngleMapper::GetTouchingDistances(double planeDistance, double from,
+                                                                  double to) const {
+  std::vector<double> distances;
+  auto corner = std::ranges::upper_bound(corners_, std::max(planeDistance, from), {}, &Corner::distance);
+  for (; corner != corners_.end() && corner->distance < to; ++corner) {
+    const double distance = corner->distance;
+    const double growth =
+        planeDistance / distance / std::sqrt(distance * distance - planeDistance * planeDistance);
+    const auto isHighest = [&](double slope) {
+      return corner->slopeBefore + slope >= 0 && corner->slopeAfter + slope <= 0;
+    };
+    if (isHighest(growth) || isHighest(-growth)) distances.push_back(distance);
+  }
+  return distances;
 }
 
 size_t krToolDistToAngleMapper::FindKey(double distance) const {

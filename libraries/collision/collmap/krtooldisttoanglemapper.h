@@ -26,14 +26,26 @@ class KR_EXPORT krToolDistToAngleMapper {
   double GetLargestAngle(double fromDistance, double toDistance) const;
   // The largest distance of a point of the tool; 0 for an empty one.
   double GetReach() const { return table_.empty() ? 0 : table_.back().x; }
+  // The distances within a range at which a plane may touch the tool that is this far from the pivot: at a
+  // corner of its profile, or where that bends away.
+  std::vector<double> GetTouchingDistances(double planeDistance, double from, double to) const;
+  // The distances at which the angle is larger than on both sides.
+  const std::vector<double>& GetPeaks() const { return peaks_; }
 
  private:
+  struct Corner {
+    double distance, slopeBefore, slopeAfter;  // of the angle
+  };
+
   size_t FindKey(double distance) const;
+  void FindCorners();
 
   std::vector<cadcam::krTPoint2d<double>> table_;  // distance and angle
   std::vector<size_t> cells_;                      // where in the table to begin, by even parts of its range
   double cellsPerLength_ = 0;
   std::vector<std::vector<double>> largest_;  // of 2^level entries from each one on
+  std::vector<Corner> corners_;               // where the angle bends down
+  std::vector<double> peaks_;
 };
 
 }  // namespace collMap

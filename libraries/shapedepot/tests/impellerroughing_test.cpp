@@ -279,6 +279,26 @@ TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   }
 }
 
+// From wall to wall round a single blade it's nearly a whole turn, and the way back over the blade is short.
+TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
+  RoughingJob job(Wheel{.bladeCount = 1});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetStepover(5);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double forwards = 0, backwards = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (positions[i].isLink) continue;
+    const Point &a = positions[i - 1].tip, &b = positions[i].tip;
+    const double angle = std::atan2(a.x * b.y - a.y * b.x, a.x * b.x + a.y * b.y);
+    (angle > 0 ? forwards : backwards) += std::abs(angle);
+  }
+  EXPECT_GT(std::max(forwards, backwards), 20);
+  EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
+}
+
 // Where blades end side by side, none of the channels has the room in front of all others.
 TEST(ImpellerRoughing, ChannelsEndWithTheBladesThoughTheseDifferALittle) {
   RoughingJob job(Wheel{.bladeCount = 3, .to = 80});
@@ -396,6 +416,23 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   EXPECT_GT(touching, 0.8 * all);
   // The holder comes down with the tip.
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
+
+  // Something beside the corner, where the ball has room.
+  const auto positions = cutcheck::GetPositions(path);
+  const auto lowered = std::find_if(positions.begin() + positions.size() / 2, positions.end(),
+                                    [](const auto& position) { return !position.isLink; });
+  ASSERT_NE(lowered, positions.end());
+  const Point side = cadcam::GetPerpendicular(lowered->axis),
+              place = lowered->tip + lowered->axis * 0.3 + side * 2.9;
+  const Mesh clamp = AddClamp(place, place + side, place + side - lowered->axis, job);
+  Distance toClamp(job);
+  toClamp.tool.emplace(std::map<int, const Mesh*>{{0, &clamp}});
+  double intoClamp = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    intoClamp =
+        std::max(intoClamp, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toClamp));
+  }
+  EXPECT_LT(intoClamp, 2 * job.GetMachParam().GetCutTolerance());
 }
 
 }  // namespace

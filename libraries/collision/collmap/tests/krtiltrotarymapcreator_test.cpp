@@ -236,5 +236,56 @@ TEST(TiltRotaryMapCreator, LargeTrianglesBlockWhatTheirPartsBlock) {
   EXPECT_GT(std::min(freeCount, blockedCount), 300);
 }
 
+// Beside the ball, beside the shank, below the holder and beyond the tool's end.
+TEST(TiltRotaryMapCreator, TrianglesBlockWhatAllTheirPointsBlock) {
+  krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
+  creator.AddTool({}, MakeTool(), MakeParams());
+  cc::krCollOpPartsParams parts = MakeParams().parts;
+  parts.clearance = 0.15;
+  const krToolDistToAngleMapper mapper(*MakeCollTool(parts), kBall, kBall, kTolerance / 4);
+  constexpr double kAngle = 1 * kDegToRad, kRow = 1 * kDegToRad;
+  std::mt19937 random(4);
+  std::uniform_real_distribution<double> share(0, 1);
+  std::normal_distribution<double> normal;
+  const auto getDirection = [&] {
+    return Point(normal(random), normal(random), normal(random)).Normalized();
+  };
+  int freeCount = 0, blockedCount = 0;
+  for (int i = 0; i < 60; ++i) {
+    const double distance = kBall + 0.1 + std::pow(share(random), 2) * mapper.GetReach();
+    const double size = (i % 3 == 0 ? 0.2 : 1) * distance;
+    const Point up = getDirection(), side = GetPerpendicular(up), start = up * distance;
+    // All of it lies in the plane across the way, so none of it comes nearer.
+    const auto getCorner = [&] {
+      const double turn = 2 * kPi * share(random);
+      return start + (side * std::cos(turn) + up.Cross(side) * std::sin(turn)) * (size * share(random));
+    };
+    const std::array<Point, 3> corners{getCorner(), getCorner(), getCorner()};
+    krDirectionMap map(creator.GetSectorTable()), less(creator.GetSectorTable()),
+        more(creator.GetSectorTable());
+    creator.AddTriangle(map, {}, 0, corners, kAngle);
+    constexpr int kSteps = 150;
+    for (int j = 0; j <= kSteps; ++j) {
+      for (int k = 0; j + k <= kSteps; ++k) {
+        const Point p = corners[0] + ((corners[1] - corners[0]) * j + (corners[2] - corners[0]) * k) / kSteps;
+        if (p.Length() > mapper.GetReach()) continue;
+        const double angle = mapper.GetAngle(p.Length()) + kAngle;
+        less.SubtractCap(p, angle - 0.7 * kRow);
+        more.SubtractCap(p, angle + 1.5 * kRow);
+      }
+    }
+    const krSweepPolySet region = map.ToSweepPolySet(0, 0), wide = less.ToSweepPolySet(0, 0),
+                         narrow = more.ToSweepPolySet(0, 0);
+    for (int j = 0; j < 2000; ++j) {
+      const Point axis = j % 2 ? getDirection() : (up + getDirection() * share(random)).Normalized();
+      const bool isFree = IsFree(region, axis);
+      ASSERT_TRUE(!isFree || IsFree(wide, axis)) << i << " at " << distance;
+      ASSERT_TRUE(isFree || !IsFree(narrow, axis)) << i << " at " << distance;
+      ++(isFree ? freeCount : blockedCount);
+    }
+  }
+  EXPECT_GT(std::min(freeCount, blockedCount), 10000);
+}
+
 }  // namespace
 }  // namespace collMap

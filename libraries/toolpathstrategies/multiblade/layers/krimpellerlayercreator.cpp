@@ -106,7 +106,13 @@ void krImpellerLayerCreator::SetUpPositions() {
   if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
     AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
-  if (GetBullMajor() > 0) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+  if (GetBullMajor() > 0) {
+    AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
+    if (geo.GetCheckSurfacesCollOpt())
+      AddToRetractor(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance(), true);
+    if (geo.GetCheck2SurfacesMesh())
+      AddToRetractor(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance(), true);
+  }
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);

@@ -85,7 +85,6 @@ struct Lead {
 std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
                             const krBlockedTest& isToolBlocked, double grid, int count) {
   constexpr double kMostLead = 1.5;  // of the height
-  constexpr double kBlocked = 1000;
   constexpr int kMostRounds = 100;
   const int zero = static_cast<int>(kMostLead * rails.height / grid), places = 2 * zero + 1;
   const int rows = std::max(2, static_cast<int>(std::ceil(rails.length / grid)));
@@ -100,6 +99,9 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
     }
   });
 
+  // Leaning out of the way of something isn't worth more than this misfit: beside a bulging edge nothing but
+  // lying across it would help.
+  const double blocked = flank.GetTool().radius * flank.GetTool().radius;
   enum class State : char { Unknown, Free, Blocked };
   std::vector<std::vector<State>> states(rows, std::vector<State>(places));
   const auto isBlocked = [&](int row, int place) {
@@ -110,7 +112,7 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
       const Point way = rails.GetUpper(row * step + (place - zero) * grid) - tool.point;
       if (way != Point()) tool.axis = way.Normalized();
       state = isToolBlocked(tool) ? State::Blocked : State::Free;
-      if (state == State::Blocked) costs[row][place] += kBlocked;
+      if (state == State::Blocked) costs[row][place] += blocked;
     }
     return state == State::Blocked;
   };

@@ -130,16 +130,23 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
     }
     samples.push_back(sample);
   }
+  // Several may have found the same place beside them, and it would hide a peak between its neighbours.
+  std::ranges::sort(samples, {}, &Sample::height);
+  const auto isSame = [&](const Sample& a, const Sample& b) {
+    return b.height - a.height < tool_.radius / 1000;
+  };
+  samples.erase(std::unique(samples.begin(), samples.end(), isSame), samples.end());
+  const size_t best = std::ranges::max_element(samples, {}, &Sample::depth) - samples.begin();
   Gouge deepest;
   for (size_t i = 0; i < samples.size(); ++i) {
     Sample peak = samples[i];
     const double before = samples[i == 0 ? 0 : i - 1].depth;
     const double after = samples[std::min(i + 1, samples.size() - 1)].depth;
     if (peak.depth < before || peak.depth < after) continue;
-    // Along a straight side, which is touched beside the sample, there is nothing to find between samples.
+    // Along a straight side, which is touched beside the sample, there is little to find between samples.
     const double aside = peak.contactHeight - peak.height;
     const bool isSharp =
-        std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) > tolerance_ / 4;
+        i == best || std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) > tolerance_ / 4;
     for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
       for (const double height : {peak.height - step, peak.height + step}) {
         const Sample other = measure(std::clamp(height, tool_.centerHeight, top));

@@ -25,6 +25,11 @@ class Repetition {
              const cadcam::krTCylCoordSpace<double>& space, double tolerance)
       : surfaces_(surfaces), space_(space), tolerance_(tolerance) {}
 
+  bool IsEmpty() const {
+    return std::ranges::all_of(surfaces_,
+                               [](const auto* surface) { return surface->GetTriangles().empty(); });
+  }
+
   // What stood out anywhere would have to stand out one sector on, and so all round. But on a wheel that runs
   // out of true, little steps from sector to sector add up to the other side.
   bool HasSectors(int count) const {
@@ -131,6 +136,7 @@ class Repetition {
 int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
                  const cadcam::krTCylCoordSpace<double>& space, double tolerance) {
   const Repetition repetition(surfaces, space, tolerance);
+  if (repetition.IsEmpty()) return 1;
   for (int count = kMostSectors; count > 1; --count) {
     if (repetition.HasSectors(count)) return count;
   }

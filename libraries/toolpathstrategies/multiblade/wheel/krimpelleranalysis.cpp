@@ -35,6 +35,8 @@ constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
 
 constexpr double kSharpCorner = 40;  // degrees
 
+constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
+
 bool HasTriangles(const meshtools::krMeshes& meshes) {
   return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
 }
@@ -120,6 +122,23 @@ void RemoveCrumbs(std::vector<krImpellerAnalysis::Meshes>& blades) {
   std::erase_if(blades, [&](const auto& blade) { return GetSize(blade) < 0.1 * largest; });
 }
 
+// Whether most normals point to the axis or along it. Facets of a coarse mesh miss it a little.
+bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const krImpellerAnalysis::Meshes& meshes) {
+  double area = 0, missing = 0;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const Point normal = (b - a).Cross(c - a),
+                  around = space.GetRotationAxis().Cross((a + b + c) / 3 - space.GetOrigin());
+      const double radius = around.Length();
+      area += normal.Length();
+      if (radius > 0) missing += std::abs(normal.Dot(around)) / radius;
+    }
+  }
+  return missing < 0.05 * area;
+}
+
 void RequireFinite(const krImpellerAnalysisInput& input) {
   for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
     for (const auto& mesh : *meshes)
@@ -195,7 +214,7 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
   } else if (const std::optional<Point> found = FindCoordinateRotaryAxis(hub)) {
     axis = *found;
   } else {
-    throw misc::krException(0, L"Could not detect rotary axis from hub surface");
+    throw misc::krException(0, kNoAxis);
   }
   axis.Normalize();
   space_ = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(origin, axis);
@@ -222,6 +241,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   bool isFound = ExtractHubContour(input, floor, options);
   while (!isFound && floor.size() > 1) {
     floor.pop_back();
+    DetectRotaryAxis(params, floor);
     isFound = ExtractHubContour(input, floor, options);
   }
   if (isFound) {
@@ -235,6 +255,8 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && getHeights(input.hub).max < 1)
       return;
   }
+  if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
+    throw misc::krException(0, kNoAxis);
   throw misc::krException(3135, L"Could not extract hub contour");
 }
 

@@ -157,6 +157,23 @@ krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double c
       .CalculateToolpath(dropper);
 }
 
+// Something is in its way beside the leading edge, however little it leans.
+TEST(ImpellerSwarfing, TheToolDoesNotLieAcrossTheBladeToEvadeWhatIsInItsWay) {
+  const Wheel wheel{.twist = 0.9, .from = 14, .to = 75, .lean = -0.18};
+  const Point foot = wheel.GetMiddle(0, wheel.to, 0),
+              edge = (wheel.GetMiddle(0, wheel.to, 1) - foot).Normalized();
+  const double mostLean = std::cos(30 * mathdef::kDegToRad);
+  const auto isBlocked = [&](const cc::krStaticPos& tool) {
+    return cadcam::Distance(tool.point, foot) < 10 && tool.axis.Dot(edge) > mostLean;
+  };
+  const auto section = CutRound(wheel, 3, 3, 0.01, isBlocked);
+  ASSERT_GT(section.size(), 100);
+  for (const auto& position : section) {
+    if (cadcam::Distance(position.tool.point, foot) > 7) continue;
+    EXPECT_GT(position.tool.axis.Dot(edge), mostLean);
+  }
+}
+
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   constexpr double kTolerance = 0.01;
   const struct {

@@ -153,14 +153,17 @@ TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
 
 // The rims of a hollow hub are nearest to most of the blades: its faces touch them, too.
 TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
-  for (const double depth : {1, 3, 6}) {
+  const struct {
+    double depth, slope, bladeStart;
+  } cases[] = {{1, 2, 0.02}, {3, 2, 0.02}, {6, 2, 0.02}, {6, 6, 0.1}};
+  for (const auto& [depth, slope, bladeStart] : cases) {
     for (const bool hasLowerFace : {false, true}) {
-      SCOPED_TRACE(depth);
+      SCOPED_TRACE(depth + slope);
       const Wheel wheel = {
-          .hub = [&](double s) { return PlanePoint(50 + 2 * s - 4 * depth * s * (1 - s), 40 * s); },
+          .hub = [&](double s) { return PlanePoint(50 + slope * s - 4 * depth * s * (1 - s), 40 * s); },
           .tips = [](double s) { return PlanePoint(80, 40 * s); },
-          .bladeStart = 0.02,
-          .bladeEnd = 0.98};
+          .bladeStart = bladeStart,
+          .bladeEnd = 1 - bladeStart};
       std::vector<PlanePoint> profile;
       if (hasLowerFace) profile.emplace_back(0, 0);
       for (int i = 0; i <= 60; ++i) profile.push_back(wheel.hub(i / 60.0));
@@ -505,9 +508,11 @@ TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
 }
 
 TEST(krImpellerAnalysis, TellsWhatIsMissing) {
-  const auto getCode = [](const krImpellerAnalysisInput& input) {
+  krImpellerParams withAxis = kParams;
+  withAxis.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
+  const auto getCode = [](const krImpellerAnalysisInput& input, const krImpellerParams& params = kParams) {
     try {
-      krImpellerAnalysis(kParams, input, {});
+      krImpellerAnalysis(params, input, {});
     } catch (const misc::krException& e) {
       return std::pair(e.GetErrorCode(), e.GetMessage());
     }
@@ -518,8 +523,14 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   krImpellerAnalysisInput input = GetInput({});
   input.hub = {};
   EXPECT_EQ(getCode(input).second, L"Could not detect rotary axis from hub surface");
+  // A wheel beside the origin, and one that lies askew.
+  const auto shift = [](const Point& p) { return Point(p.x + 50, p.y, p.z); };
+  const auto lean = [](const Point& p) { return Point(0.8 * p.x + 0.6 * p.z, p.y, 0.8 * p.z - 0.6 * p.x); };
+  for (const auto& place :
+       {std::function<Point(const Point&)>(shift), std::function<Point(const Point&)>(lean)})
+    EXPECT_EQ(getCode(GetInput({.place = place})).second, L"Could not detect rotary axis from hub surface");
   input.hub = {saddle};
-  EXPECT_EQ(getCode(input).first, 3135);
+  EXPECT_EQ(getCode(input, withAxis).first, 3135);
   input = GetInput({});
   input.blades = input.hub;
   EXPECT_EQ(getCode(input).second, L"The blades of an impeller job must stand out of its hub");

@@ -1,0 +1,49 @@
+#include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+
+namespace {
+
+using Point = krSwarfFlank::Point;
+
+// A blade's side of a few facets, of which one corner stands out. The flank lies along it and cuts as deep as
+// that corner, also right below the top, which the tool touches nearly everywhere above it.
+TEST(SwarfFlank, TheDeepestCornerIsFound) {
+  constexpr double kWidth = 20;
+  constexpr int kFacets = 12;
+  std::mt19937 random(7);
+  const auto draw = [&](double from, double to) {
+    return std::uniform_real_distribution<double>(from, to)(random);
+  };
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  for (int i = 0; i < 300; ++i) {
+    SCOPED_TRACE(i);
+    const krSwarfTool tool{draw(1, 5), 0};
+    const double facet = draw(0.2, 0.3) * tool.radius;
+    const int deepest = kFacets - i % 3;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const Point side(kWidth, 0, 0);
+    for (int k = 0; k < kFacets; ++k) {
+      const auto getCorner = [&](int corner) {
+        return Point(0, corner == deepest ? 0.02 : corner == kFacets ? 0.002 : 0, corner * facet);
+      };
+      const Point below = getCorner(k), above = getCorner(k + 1);
+      triangles.AddTriangle(below - side, below + side, above + side);
+      triangles.AddTriangle(below - side, above + side, above - side);
+    }
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+    mesh->Assign(triangles);
+    krSwarfPathPoint position;
+    position.tool.point = {0, tool.radius, 0};
+    position.tool.axis = {0, 0, 1};
+    position.reach = kFacets * facet + draw(0, 0.04) * tool.radius;
+    EXPECT_NEAR(krSwarfFlank(tool, params, {mesh}).FindDeepestGouge(position).depth, 0.02, 0.003);
+  }
+}
+
+}  // namespace
