@@ -96,17 +96,17 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
     const std::vector<std::shared_ptr<krSlice>> slices =
         MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
     struct Built {
-      bool isTorn;
+      krTPContactInfoStash contacts;
+      bool isTorn = false;
       slice cuts{};
-      krTPContactInfoStash contacts{};
     };
-    std::vector<Built> built(plan.size());
+    std::vector<Built> built(plan.size(), {contacts_.MakePart()});
     // A retractor keeps what it has found on one level: it is asked for one cut after the other.
     misc::krParallelFor({.chunkSize = 1, .enabled = !layer.toolRetractor}, 0,
                         static_cast<int32_t>(plan.size()), [&](int32_t i) {
                           const auto& cut = plan[static_cast<size_t>(i)];
                           const auto& cutSlice = slices[static_cast<size_t>(i)];
-                          auto& [isTorn, cuts, contacts] = built[static_cast<size_t>(i)];
+                          auto& [contacts, isTorn, cuts] = built[static_cast<size_t>(i)];
                           progress.CheckAbort();
                           const krDirRoughingArea& part = *GetPart(*area, cut);
                           isTorn = part.IsIncomplete() || cutSlice->IsIncomplete();
