@@ -1,6 +1,7 @@
 #include "meshtools/revolved/edgeenvelope.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <utility>
 
@@ -69,6 +70,14 @@ void FollowOn(const PlacedPoint& a, const PlacedPoint& b, const ToPlane& toPlane
   FollowOn(middle, b, toPlane, deviation, halvings - 1, places);
 }
 
+// Whether another edge of the triangle has the same ends in the plane and bends less: where rings of a body
+// of revolution are joined, each second edge crosses from one meridian to the next.
+bool HidesBehind(const PlacedPoint& a, const PlacedPoint& b, const PlacedPoint& other) {
+  const double length = (b.point - a.point).SquaredLength();
+  return (other.place == a.place && (b.point - other.point).SquaredLength() < length) ||
+         (other.place == b.place && (a.point - other.point).SquaredLength() < length);
+}
+
 Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) {
   const std::vector<Point>& points = block.mesh->GetPoints();
   const auto& triangles = block.mesh->GetTriangles();
@@ -88,10 +97,11 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
       cadcam::RequireMeasurable(point);
       corners[k] = {point, toPlane(point)};
     }
-    for (const auto& [a, b] : {std::pair(0, 1), {0, 2}, {1, 2}}) {
+    for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 1}, {1, 2, 0}}) {
       const auto& [first, last] = std::minmax(vertices[a], vertices[b]);
+      if (first == last || HidesBehind(corners[a], corners[b], corners[c])) continue;
       const uint64_t edge = uint64_t{first} << 32 | last;
-      if (first == last || !recent.Insert(edge, edge)) continue;
+      if (!recent.Insert(edge, edge)) continue;
       FollowEdge(corners[a], corners[b], toPlane, deviation, places);
       for (size_t k = 1; k < places.size(); ++k) {
         const auto& [from, to] = std::minmax(places[k - 1], places[k]);
