@@ -29,6 +29,11 @@ namespace {
 
 constexpr int kCreateLinks = 28;  // an operation of this strategy
 
+// What hosts want to know of contacts: 1 where the tool touches at the end, 2 where it was meant to.
+int GetContactInfo(const kr5axParams& params) {
+  return krResearchProject::GetIntParam(params, L"ContactInfo", 0);
+}
+
 // A job that asks for a spiral gets it, whatever its cut direction.
 void MakeSpiral(kr5axParams& params) {
   using Direction = krImpellerCutParams::CutDirection;
@@ -52,7 +57,8 @@ void StraightenChannelCuts(kr5axParams& params) {
 
 }  // namespace
 
-TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
+TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
+    : TPCreator(arguments), contacts_(GetContactInfo(params_) >= 2) {
   progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
                                {krTpOperationsProgressData::Tilt, 0.83},
                                {krTpOperationsProgressData::CollCtrl, 0.9},
@@ -161,7 +167,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {
-  const int wanted = krResearchProject::GetIntParam(params_, L"ContactInfo", 0);
+  const int wanted = GetContactInfo(params_);
   if (wanted >= 2)
     contacts_.AttachContacts(*arguments_.toolPath);
   else if (wanted == 1 && contactFinder_)
