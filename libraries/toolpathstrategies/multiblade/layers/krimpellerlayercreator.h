@@ -63,6 +63,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
                               const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
+  void SetUpBladeApproach();
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
@@ -77,6 +78,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
+  double GetHeight(const krToolPosition::Point& center) const;  // of a ball above the layer
+  void DoProjectCuts(krBlades& blades) const;
   void DoProjectCuts(krBlade& blade) const;
   void DoPlaceTransition(krBlade& blade) const;
   void ArrangeCuts(krImpellerLayer& layer);
@@ -104,8 +107,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
-  // The ball with all that it may touch beside the hub.
-  cc::krCollOpMeshSet MakeBall() const;
+  // The ball with all that it may touch beside the hub. The clearance is added to the job's own.
+  cc::krCollOpMeshSet MakeBall(double clearance = 0) const;
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
              krRotaryConfigurationSpace& space) const;
   // Layers that are only measured end with the rays.

@@ -8,6 +8,7 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
@@ -43,14 +44,20 @@ std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
 
 }  // namespace
 
+double krImpellerLayerCreator::GetHeight(const krToolPosition::Point& center) const {
+  return contours_->GetContour()->GetContour()->GetSignedDistance(*GetCylCoordSpace(), center) -
+         GetToolRadius();
+}
+
 // Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
 // back midway between the normal and the way from the blade: along a wall they would rise to its top.
 void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = MakeBall();
-  const double hubOffset = info_.GetHubOffset() + 0.5 * GetCalcTol();
-  if (GetGeo()->hubMesh) ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(hubOffset), 0);
+  const double lowest = 0.5 * GetCalcTol();  // above the layer
+  // The facets of a hub lie below its contour, here more and there less.
+  if (GetGeo()->checksFullToolAgainstHub)
+    ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(info_.GetHubOffset() + lowest), 0);
   std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(), {ball, GetToolRadius()});
-  const krContour& contour = *contours_->GetContour()->GetContour();
   for (const auto& slice : blade) {
     const double side = slice->IsClockwise() ? -1 : 1;  // on which the way from the blade lies
     for (const auto& cut : *slice) {
@@ -59,16 +66,14 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
       std::vector<krToolPosition::Point> moved(positions.size());
       misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()), [&](int32_t number) {
         const auto i = static_cast<size_t>(number);
-        const krToolPosition& position = *positions[i];
-        const krToolPosition::Point& center = centers[i];
         const krToolPosition::Point along =
             centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
-        const krToolPosition::Point up = position.GetHubDir(), away = along.Cross(up) * side;
-        const krContourElement below = contour.FindT(contour.GetTAtPoint(position.GetR(), position.GetH()));
-        const double height = std::hypot(position.GetR() - below.x, position.GetH() - below.y);
+        const krToolPosition::Point up = positions[i]->GetHubDir(), away = along.Cross(up) * side;
+        const double lift = lowest - GetHeight(centers[i]);
+        const krToolPosition::Point center = centers[i] + up * std::max(0.0, lift);
         const auto move = [&](const krToolPosition::Point& back) {
           const auto contact = projectors[misc::GetWorkerNumber()].MoveToContact(
-              {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, -height);
+              {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, std::min(0.0, lift));
           return contact.position.point + back * GetToolRadius();
         };
         moved[i] = move(up);
@@ -77,6 +82,44 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
       });
       for (size_t i = 0; i < moved.size(); ++i) positions[i]->SetSphereCenter(moved[i]);
     }
+  }
+}
+
+// Blades that are alike are placed once. Those where a ball would collide or touch nothing have their own
+// places.
+void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
+  if (GetGeo()->checksFullToolAgainstHub) {  // which may be another one at each blade
+    for (const auto& blade : blades) DoProjectCuts(*blade);
+    return;
+  }
+  const double tolerance = 0.25 * GetCalcTol(), lowest = 0.5 * GetCalcTol();
+  const cc::krCollOpMeshSet smaller = MakeBall(-tolerance), larger = MakeBall(tolerance);
+  const auto fits = [&](const krBlade& blade) {
+    cc::krCollOpMeshSet colliding = smaller, touching = larger;
+    for (const auto& slice : blade) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          const krToolPosition::Point &center = position->GetSphereCenter(), up = position->GetHubDir();
+          const cc::krStaticPos place{center - up * GetToolRadius(), up, cadcam::GetPerpendicular(up)};
+          if (colliding.CheckPosition(place)) return false;
+          if (GetHeight(center) > lowest + tolerance && !touching.CheckPosition(place)) return false;
+        }
+      }
+    }
+    return true;
+  };
+  for (const krBladeKind& kind :
+       FindAlikeBlades(blades, *positionCreator_, {.tolerance = tolerance, .startTolerance = tolerance})) {
+    const krBlade& first = *kind.front().blade;
+    DoProjectCuts(*kind.front().blade);
+    misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t i) {
+      const auto& [blade, turn] = kind[static_cast<size_t>(i)];
+      const auto turned = first.Clone();
+      for (const auto& slice : *turned) positionCreator_->TurnAboutPart(*slice, turn);
+      if (!fits(*turned)) return DoProjectCuts(*blade);
+      auto slice = turned->begin();
+      for (auto& own : *blade) own = *slice++;
+    });
   }
 }
 
@@ -119,7 +162,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   if (!isRolled && info_.hasReferences) {
     for (const auto& blade : blades) DoPlaceTransition(*blade);
   } else if (!isExact) {
-    for (const auto& blade : blades) DoProjectCuts(*blade);
+    DoProjectCuts(blades);
     krTValuesFinder(positionCreator_).Do(layer);
   }
   for (const auto& blade : blades) {

@@ -59,7 +59,7 @@ krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surrounding
 
 }  // namespace
 
-cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall() const {
+cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall(double clearance) const {
   const double radius = GetToolRadius();
   const cadcam::krSpherMill::Dimensions dimensions{GetUnits(),
                                                    2 * radius,
@@ -72,7 +72,7 @@ cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall() const {
   cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts);
   if (info_.projectsOnHubOnly) return ball;
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset());
+  const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset() + clearance);
   ball.AddMesh(geo.GetBladeSurfacesCollOpt(), offsets, 0);
   if (geo.GetBladeExtensionSurfacesCollOpt())
     ball.AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), offsets, 0);

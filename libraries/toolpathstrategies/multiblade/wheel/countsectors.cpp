@@ -44,6 +44,8 @@ class Repetition {
     tree_ = cadcam::krTriangleTree(std::move(triangles));
   }
 
+  bool IsEmpty() const { return points_.empty(); }
+
   // What stood out anywhere would have to stand out one sector on, and so all round. But on a wheel that runs
   // out of true, little steps from sector to sector add up to the other side.
   bool HasSectors(int count) const {
@@ -82,6 +84,7 @@ class Repetition {
 int CountSectors(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space,
                  double tolerance) {
   const Repetition repetition(surfaces, space, tolerance);
+  if (repetition.IsEmpty()) return 1;
   for (int count = kMostSectors; count > 1; --count) {
     if (repetition.HasSectors(count)) return count;
   }

@@ -211,6 +211,34 @@ TEST_F(ImpellerJob, BlendFinishingNeedsNoReferenceTool) {
   }
 }
 
+// Under each of these blades the hub has its facets at other places.
+TEST_F(ImpellerJob, CutsInLargeFilletsAreAlikeRoundBladesThatAreAlike) {
+  const Wheel wide{.bladeCount = 7, .fillet = 5};
+  meshtools::krMeshes given;
+  for (int blade = 0; blade < 7; ++blade) given.push_back(wide.MakeBlade(blade));
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  SetBlendFinish(0, 3, 1);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 4);
+  for (const auto& layer : layers) {
+    std::vector<std::vector<cadcam::krTCylPoint<double>>> cuts;
+    for (const auto& blade : layer->GetBlades()) {
+      cuts.emplace_back();
+      for (const auto& position : *blade->front()->front())
+        cuts.back().push_back(space->ToCylindrical(position->GetSphereCenter()));
+    }
+    ASSERT_EQ(cuts.size(), given.size());
+    for (const auto& cut : cuts) {
+      ASSERT_EQ(cut.size(), cuts[0].size());
+      for (size_t i = 0; i < cut.size(); ++i) {
+        EXPECT_NEAR(cut[i].radius, cuts[0][i].radius, 0.25 * kTolerance);
+        EXPECT_NEAR(cut[i].height, cuts[0][i].height, 0.25 * kTolerance);
+      }
+    }
+  }
+}
+
 // The blades lean most at a few places only.
 TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
   constexpr double kStepover = 2.5;

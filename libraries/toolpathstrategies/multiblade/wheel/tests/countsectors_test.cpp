@@ -35,10 +35,10 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
     const char* name;
     const meshtools::krMeshes& surfaces;
     int count;
-  } cases[] = {{"blades", blades, 6},        {"splitters", splitters, 3},
-               {"a short blade", alone, 1},  {"a blade missing", without, 1},
-               {"a dent", dented, 1},        {"less than the tolerance", rounded, 6},
-               {"one blade", {blades[0]}, 1}};
+  } cases[] = {{"blades", blades, 6},         {"splitters", splitters, 3},
+               {"a short blade", alone, 1},   {"a blade missing", without, 1},
+               {"a dent", dented, 1},         {"less than the tolerance", rounded, 6},
+               {"one blade", {blades[0]}, 1}, {"nothing", {}, 1}};
   for (const auto& c : cases) EXPECT_EQ(CountSectors(c.surfaces, space, kTolerance), c.count) << c.name;
 }
 
