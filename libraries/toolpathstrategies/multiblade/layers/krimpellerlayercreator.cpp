@@ -116,6 +116,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
@@ -167,6 +168,24 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
+}
+
+void krImpellerLayerCreator::AddToolBodyToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams body = MakeToolPartsBlock(0, 0);
+  body.checkCuttingPart = body.checkTip = false;
+  // The tool is lowered already.
+  for (auto* part : {&body.holderOffsets, &body.arborOffsets, &body.shoulderOffsets}) part->axial = 0;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) toolRetractor_->AddToBody(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  };
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
+    add(mesh, offsets.GetBladeOffset());
+  add(geo.hubMesh, offsets.GetHubOffset());
+  add(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  add(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {

@@ -34,7 +34,7 @@ class Refiner {
   }
 
  private:
-  static constexpr int kMostHalvingsOfJump = 6;
+  static constexpr int kMostHalvingsOfJump = 6, kFewestHalvingsOfJump = 2;
 
   // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
   void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings) {
@@ -44,7 +44,8 @@ class Refiner {
                         to.tool.reference)};
     const auto straight = middle.tool.point;
     retractor_.LiftOff(middle.tool);
-    if (halvings == 0 || Distance(middle.tool.point, straight) <= accuracy_.tolerance) return;
+    const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;
+    if (halvings == 0 || (isFree && halvings <= kMostHalvingsOfJump - kFewestHalvingsOfJump)) return;
     AddOverJump(from, middle, halvings - 1);
     stops_.push_back(middle);
     AddOverJump(middle, to, halvings - 1);
