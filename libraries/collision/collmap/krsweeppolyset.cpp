@@ -361,23 +361,34 @@ krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
   const std::vector<Column>& columns = set.GetColumns();
   const double toX = xAxis == krXAxis::Angle ? std::remainder(to.x, 2 * kPi) : to.x;
   krNearestPoint result = best;
-  for (size_t i = 0; i < columns.size(); ++i) {
-    if (columns[i].boundaries.empty()) continue;
+  const auto look = [&](size_t i) {
+    if (columns[i].boundaries.empty()) return;
     const double x0 = columns[i].x, x1 = GetEnd(columns, i);
     double x = std::clamp(toX, x0, x1), dx = std::abs(x - toX);
     if (xAxis == krXAxis::Angle && dx > 0) {
       // The other way round may be shorter.
       const double around = std::min(dx, 2 * kPi - (x1 - x0) - dx);
-      if (around > 0 && around * around > result.squaredDistance * (1 + 1e-9)) continue;
+      if (around > 0 && around * around > result.squaredDistance * (1 + 1e-9)) return;
       const double before = std::abs(std::remainder(x0 - toX, 2 * kPi));
       const double after = std::abs(std::remainder(x1 - toX, 2 * kPi));
       dx = std::min(before, after);
       x = before <= after ? x0 : x1;
     }
-    if (dx * dx > result.squaredDistance) continue;
+    if (dx * dx > result.squaredDistance) return;
     const double y = GetNearest(columns[i].boundaries, to.y);
     const double squaredDistance = dx * dx + (y - to.y) * (y - to.y);
     if (squaredDistance < result.squaredDistance) result = {{x, y}, squaredDistance};
+  };
+  // Most columns are too far off to be looked at.
+  const double reach = std::sqrt(best.squaredDistance) * (1 + 1e-9);
+  const bool isNear = reach < kPi;
+  for (const double turn : {-2 * kPi, 0.0, 2 * kPi}) {
+    if (turn != 0 && (!isNear || xAxis == krXAxis::Line)) continue;
+    const auto first = std::upper_bound(columns.begin(), columns.end(), toX + turn - reach,
+                                        [](double x, const Column& column) { return x < column.x; });
+    for (auto i = static_cast<size_t>(std::max(first - columns.begin(), std::ptrdiff_t{1}) - 1);
+         i < columns.size() && columns[i].x <= toX + turn + reach; ++i)
+      look(i);
   }
   return result;
 }

@@ -5,6 +5,7 @@
 #include "misc/krupdatehandlermanager.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpengineex.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -92,6 +93,15 @@ void TPCreator::Write(cadcam::krToolPath toolPath) {
 void TPCreator::PostWrite() {
   progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::PostWrite, L"TPCreator::PostWrite")
       ->SetFraction(1);
+}
+
+// A layer that lies a little inside the part has no cuts, though almost a whole depth step may stand on it.
+void TPCreator::WarnOfEmptyToolPath() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
+      L"room there.",
+      {}, kWarning);
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

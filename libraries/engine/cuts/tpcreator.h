@@ -26,6 +26,8 @@ class TPCreator : public TPCreatorBase {
   // Makes it the result of the calculation.
   void Write(cadcam::krToolPath toolPath);
   void PostWrite();
+  // For strategies that take the stock off layer by layer.
+  static void WarnOfEmptyToolPath();
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
 

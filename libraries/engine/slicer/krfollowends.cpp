@@ -85,7 +85,7 @@ class krManifoldRayProbe::Follower {
       return true;
     };
     if (!addOutside(start - margin, false, collidesBefore)) return false;
-    const double count = std::max(4.0, std::ceil(length / params_.maxRayDist));
+    const double count = std::max(4.0, std::ceil(length / params_.GetOutlineStep()));
     for (int i = 1; i < count; ++i) {
       const double place = start + width * (i / count);
       samples.emplace_back(place, Collides(place));

@@ -144,7 +144,7 @@ class RayCreator {
       }
     }
     std::vector<double> hints = GetHints({&lower, &upper});
-    const std::vector<double> places = GetLeaptPlaces(lower, upper);
+    const std::vector<double> places = GetLeaptPlaces(lower, upper, params_.GetOutlineStep());
     hints.insert(hints.end(), places.begin(), places.end());
     return ScanRay(v, hints);
   }
@@ -190,13 +190,12 @@ class RayCreator {
   }
 
   // Where only one of two rays collides, a ray beside or between them may cross the top of an outline. The
-  // search leaps over narrow ones, unless it gets these places as hints.
-  std::vector<double> GetLeaptPlaces(const krRay& lower, const krRay& upper) const {
+  // search leaps over narrow ones, unless it gets these places as hints, no farther apart than the step.
+  std::vector<double> GetLeaptPlaces(const krRay& lower, const krRay& upper, double step) const {
     std::vector<double> places;
-    if (params_.freeStep <= params_.maxRayDist) return places;
+    if (std::max(params_.freeStep, params_.maxRayDist) <= step) return places;
     const auto add = [&](double from, double way) {
-      const double count =
-          std::ceil(layer_.GetUDistance(from, from + way, lower.GetV()) / params_.maxRayDist);
+      const double count = std::ceil(layer_.GetUDistance(from, from + way, lower.GetV()) / step);
       for (int i = 1; i < count; ++i) {
         const double place = from + way * (i / count);
         places.push_back(layer_.IsUPeriodic() && place >= layer_.GetUMax() ? place - GetPeriod() : place);
@@ -257,11 +256,12 @@ class RayCreator {
 
   // The next ray that is worth following, or the ray itself. Where an outline runs along the rays, those
   // within its roughness cross it at ever more places the more often they are scanned: two of them would send
-  // each other back without end.
+  // each other back without end. Where outlines may turn back between two rays, hardly any lie in there.
   int32_t FindNeighbour(const std::vector<RayIterator>& order, int32_t ray, int32_t step) const {
     const auto count = static_cast<int32_t>(order.size());
+    const double least = params_.HasEndDeviation() ? 0 : GetRoughness();
     for (int32_t i = ray + step; 0 <= i && i < count; i += step) {
-      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= GetRoughness()) return i;
+      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= least) return i;
     }
     return ray;
   }
@@ -269,7 +269,8 @@ class RayCreator {
   // A ray that has more ends than the one before; no ray if nothing was missed.
   std::list<krRay> ScanAgain(const krRay& ray, const krRay& lower, const krRay& upper,
                              bool mayHaveLeapt) const {
-    std::vector<double> places = GetLeaptPlaces(lower, ray), morePlaces = GetLeaptPlaces(ray, upper);
+    std::vector<double> places = GetLeaptPlaces(lower, ray, params_.maxRayDist);
+    const std::vector<double> morePlaces = GetLeaptPlaces(ray, upper, params_.maxRayDist);
     places.insert(places.end(), morePlaces.begin(), morePlaces.end());
     const auto hasMissed = [&](double u) { return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV()); };
     const auto hasLeapt = [&](double u) { return !CollidesAt(ray, u) && probe_.Collides(u, ray.GetV()); };

@@ -1,6 +1,8 @@
 // What the slicer works on, and how finely. Lengths are in the units of the body.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -41,6 +43,13 @@ struct krSlicerParams {
   double minRayDist = 0;       // rays don't come closer, however the outline runs
   double linearDeviation = 0;  // of outlines from the straight lines between rays
   double endDeviation = 0;     // across the rays, of places where an outline turns back between two of them
+
+  bool HasEndDeviation() const { return endDeviation > linearDeviation; }
+  // Outlines bend round the tool. On a longer way than this one they may stray by the end deviation and come
+  // back.
+  double GetOutlineStep() const {
+    return HasEndDeviation() ? std::min(maxRayDist, 2 * std::sqrt(toolRadius * endDeviation)) : maxRayDist;
+  }
 };
 
 }  // namespace RotConfSpace

@@ -279,6 +279,26 @@ TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   }
 }
 
+// From wall to wall round a single blade it's nearly a whole turn, and the way back over the blade is short.
+TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
+  RoughingJob job(Wheel{.bladeCount = 1});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetStepover(5);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double forwards = 0, backwards = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (positions[i].isLink) continue;
+    const Point &a = positions[i - 1].tip, &b = positions[i].tip;
+    const double angle = std::atan2(a.x * b.y - a.y * b.x, a.x * b.x + a.y * b.y);
+    (angle > 0 ? forwards : backwards) += std::abs(angle);
+  }
+  EXPECT_GT(std::max(forwards, backwards), 20);
+  EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
+}
+
 // Where blades end side by side, none of the channels has the room in front of all others.
 TEST(ImpellerRoughing, ChannelsEndWithTheBladesThoughTheseDifferALittle) {
   RoughingJob job(Wheel{.bladeCount = 3, .to = 80});

@@ -109,11 +109,20 @@ double krRotaryAdvancedLinker::GetClearanceHeight(const CIntersectionPoint& poin
   return GetWayUp(point, settings_.clearanceRadius);
 }
 
-double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
+bool krRotaryAdvancedLinker::StandsInUncutStock(const CIntersectionPoint& place) const {
   const Point& p = place.position;
   const double layer = p.z * std::cos(settings_.coneAngle) - p.y * std::sin(settings_.coneAngle);
+  return layer >= settings_.uncutFrom - 1e-6;
+}
+
+double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place) const {
   return GetWayUp(place,
-                  layer >= settings_.uncutFrom - 1e-6 ? settings_.stockRadius : p.z + settings_.depthStep);
+                  StandsInUncutStock(place) ? settings_.stockRadius : place.position.z + settings_.depthStep);
+}
+
+// On sloped walls the stock above reaches over the end of the cut.
+double krRotaryAdvancedLinker::GetUncutHeight(const CIntersectionPoint& end, size_t, double lowest) const {
+  return StandsInUncutStock(end) ? std::max(lowest, GetMaterialHeight(end)) : lowest;
 }
 
 // On the cylinder unrolled.

@@ -36,6 +36,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
   CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
   double GetClearanceHeight(const CIntersectionPoint& point) const override;
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
+  double GetUncutHeight(const CIntersectionPoint& end, size_t cutsDone, double lowest) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour& to) const override;
 
@@ -43,6 +44,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
   using Point = CIntersectionPoint::Point;
 
   Point Wrap(const Point& position, double nearAngle) const;
+  bool StandsInUncutStock(const CIntersectionPoint& place) const;
   // Along the tool's axis to a cylinder.
   double GetWayUp(const CIntersectionPoint& point, double radius) const;
   void ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b, CContour& result) const;

@@ -15,6 +15,7 @@
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
+#include "toolpathstrategies/rotary/narrowgrooves.h"
 #include "toolpathstrategies/rotary/unrolled/raystoloops.h"
 
 namespace kr::Rotary {
@@ -42,22 +43,11 @@ double GetFlatRadius(const C5AxisTool& tool) {
   return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
 }
 
-// Where the part has faces straight across the axis, rising. Those within the tolerance are one.
-std::vector<double> FindPlaneWalls(const cadcam::krTMesh<double>& mesh,
-                                   const ConeLayerDefinition::Space& space, double tolerance) {
-  std::vector<double> walls;
-  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
-    double heights[3];
-    for (uint32_t k = 0; k < 3; ++k)
-      heights[k] = (mesh.GetTrianglePoint(i, k) - space.GetOrigin()).Dot(space.GetRotationAxis());
-    const auto [low, high] = std::ranges::minmax(heights);
-    if (high - low <= tolerance) walls.push_back((low + high) / 2);
-  }
-  std::ranges::sort(walls);
-  const auto repeated =
-      std::ranges::unique(walls, [=](double wall, double next) { return next - wall <= tolerance; });
-  walls.erase(repeated.begin(), repeated.end());
-  return walls;
+// Of balls and mills with a flat end; others count as if they had none.
+double GetRoundRadius(const C5AxisTool& tool) {
+  const bool isBall = dynamic_cast<const cadcam::krSpherMill*>(&*tool.GetTool());
+  const double flat = GetFlatRadius(tool);
+  return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
 }
 
 // Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
@@ -104,7 +94,7 @@ class BodySlicer {
                                                  GetCone(innermost - offset_).radius);
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
-    if (isPart) planeWalls_ = FindPlaneWalls(selected, space_, tolerance_);
+    if (isPart) walls_.emplace(selected);
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
@@ -202,25 +192,26 @@ class BodySlicer {
     if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
-    // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere.
-    params.endDeviation = config_.cutTolerance / 2;
-    if (config_.coneAngle == 0) params.wantedHeights = GetNarrowGrooves(params.maxRayDist);
+    // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
+    // loops run round them on the free side.
+    params.endDeviation = config_.cutTolerance;
+    if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
     return params;
   }
 
   // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
   // would have no width there.
-  std::vector<double> GetNarrowGrooves(double maxPlay) const {
-    const double width = 2 * (config_.toolRadius + offset_);
-    std::vector<double> places;
-    for (const double wall : planeWalls_) {
-      for (auto other = std::ranges::upper_bound(planeWalls_, wall + width);
-           other != planeWalls_.end() && *other <= wall + width + maxPlay; ++other) {
-        const double middle = (wall + *other) / 2, play = *other - wall - width;
-        places.insert(places.end(), {middle - play / 4, middle + play / 4});
-      }
-    }
-    return places;
+  std::vector<double> GetNarrowGrooves(double distance, double mostPlay) const {
+    const double cornerRadius = GetRoundRadius(*config_.tool);
+    return rotary::FindNarrowGrooves(*walls_,
+                                     {.axis = config_.axis,
+                                      .coneAngle = config_.coneAngle,
+                                      .flatRadius = config_.toolRadius - cornerRadius,
+                                      .cornerRadius = cornerRadius,
+                                      .offset = offset_,
+                                      .mostPlay = mostPlay,
+                                      .tolerance = config_.cutTolerance},
+                                     distance);
   }
 
   // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.
@@ -240,7 +231,7 @@ class BodySlicer {
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
   double largestRadius_;
-  std::vector<double> planeWalls_;  // where they stand on the axis, rising
+  std::optional<cadcam::krTMesh<double>> walls_;  // none for the stock
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::vector<double> reaches_;              // of its triangles

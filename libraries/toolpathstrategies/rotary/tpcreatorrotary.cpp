@@ -9,7 +9,6 @@
 #include "params/krcollctrlparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtoolaxiscontrolparams.h"
-#include "platform/os/messagebox.h"
 #include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
 
 namespace {
@@ -91,15 +90,6 @@ double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
       links.GetCylinderClearanceRadiusDefinition() == krLinkParams::CylinderRadiusDefinition::RdUserDefined;
   if (isUserDefined && links.GetClearanceRadius() > largestRadius) return links.GetClearanceRadius();
   return largestRadius + links.GetClearanceRadiusIncrement();
-}
-
-// A layer that lies a little inside the part has no cuts, though almost a whole depth step may stand on it.
-void WarnOfEmptyToolPath() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
-      L"room there.",
-      {}, kWarning);
 }
 
 }  // namespace

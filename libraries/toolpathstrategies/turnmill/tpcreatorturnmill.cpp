@@ -1,5 +1,7 @@
 #include "toolpathstrategies/turnmill/tpcreatorturnmill.h"
 
+#include <algorithm>
+
 #include "engine/job/kronthefly5axdata.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopstockparams.h"
@@ -85,6 +87,10 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
       progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                              L"TpCreatorDemo::CreateRoughingCuts"),
       cuts);
+  const auto hasCuts = [](const pass& p) {
+    return std::ranges::any_of(p.GetSliceList(), [](const slice& s) { return !s.GetContList().empty(); });
+  };
+  if (std::ranges::none_of(cuts.GetPassList(), hasCuts)) WarnOfEmptyToolPath();
 }
 
 bool TPCreatorFactoryTurnMill::IsApplicable(const kr5axParams& params) const {

@@ -11,6 +11,7 @@
 #include "cadcam/intersect/krpointlocation.h"
 #include "engine/slicer/krplanelayerdefinition.h"
 #include "engine/slicer/krraylistchecker.h"
+#include "engine/slicer/linkrays.h"
 #include "engine/slicer/raystopolylines.h"
 #include "engine/slicer/tests/formulabody.h"
 #include "misc/threads/krparallelfor.h"
@@ -141,6 +142,28 @@ TEST(krSlicer, DoesNotTraceTheRoughnessOfWallsAlongTheRays) {
   for (const auto& outline : outlines) area += outline.SignedArea();
   EXPECT_NEAR(std::abs(area), 10000, 1000 * params.calcTol);
   EXPECT_LT(checks, 1'000'000);
+}
+
+// The end of a shaft of facets: each is a shallow wave, and several rays lie within its height.
+TEST(krSlicer, FindsAllWavesThatAreHigherThanTheDeviation) {
+  for (int facets = 10; facets <= 60; ++facets) {
+    const auto getHeight = [&](double u) {
+      return 10 + 0.02 * std::pow(std::remainder(u, 2 * pi / facets) * facets / pi, 2);
+    };
+    krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(),
+                                       [&](double u, double v) { return v > 5 && v < getHeight(u); });
+    params.calcTol = 0.002;
+    params.endDeviation = 0.005;
+    params.maxRayDist = 0.7;
+    params.freeStep = 3;
+    for (const krRay& ray : CreateRays(params)) {
+      for (double u = 0.005; u < 2 * pi; u += 0.01) {
+        const double depth = getHeight(u) - ray.GetV();
+        if (std::abs(depth) < params.endDeviation || ray.GetV() < 6) continue;
+        ASSERT_EQ(CollidesAt(ray, u), depth > 0) << facets << " facets at " << u << ", " << ray.GetV();
+      }
+    }
+  }
 }
 
 TEST(krSlicer, RaysAvoidRoundHeights) {

@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
+#include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/adaptive/createlink.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
@@ -219,6 +220,7 @@ std::optional<krImpellerAdaptive::Level> krImpellerAdaptive::CreateLevel(const L
 krImpPrimPtr krImpellerAdaptive::Link(const krImpPrim& from, const krImpPrim& to, double radius,
                                       double clearedT, bool isToFirstWall) const {
   constexpr int kSamples = 200;
+  if (std::abs(to.Evaluate(0).b - from.GetEnd().b) > kPi) return {};
   krLinkOptions link;
   link.radius = radius;
   link.isTowardsLargerAngles = isToFirstWall != options_.swapsSides;
@@ -240,8 +242,7 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   options_.linkRadius = std::max(options.linkRadius, kSmallest);
   BuildWall(1, left_);
   BuildWall(-1, right_);
-  std::vector<krImpPrimPtr> paths;
-  if (left_.points.size() < 2 || right_.points.size() < 2) return paths;
+  if (left_.points.size() < 2 || right_.points.size() < 2) return {};
 
   double low = std::max(left_.points.front().x, right_.points.front().x);
   double high = std::min(left_.points.back().x, right_.points.back().x);
@@ -253,10 +254,14 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   const double before = options.isReverse ? 1e308 : -1e308;
   Level previous{{}, before, before, options_.cornerRadius};
   double clearedT = before;
+  struct Cut {
+    krImpPrimPtr path;
+    double linkRadius, clearedT;  // of the link that leads there
+    bool isAtFirstWall;
+  };
+  std::vector<Cut> cuts;
   const auto append = [&](const krImpPrimPtr& path, double radius, bool isAtFirstWall = true) {
-    if (!path) return;
-    if (!paths.empty()) paths.push_back(Link(*paths.back(), *path, radius, clearedT, isAtFirstWall));
-    paths.push_back(path);
+    if (path) cuts.push_back({path, radius, clearedT, isAtFirstWall});
   };
   for (double i = 1; i <= count; ++i) {
     const double t = start + i * (end - start) / count;
@@ -266,7 +271,7 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
     }
     clearedT = t;
   }
-  if (paths.empty()) return paths;
+  if (cuts.empty()) return {};
 
   // What is left along both walls: out along the first one, and back along the last one.
   const auto getEnd = [&](const Wall& wall) {
@@ -281,6 +286,14 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
   clearedT = options.isReverse ? 0 : profile_->GetContour()->GetLength();
   if (const double t = getEnd(GetLastWall()); isBeyond(t, previous.lastContact))
     append(FollowWall(GetLastWall(), t, previous.lastContact), options_.linkRadius, false);
+
+  std::vector<krImpPrimPtr> paths(2 * cuts.size() - 1);
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()), [&](int32_t number) {
+    const auto i = static_cast<size_t>(number);
+    const auto& [path, radius, cleared, isAtFirstWall] = cuts[i];
+    paths[2 * i] = path;
+    if (i > 0) paths[2 * i - 1] = Link(*cuts[i - 1].path, *path, radius, cleared, isAtFirstWall);
+  });
   return paths;
 }
 

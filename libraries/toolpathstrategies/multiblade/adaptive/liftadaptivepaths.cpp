@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
+#include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 
 namespace RotConfSpace {
@@ -27,11 +28,16 @@ double GetPlungeLift(const cc::krStaticPos& from, const cc::krStaticPos& to, dou
 
 class Lifter {
  public:
+  struct Sample {
+    double abscissa, lift;  // measured from the cut's end
+  };
+  using Samples = std::vector<Sample>;  // the last two of a cut
+
   Lifter(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
          const krAdaptiveLift& lift)
       : creator_(creator), tipSource_(tipSource), lift_(lift) {}
 
-  void LiftCut(const krCut& cut) {
+  Samples LiftCut(const krCut& cut) const {
     std::vector<cc::krStaticPos> tips;
     for (const auto& position : cut) tips.push_back(tipSource_.CreateStaticPos(0, *position));
     std::vector<double> lifts;
@@ -41,19 +47,21 @@ class Lifter {
     for (int pass = 1; !FindLifts(tips, highest, lifts); ++pass) {
       if (pass == kMostPasses) highest = 0;
     }
-    samples_.clear();
+    Samples samples;
     size_t i = 0;
     for (const auto& position : cut) {
       tips[i].point += tips[i].axis * lifts[i];
-      samples_.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
-      if (samples_.size() > 2) samples_.erase(samples_.begin());
+      samples.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
+      if (samples.size() > 2) samples.erase(samples.begin());
       MoveTo(tips[i++], *position);
     }
+    return samples;
   }
 
-  void LiftLink(const krCut& link) const {
+  // The samples are those of the cut before.
+  void LiftLink(const krCut& link, const Samples& samples) const {
     const double length = link.GetLength();
-    const mathdef::krPolynomial<double> descent = GoDown(length);
+    const mathdef::krPolynomial<double> descent = GoDown(samples, length);
     for (const auto& position : link) {
       const double height = position->GetHeight(), x = std::min(height, length - height);
       const double share = x < lift_.length ? x / lift_.length : 1;
@@ -110,10 +118,10 @@ class Lifter {
   }
 
   // Goes on as the cut ended and comes out level at the link's end.
-  mathdef::krPolynomial<double> GoDown(double length) const {
+  static mathdef::krPolynomial<double> GoDown(const Samples& samples, double length) {
     mathdef::krPolynomial<double> descent;
     std::vector<mathdef::krSplineCondition> conditions;
-    for (const Sample& sample : samples_) conditions.push_back({sample.abscissa, sample.lift, 0});
+    for (const Sample& sample : samples) conditions.push_back({sample.abscissa, sample.lift, 0});
     conditions.push_back({length, 0, 0});
     conditions.push_back({length, 0, 1});
     FitPolynomialToConditions(conditions, descent);
@@ -133,14 +141,9 @@ class Lifter {
     krToolPositionCreator::UpdateToolDirReverse(position);
   }
 
-  struct Sample {
-    double abscissa, lift;  // measured from the cut's end
-  };
-
   const krToolPositionCreator& creator_;
   const krStaticPosCreator& tipSource_;
   const krAdaptiveLift& lift_;
-  std::vector<Sample> samples_;  // the last two of the cut before
 };
 
 // A flat tip needs more positions than the ball for which the path was made.
@@ -160,20 +163,28 @@ void AddStops(const krStaticPosCreator& tipSource, krCut& cut) {
 
 void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
                        const krAdaptiveLift& lift, krBlade& channel) {
-  if (tipSource.retractor) {
-    for (const auto& slice : channel) {
-      for (const auto& cut : *slice) AddStops(tipSource, *cut);
-    }
-  }
+  std::vector<const krSlice*> slices;
+  for (const auto& slice : channel) slices.push_back(slice.get());
+  const auto forEachSlice = [&](const auto& work) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+      for (const auto& cut : *slices[static_cast<size_t>(i)]) work(static_cast<size_t>(i), *cut);
+    });
+  };
+  if (tipSource.retractor) forEachSlice([&](size_t, krCut& cut) { AddStops(tipSource, cut); });
   channel.SetHeights();
-  Lifter lifter(creator, tipSource, lift);
-  for (const auto& slice : channel) {
-    for (const auto& cut : *slice) {
-      slice->IsNonCutting() ? lifter.LiftLink(*cut) : lifter.LiftCut(*cut);
-      // What was taken out between them stays below, and most memory of large jobs would go there.
-      for (const auto& position : *cut) position->SetReservoir({});
-    }
+  const Lifter lifter(creator, tipSource, lift);
+  std::vector<Lifter::Samples> samples(slices.size());
+  forEachSlice([&](size_t i, krCut& cut) {
+    if (!slices[i]->IsNonCutting()) samples[i] = lifter.LiftCut(cut);
+  });
+  for (size_t i = 1; i < slices.size(); ++i) {
+    if (samples[i].empty()) samples[i] = samples[i - 1];
   }
+  forEachSlice([&](size_t i, krCut& cut) {
+    if (slices[i]->IsNonCutting()) lifter.LiftLink(cut, samples[i]);
+    // What was taken out between them stays below, and most memory of large jobs would go there.
+    for (const auto& position : cut) position->SetReservoir({});
+  });
 }
 
 }  // namespace RotConfSpace

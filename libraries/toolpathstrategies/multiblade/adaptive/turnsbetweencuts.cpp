@@ -32,10 +32,10 @@ class Chain {
   }
 
   void SpreadTurns(const krNewTilterInterface& tilter) {
-    const double size = tilter.GetImpellerSize();
+    const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
-    for (auto turn = FindSharpTurn(size, path_, -1, kNoticeableTurn); turn;
-         turn = FindSharpTurn(size, path_, turn->to, kNoticeableTurn)) {
+    for (auto turn = FindSharpTurn(shortWay, path_, -1, kNoticeableTurn); turn;
+         turn = FindSharpTurn(shortWay, path_, turn->to, kNoticeableTurn)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }
@@ -72,9 +72,9 @@ class Chain {
     krSlice slice;
     slice.push_back(cut);
     tilter.TiltLink(slice);
-    const double size = tilter.GetImpellerSize();
-    const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(size, *slice.front());
-    if (sharpest < kLess * GetSharpestTurn(size, *original)) {
+    const double shortWay = tilter.GetShortWay();
+    const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(shortWay, *slice.front());
+    if (sharpest < kLess * GetSharpestTurn(shortWay, *original)) {
       path_.erase(first, last);
       path_.splice(last, *slice.front());
     } else {

@@ -21,6 +21,7 @@
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -117,6 +118,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
+  if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
@@ -170,13 +172,18 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
 }
 
+// Of a flat tip that stands where it cuts: nothing comes down any more.
+cc::krCollOpPartsParams krImpellerLayerCreator::MakeLoweredToolBlock() const {
+  cc::krCollOpPartsParams tool = MakeToolPartsBlock(0, 0);
+  for (auto* parts : {&tool.holderOffsets, &tool.arborOffsets, &tool.shoulderOffsets}) parts->axial = 0;
+  return tool;
+}
+
 void krImpellerLayerCreator::AddToolBodyToRetractor() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  cc::krCollOpPartsParams body = MakeToolPartsBlock(0, 0);
+  cc::krCollOpPartsParams body = MakeLoweredToolBlock();
   body.checkCuttingPart = body.checkTip = false;
-  // The tool is lowered already.
-  for (auto* part : {&body.holderOffsets, &body.arborOffsets, &body.shoulderOffsets}) part->axial = 0;
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
     if (mesh) toolRetractor_->AddToBody(MakeObstacle(mesh, body, GetCalcTol(), clearance));
   };
@@ -186,6 +193,36 @@ void krImpellerLayerCreator::AddToolBodyToRetractor() {
   add(geo.hubMesh, offsets.GetHubOffset());
   add(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
   add(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+}
+
+void krImpellerLayerCreator::SetUpBladeApproach() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  auto approach = misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + GetBladeOffset(),
+                                                         GetCalcTol());
+  cc::krCollOpPartsParams flutes;
+  flutes.checkCuttingPart = true;
+  const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
+  cc::krCollOpPartsParams body = tool;
+  body.checkCuttingPart = body.checkTip = false;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double distance,
+                       double clearance) {
+    if (!mesh) return;
+    approach->AddSurface(MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance),
+                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + 2 * GetCalcTol()));
+    approach->AddObstacle(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  };
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
+    add(mesh, GetBladeOffset(), offsets.GetBladeOffset());
+  // On the hub it may stand already.
+  add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
+  const auto keepOff = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
+  };
+  keepOff(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  keepOff(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  staticPosCreator_->bladeApproach = approach;
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {

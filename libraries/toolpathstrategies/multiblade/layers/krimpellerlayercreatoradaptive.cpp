@@ -4,6 +4,7 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellercutparams.h"
@@ -96,9 +97,16 @@ std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<Cleare
   for (const ClearedChannel& other : cleared) {
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
-    auto paths = other.paths->Clone();
-    for (const auto& slice : *paths) creator.TurnAboutPart(*slice, *turn);
-    if (tilter.AreFree({paths->begin(), paths->end()})) return {paths, other.plannedLength};
+    krNewTilterInterface::Slices slices(other.paths->begin(), other.paths->end());
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+      std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
+      slice = slice->Clone();
+      creator.TurnAboutPart(*slice, *turn);
+    });
+    if (!tilter.AreFree(slices)) continue;
+    const auto paths = std::make_shared<krBlade>();
+    paths->assign(slices.begin(), slices.end());
+    return {paths, other.plannedLength};
   }
   return {};
 }
@@ -211,11 +219,15 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
     auto [blade, plannedLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
-      blade = std::make_shared<krBlade>();
-      for (const krImpPrimPtr& way : ways) {
+      std::vector<std::shared_ptr<krSlice>> slices(ways.size());
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
         if (surroundings_.progress) surroundings_.progress->CheckAbort();
-        blade->push_back(MakeSlice(*positionCreator_, *way, sampling, blade->size() % 2 == 1));
-      }
+        const auto number = static_cast<size_t>(i);
+        slices[number] = ways[number] ? MakeSlice(*positionCreator_, *ways[number], sampling, i % 2 == 1)
+                                      : std::make_shared<krSlice>();
+      });
+      blade = std::make_shared<krBlade>();
+      blade->assign(slices.begin(), slices.end());
       const auto untilted = blade->Clone();
       krBlades planned;
       planned.push_back(untilted);

@@ -160,6 +160,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
   params.calcTolerance = GetCalcTol();
   params.impellerSize = GetSize();
+  params.leastShortWay = measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
@@ -31,6 +32,10 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
     minAxisAngleWide_ = middle - 2 * margin;
     maxAxisAngleWide_ = middle + 2 * margin;
   }
+}
+
+double krNewTilter::GetShortWay() const {
+  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay);
 }
 
 bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {

@@ -44,6 +44,7 @@ struct krNewTilterParams {
 
   double calcTolerance = 0;
   double impellerSize = 0;            // positive
+  double leastShortWay = 0;           // see krNewTilter::GetShortWay
   double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
   double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
 
@@ -85,6 +86,8 @@ class krNewTilter {
   bool LiesAlongBlade(const krToolPosition& position) const;
 
   const krNewTilterParams& GetParams() const { return params_; }
+  // Over which the tool turns a little only, see sharpturns.h.
+  double GetShortWay() const;
   const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
   void CheckAbort() const;
 

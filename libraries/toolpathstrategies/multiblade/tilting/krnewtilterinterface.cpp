@@ -395,7 +395,7 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetParams().impellerSize, *cut);
+  for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   return TiltAnew(slice, {.checkFirst = true});
 }
 
@@ -436,25 +436,28 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   krNewTilterParams params = tilter_.GetParams();
   // Given directions may turn sharply, too.
   if (!params.keepCutEnds && !run.keepMarks) {
-    for (const auto& cut : slice) LevelSharpTurns(params.impellerSize, *cut);
+    for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   }
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned; and before it's torn all, whatever was given.
-  const auto isSharp = [&](krSlice& tilted) {
-    return std::any_of(tilted.begin(), tilted.end(),
-                       [&](const auto& cut) { return HasSharpTurn(params.impellerSize, *cut); });
+  const auto getSharpestTurn = [&](const krSlice& tilted) {
+    double sharpest = 0;
+    for (const auto& cut : tilted)
+      sharpest = std::max(sharpest, GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()));
+    return sharpest;
   };
-  const bool mayBeSharp = areFree || isSharp(*original);
+  const bool mayBeSharp = areFree || getSharpestTurn(*original) > kTurnOnTheSpot;
   for (const double swellDistance : {10 * params.swellDistance, 1e308}) {
     const bool isTorn = slice.IsIncomplete();
-    if (!isTorn && (swellDistance == 1e308 || mayBeSharp || !isSharp(slice))) break;
+    const double sharpest = getSharpestTurn(slice);
+    if (!isTorn && (swellDistance == 1e308 || mayBeSharp || sharpest <= kTurnOnTheSpot)) break;
     params.swellDistance = swellDistance;
     params.swarfTilt = swellDistance < 1e308;
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
-    if (!retried->IsIncomplete() && (isTorn || !isSharp(*retried))) slice = *retried;
+    if (!retried->IsIncomplete() && (isTorn || getSharpestTurn(*retried) < sharpest)) slice = *retried;
   }
   return areFree;
 }

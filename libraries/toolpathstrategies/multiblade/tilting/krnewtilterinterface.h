@@ -66,6 +66,7 @@ class krNewTilterInterface {
   }
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
   double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
+  double GetShortWay() const { return tilter_.GetShortWay(); }
 
   void SetProgress(const Progress& progress);
   // Of krTiltMethods.

@@ -31,29 +31,25 @@ class Walk {
   double length_ = 0;
 };
 
-// The first one above the angle from here on: its end, and the last position before it.
-struct Turn {
-  size_t from, to;
-};
-std::optional<Turn> FindTurn(double size, const Walk& walk, double limit, size_t start = 0) {
-  const double reach = kShortWay * size;
+// Calls visit(from, to, turn) for each position from here on, and the last one before it that isn't nearer
+// than the short way, until it returns true.
+template <class Visit>
+void VisitTurns(double shortWay, const Walk& walk, size_t start, const Visit& visit) {
   for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
     const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
-    while (getWay() > reach && from + 1 < to) ++from;
+    while (getWay() > shortWay && from + 1 < to) ++from;
     // Over longer ways between two positions tools may turn further.
-    const double angle = limit * std::max(1.0, getWay() / reach);
-    if (walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()) < std::cos(std::min(angle, mathdef::kPi)))
-      return Turn{from, to};
+    const double turn = mathdef::SafeAcos(walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()), 1e-9);
+    if (visit(from, to, turn / std::max(1.0, getWay() / shortWay))) return;
   }
-  return {};
 }
 
 // Turns each direction towards the mean of those near it.
-void LevelTurns(double size, krCut& cut) {
+void LevelTurns(double shortWay, krCut& cut) {
   mathdef::krLinearSpline<double, krToolPosition::Point> directions;
   for (const auto& position : cut) directions.Insert(position->GetHeight(), position->GetToolDir());
-  constexpr int kSteps = 4;  // to both sides, over three times the reach
-  const double step = 3 * kShortWay * size / kSteps, length = cut.GetLength();
+  constexpr int kSteps = 4;  // to both sides, over three short ways
+  const double step = 3 * shortWay / kSteps, length = cut.GetLength();
   const bool isClosed = cut.EndsAtStart();
   const auto getInside = [&](double height) {
     return isClosed ? mathdef::PositiveModulo(height, length) : std::clamp(height, 0.0, length);
@@ -69,34 +65,31 @@ void LevelTurns(double size, krCut& cut) {
 
 }  // namespace
 
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd, double limit) {
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd, double limit) {
   const Walk walk(cut, false);
   size_t from = 0;
   while (from + 1 < walk.GetCount() && walk.GetHeight(from + 1) <= lastEnd) ++from;
-  const auto turn = FindTurn(size, walk, limit, from);
-  if (!turn) return {};
-  return krTurn{walk.GetHeight(turn->from), walk.GetHeight(turn->to)};
+  std::optional<krTurn> found;
+  VisitTurns(shortWay, walk, from, [&](size_t first, size_t last, double turn) {
+    if (turn > limit) found = {walk.GetHeight(first), walk.GetHeight(last)};
+    return found.has_value();
+  });
+  return found;
 }
 
-bool HasSharpTurn(double size, krCut& cut, bool isClosed) {
+double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
-  return FindTurn(size, Walk(cut, isClosed), kSharpTurn).has_value();
+  double sharpest = 0;
+  VisitTurns(shortWay, Walk(cut, isClosed), 0, [&](size_t, size_t, double turn) {
+    sharpest = std::max(sharpest, turn);
+    return false;
+  });
+  return sharpest;
 }
 
-double GetSharpestTurn(double size, krCut& cut) {
-  cut.SetHeights();
-  const Walk walk(cut, false);
-  double low = 0, high = mathdef::kPi;
-  while (high - low > 0.1 * mathdef::kDegToRad) {
-    const double middle = (low + high) / 2;
-    (FindTurn(size, walk, middle) ? low : high) = middle;
-  }
-  return high;
-}
-
-void LevelSharpTurns(double size, krCut& cut) {
+void LevelSharpTurns(double shortWay, krCut& cut) {
   constexpr int kMostRounds = 5;
-  for (int round = 0; round < kMostRounds && HasSharpTurn(size, cut); ++round) LevelTurns(size, cut);
+  for (int round = 0; round < kMostRounds && HasSharpTurn(shortWay, cut); ++round) LevelTurns(shortWay, cut);
 }
 
 }  // namespace RotConfSpace

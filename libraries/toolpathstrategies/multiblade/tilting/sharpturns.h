@@ -9,8 +9,8 @@
 
 namespace RotConfSpace {
 
-// Within this part of the wheel's size. Cuts are split where the tool turns on the spot; turns are spread
-// before it comes to that.
+// Within a short way, which is this part of the wheel's size, or a millimetre on small wheels. Cuts are split
+// where the tool turns on the spot; turns are spread before it comes to that.
 inline constexpr double kShortWay = 0.01;
 inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.8 * kTurnOnTheSpot;
 
@@ -19,16 +19,18 @@ struct krTurn {
   double from, to;
 };
 // The first one of an open cut that turns farther than the limit, or the next one behind the end of another.
-// The size is always the wheel's.
-std::optional<krTurn> FindSharpTurn(double size, krCut& cut, double lastEnd = -1, double limit = kSharpTurn);
-bool HasSharpTurn(double size, krCut& cut, bool isClosed);
-inline bool HasSharpTurn(double size, krCut& cut) {
-  return HasSharpTurn(size, cut, cut.EndsAtStart());
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd = -1,
+                                    double limit = kSharpTurn);
+// How far the tool turns within the short way, at the most.
+double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed = false);
+inline bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed) {
+  return GetSharpestTurn(shortWay, cut, isClosed) > kSharpTurn;
 }
-// How far the tool turns within the short way, at the most, along an open cut.
-double GetSharpestTurn(double size, krCut& cut);
+inline bool HasSharpTurn(double shortWay, krCut& cut) {
+  return HasSharpTurn(shortWay, cut, cut.EndsAtStart());
+}
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
-void LevelSharpTurns(double size, krCut& cut);
+void LevelSharpTurns(double shortWay, krCut& cut);
 
 }  // namespace RotConfSpace

@@ -70,6 +70,7 @@ class CutTilting {
       ++piece;
       passes = 0;
       isEven_ = false;
+      evenSteps_ = 1;
       window_ = GetNarrowestWindow();
     }
     ReplaceCutInSlice(cursor);
@@ -123,7 +124,8 @@ class CutTilting {
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
-    if (!(isEven_ && TurnEvenly(tilter_, piece, infos_, isClosed, true)) && !FindTiltPath(at, isClosed))
+    if (!(isEven_ && TurnEvenly(tilter_, piece, infos_, isClosed, true, evenSteps_)) &&
+        !FindTiltPath(at, isClosed))
       return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
@@ -163,8 +165,8 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(params_.impellerSize, piece, isClosed) &&
-                TurnEvenly(tilter_, piece, infos_, isClosed, false);
+      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) &&
+                TurnEvenly(tilter_, piece, infos_, isClosed, false, evenSteps_);
     }
     return true;
   }
@@ -215,6 +217,7 @@ class CutTilting {
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       window_ = GetNarrowestWindow();
       isEven_ = false;
+      evenSteps_ = 1;
       SplitAtUnusablePositions(at);
       return false;
     }
@@ -387,6 +390,7 @@ class CutTilting {
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
   bool isEven_ = false;  // the piece would turn too fast from target to target
+  int evenSteps_ = 1;    // see turnevenly.h
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;

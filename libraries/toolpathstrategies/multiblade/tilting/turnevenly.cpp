@@ -18,40 +18,51 @@ using mathdef::kDegToRad;
 using mathdef::kPi;
 using Point = krToolPosition::Point;
 
-// Stations lie so far apart, as a part of the wheel's size; from one to the next the tool turns no farther
-// than this.
-constexpr double kStep = kShortWay, kLargestTurn = 0.95 * kTurnOnTheSpot;
+// From one station to the next the tool turns no farther than this. Where it has to turn faster, there are
+// more stations on the short way.
+constexpr double kLargestTurn = 0.95 * kTurnOnTheSpot;
+constexpr int kMostSteps = 4;
 // The path goes back to its targets within about this part of the wheel's size.
 constexpr double kWayBack = 0.08;
 constexpr double kTargetWeight = 0.25;  // against that of the lead
 constexpr float kBlocked = std::numeric_limits<float>::infinity();
 
+krAnglePair ToAngles(const Point& d) {
+  return {std::atan2(d.y, d.x), mathdef::SafeAcos(d.z, 1e-9)};
+}
+
 // Directions spread evenly over the sphere: a spiral from pole to pole that goes on by the golden angle.
 class Lattice {
  public:
-  struct Neighbour {
-    uint16_t cell;
-    float squaredTurn;
+  // In arrays of their own: that's what makes loops over them fast.
+  struct Neighbours {
+    std::vector<uint16_t> cells;
+    std::vector<float> squaredTurns;
   };
 
-  Lattice(int count, double largestTurn) : neighbours_(static_cast<size_t>(count)) {
+  // The spacing is about that between neighbours.
+  Lattice(int count, double spacing, double largestTurn)
+      : spacing_(spacing), neighbours_(static_cast<size_t>(count)) {
     const double turn = kPi * (3 - std::sqrt(5.0));
     for (int i = 0; i < count; ++i) {
       const double z = 1 - (2 * i + 1.0) / count, r = std::sqrt(1 - z * z);
       directions_.emplace_back(r * std::cos(i * turn), r * std::sin(i * turn), z);
     }
     for (size_t i = 0; i < directions_.size(); ++i) {
+      angles_.push_back(ToAngles(directions_[i]));
       VisitNear(directions_[i], largestTurn, [&](uint16_t cell, double cosine) {
-        const double angle = mathdef::SafeAcos(cosine, 1e-9);
-        neighbours_[i].push_back({cell, static_cast<float>(angle * angle)});
+        neighbours_[i].cells.push_back(cell);
+        neighbours_[i].squaredTurns.push_back(static_cast<float>(2 - 2 * cosine));
       });
     }
   }
 
   size_t GetCount() const { return directions_.size(); }
+  double GetSpacing() const { return spacing_; }
   const Point& GetDirection(size_t cell) const { return directions_[cell]; }
+  const krAnglePair& GetAngles(size_t cell) const { return angles_[cell]; }
   // With the cell itself.
-  const std::vector<Neighbour>& GetNeighbours(size_t cell) const { return neighbours_[cell]; }
+  const Neighbours& GetNeighbours(size_t cell) const { return neighbours_[cell]; }
 
   // Calls visit(cell, cosine of the angle between) in ascending order.
   template <class Visit>
@@ -68,18 +79,20 @@ class Lattice {
   }
 
  private:
+  double spacing_;
   std::vector<Point> directions_;
-  std::vector<std::vector<Neighbour>> neighbours_;
+  std::vector<krAnglePair> angles_;
+  std::vector<Neighbours> neighbours_;
 };
 
 // Some 4 and 2 degrees apart. The coarse one finds the way, the fine one follows it through narrow places.
 constexpr double kCoarse = 4 * kDegToRad, kFine = 2 * kDegToRad;
 const Lattice& GetCoarseLattice() {
-  static const Lattice lattice(3000, kLargestTurn + kCoarse / 2);
+  static const Lattice lattice(3000, kCoarse, kLargestTurn + kCoarse / 2);
   return lattice;
 }
 const Lattice& GetFineLattice() {
-  static const Lattice lattice(12000, kLargestTurn);
+  static const Lattice lattice(12000, kFine, kLargestTurn);
   return lattice;
 }
 
@@ -102,20 +115,24 @@ using Candidates = std::vector<std::vector<Candidate>>;
 class EvenPath {
  public:
   EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-           bool isEvenAlready)
+           bool isEvenAlready, int& steps)
       : tilter_(tilter),
         params_(tilter.GetParams()),
         cut_(cut),
         infos_(infos),
         isClosed_(isClosed),
-        isEvenAlready_(isEvenAlready) {}
+        isEvenAlready_(isEvenAlready),
+        steps_(steps) {
+    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep();
+    lowestLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin));
+    highestLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin));
+  }
 
   bool Run() {
     const double length = cut_.GetLength();
     if (!(length > 0)) return false;
-    for (const int fineness : {1, 2, 4}) {  // then the tool turns faster
-      count_ = std::max<size_t>(
-          2, static_cast<size_t>(std::ceil(length * fineness / (kStep * params_.impellerSize))));
+    for (; steps_ <= kMostSteps; steps_ *= 2) {
+      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps_ / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
       MakeStations();
       if (!FindPath()) continue;
@@ -156,6 +173,20 @@ class EvenPath {
       if (isClosed_ && i == 0) mark(stations_[count_]);
       if (isClosed_ && i == count_) mark(stations_[0]);
     }
+    ReleaseBesideFixedOnes(stations_.begin(), stations_.end());
+    ReleaseBesideFixedOnes(stations_.rbegin(), stations_.rend());
+  }
+
+  // Given directions may lie beyond the limits. Up to the next sample the tool comes back from there.
+  template <class Iterator>
+  void ReleaseBesideFixedOnes(Iterator first, Iterator last) const {
+    bool isReleased = false;
+    for (int round = 0; round < (isClosed_ ? 2 : 1); ++round) {
+      for (Iterator station = first; station != last; ++station) {
+        isReleased = station->fixed || (isReleased && !station->map);
+        if (isReleased) station->isLimited = false;
+      }
+    }
   }
 
   Station MakeStation(const std::shared_ptr<krToolPosition>& a, const std::shared_ptr<krToolPosition>& b,
@@ -182,24 +213,22 @@ class EvenPath {
     return station;
   }
 
-  static krAnglePair GetAngles(const Point& d) {
-    return {std::atan2(d.y, d.x), mathdef::SafeAcos(d.z, 1e-9)};
+  bool IsWithinLimits(const Station& station, const Point& d, double slack) const {
+    if (d.Dot(station.hub) < -slack) return false;
+    const double lead = d.Dot(station.cut);
+    return !station.isLimited || (lead >= lowestLead_ - slack && lead <= highestLead_ + slack);
   }
   // Maps hold the limits, too.
-  bool IsFree(const Station& station, const Point& d, double slack = 0) const {
-    if (station.map) return IsInside(*station.map, GetAngles(d), true);
-    if (d.Dot(station.hub) < -slack) return false;
-    if (!station.isLimited) return true;
-    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep() + slack;
-    const double lead = d.Dot(station.cut);
-    return lead >= std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin)) &&
-           lead <= std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin));
+  bool IsFree(const Station& station, const Point& d) const {
+    return station.map ? IsInside(*station.map, ToAngles(d), true) : IsWithinLimits(station, d, 0);
   }
-  // The direction, or a free one within the angle: gaps may be narrower than the lattice.
-  std::optional<Point> FindFree(const Station& station, const Point& d, double reach) const {
-    if (IsFree(station, d, reach)) return d;
-    if (!station.map) return {};
-    const krAnglePair angles = GetAngles(d);
+  // The direction of a cell, or a free one near it: gaps may be narrower than the lattice.
+  std::optional<Point> FindFree(const Station& station, const Lattice& lattice, size_t cell) const {
+    const Point& d = lattice.GetDirection(cell);
+    const double reach = lattice.GetSpacing() / 2;
+    if (!station.map) return IsWithinLimits(station, d, reach) ? std::optional(d) : std::nullopt;
+    const krAnglePair& angles = lattice.GetAngles(cell);
+    if (IsInside(*station.map, angles, true)) return d;
     const double farthest = std::min(kPi, reach / std::max(1e-3, std::sin(angles.y)));
     const collMap::krNearestPoint none{angles, farthest * farthest};
     const auto nearest = FindNearestPoint(*station.map, angles, collMap::krXAxis::Angle, none);
@@ -224,13 +253,17 @@ class EvenPath {
     const auto collect = [&](const Lattice& lattice, size_t i, const Point& middle, double reach) {
       const Station& station = stations_[i];
       candidates[i].clear();
-      lattice.VisitNear(middle, reach, [&](uint16_t cell, double) {
-        const Point& d = lattice.GetDirection(cell);
-        const bool isFree =
-            station.fixed ? (d - *station.fixed).Length() < kCoarse
-                          : FindFree(station, d, &lattice == &coarse ? kCoarse / 2 : kFine / 2).has_value();
-        if (isFree) AddCandidate(station, d, cell, candidates[i]);
-      });
+      candidates[i].reserve(
+          static_cast<size_t>((1 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
+      const auto add = [&](uint16_t cell, double) {
+        if (station.fixed || FindFree(station, lattice, cell))
+          AddCandidate(station, lattice.GetDirection(cell), cell, candidates[i]);
+      };
+      if (station.fixed) {
+        lattice.VisitNear(*station.fixed, lattice.GetSpacing(), add);
+      } else {
+        lattice.VisitNear(middle, reach, add);
+      }
     };
     const auto refine = [&](const auto& getMiddle, double reach) {
       for (size_t i = 0; i <= count_; ++i) collect(fine, i, getMiddle(i), reach);
@@ -238,8 +271,7 @@ class EvenPath {
       path_.clear();
       for (size_t i = 0; i < way.size(); ++i) {
         const Station& station = stations_[i];
-        const Point& d = fine.GetDirection(way[i]);
-        path_.push_back(station.fixed ? *station.fixed : FindFree(station, d, kFine / 2).value_or(d));
+        path_.push_back(station.fixed ? *station.fixed : *FindFree(station, fine, way[i]));
       }
       return !way.empty();
     };
@@ -253,17 +285,19 @@ class EvenPath {
 
   std::vector<uint16_t> FindWay(const Lattice& lattice, const Candidates& candidates) const {
     if (!isClosed_) return FindWay(lattice, candidates, 0, count_ + 1, {});
-    // Far from its ends, a way of two rounds doesn't depend on them.
-    const std::vector<uint16_t> twice = FindWay(lattice, candidates, 0, 2 * count_ + 1, {});
-    if (twice.empty()) return {};
-    size_t start = count_ / 2;
-    while (start <= count_ && twice[start] != twice[start + count_]) ++start;
+    // Far from its ends, a way of more than one round doesn't depend on them.
+    constexpr size_t kLongestOverlap = 80;
+    const size_t overlap = std::min(count_, kLongestOverlap);
+    const std::vector<uint16_t> around = FindWay(lattice, candidates, 0, count_ + overlap + 1, {});
+    if (around.empty()) return {};
+    size_t start = overlap / 2;
+    while (start <= overlap && around[start] != around[start + count_]) ++start;
     std::vector<uint16_t> round;
-    if (start <= count_) {
-      round.assign(twice.begin() + static_cast<std::ptrdiff_t>(start), twice.end());
+    if (start <= overlap) {
+      round.assign(around.begin() + static_cast<std::ptrdiff_t>(start), around.end());
     } else {
-      start = count_ / 2;
-      round = FindWay(lattice, candidates, start, count_ + 1, twice[start]);
+      start = overlap / 2;
+      round = FindWay(lattice, candidates, start, count_ + 1, around[start]);
       if (round.empty()) return {};
     }
     std::vector<uint16_t> way(count_ + 1);
@@ -278,40 +312,58 @@ class EvenPath {
     const double reach = kWayBack * params_.impellerSize / step_;
     const auto weight = static_cast<float>(reach * reach);
     // Where the tool has to turn faster, it's to do so evenly.
-    const double share = step_ / (kStep * params_.impellerSize);
+    const double share = step_ / tilter_.GetShortWay();
     const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 20 * weight;
     const auto get = [&](size_t i) -> const std::vector<Candidate>& {
       return candidates[(first + i) % (isClosed_ ? count_ : count_ + 1)];
     };
-    std::vector<float> sums(lattice.GetCount(), kBlocked), next = sums;
-    std::vector<std::vector<uint16_t>> before(length);
-    for (const Candidate& candidate : get(0)) {
-      if (!end || *end == candidate.cell) sums[candidate.cell] = candidate.cost;
-    }
-    for (size_t i = 1; i < length; ++i) {
-      for (const auto& [cell, cost] : get(i)) {
-        float best = kBlocked;
-        uint16_t from = 0;
-        for (const auto& [neighbour, squaredTurn] : lattice.GetNeighbours(cell)) {
-          const float sum =
-              sums[neighbour] + weight * squaredTurn + sharpWeight * std::max(0.0f, squaredTurn - sharp);
-          if (sum >= best) continue;
-          best = sum;
-          from = neighbour;
-        }
-        next[cell] = best + cost;
-        before[i].push_back(from);
+    // Of the cheapest ways to the candidates of a station; and to all cells, for one station.
+    std::vector<std::vector<float>> sums(length);
+    std::vector<float> known(lattice.GetCount(), kBlocked);
+    const auto spread = [&](size_t i) {
+      for (size_t k = 0; k < sums[i].size(); ++k) known[get(i)[k].cell] = sums[i][k];
+    };
+    const auto clear = [&](size_t i) {
+      for (const Candidate& candidate : get(i)) known[candidate.cell] = kBlocked;
+    };
+    const auto getSum = [&](const Lattice::Neighbours& neighbours, size_t k) {
+      const float squaredTurn = neighbours.squaredTurns[k], excess = squaredTurn - sharp;
+      return known[neighbours.cells[k]] + weight * squaredTurn + sharpWeight * (excess > 0 ? excess : 0);
+    };
+    const auto findLeastSum = [&](const Lattice::Neighbours& neighbours) {
+      float least = kBlocked;
+#pragma omp simd reduction(min : least)
+      for (size_t k = 0; k < neighbours.cells.size(); ++k) {
+        const float sum = getSum(neighbours, k);
+        least = sum < least ? sum : least;
       }
-      for (const Candidate& candidate : get(i - 1)) sums[candidate.cell] = kBlocked;
-      sums.swap(next);
+      return least;
+    };
+
+    for (const auto& [cell, cost] : get(0)) sums[0].push_back(!end || *end == cell ? cost : kBlocked);
+    for (size_t i = 1; i < length; ++i) {
+      spread(i - 1);
+      sums[i].reserve(get(i).size());
+      for (const auto& [cell, cost] : get(i))
+        sums[i].push_back(findLeastSum(lattice.GetNeighbours(cell)) + cost);
+      if (sums[i].empty() || std::ranges::min(sums[i]) == kBlocked) return {};
+      clear(i - 1);
     }
-    const auto last = end ? sums.begin() + *end : std::ranges::min_element(sums);
-    if (*last == kBlocked) return {};
     std::vector<uint16_t> way(length);
-    way.back() = static_cast<uint16_t>(last - sums.begin());
+    const auto last = std::ranges::min_element(sums.back()) - sums.back().begin();
+    way.back() = end ? *end : get(length - 1)[static_cast<size_t>(last)].cell;
     for (size_t i = length - 1; i > 0; --i) {
-      const auto at = std::ranges::lower_bound(get(i), way[i], {}, &Candidate::cell);
-      way[i - 1] = before[i][static_cast<size_t>(at - get(i).begin())];
+      spread(i - 1);
+      const Lattice::Neighbours& neighbours = lattice.GetNeighbours(way[i]);
+      float least = kBlocked;
+      for (size_t k = 0; k < neighbours.cells.size(); ++k) {
+        const float sum = getSum(neighbours, k);
+        if (sum >= least) continue;
+        least = sum;
+        way[i - 1] = neighbours.cells[k];
+      }
+      if (least == kBlocked) return {};
+      clear(i - 1);
     }
     return way;
   }
@@ -347,6 +399,8 @@ class EvenPath {
   krCut& cut_;
   krPositionTiltInfos& infos_;
   bool isClosed_, isEvenAlready_;
+  int& steps_;
+  double lowestLead_, highestLead_;  // as sines
   size_t count_ = 0;
   double step_ = 0;
   std::vector<Station> stations_;
@@ -356,8 +410,8 @@ class EvenPath {
 }  // namespace
 
 bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                bool isEvenAlready) {
-  return EvenPath(tilter, cut, infos, isClosed, isEvenAlready).Run();
+                bool isEvenAlready, int& steps) {
+  return EvenPath(tilter, cut, infos, isClosed, isEvenAlready, steps).Run();
 }
 
 }  // namespace RotConfSpace

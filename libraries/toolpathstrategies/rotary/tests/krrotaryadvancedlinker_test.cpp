@@ -37,7 +37,7 @@ struct Job {
                             .clearanceRadius = kClearance,
                             .stockRadius = kRadius + 5,
                             .coneAngle = 0,
-                            .uncutFrom = kRadius + 3,
+                            .uncutFrom = uncutFrom,
                             .depthStep = kDepthStep,
                             .allowsRamps = true,
                             .axialLimits = axialLimits})
@@ -50,6 +50,7 @@ struct Job {
   }
 
   std::pair<double, double> axialLimits{-1e9, 1e9};
+  double uncutFrom = kRadius + 3;
   const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
@@ -168,6 +169,21 @@ TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
     ASSERT_EQ(3, way.size());
     EXPECT_TRUE(way[1].markFlag);
     EXPECT_NEAR(surface + 0.5 * 0.5, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+  }
+}
+
+// Finishing follows the walls of a whole bar: where they slope, the bar reaches over deeper cuts.
+TEST(krRotaryAdvancedLinker, FeedsOutOfUncutStock) {
+  for (const auto& [uncutFrom, height] : {std::pair(0.0, 5.0), {kRadius + 3, 0.5}}) {
+    Job job;
+    job.uncutFrom = uncutFrom;
+    job.params.GetLinkParams().SetRetractFeedPlaneIncremental(0.5);
+    job.AddCut(0, 0, 20);
+    job.AddCut(90, 0, 20);
+    const std::vector<CIntersectionPoint>& way = job.Link().front()->points;
+    ASSERT_EQ(3, way.size());
+    EXPECT_FALSE(way[1].markFlag);
+    EXPECT_NEAR(kRadius + height, job.space.ToCylindrical(way[1].position).radius, 1e-6);
   }
 }
 

@@ -74,21 +74,49 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
   }
 }
 
-// A groove that the mill just fits, beside a wider one that isn't as deep.
+// A groove that the mill just fits, beside a wider one that isn't as deep. Its walls may lean back, and its
+// layers may be cones.
 TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
-  const BossedShaft job;
-  rotary::krRotaryConfig config = job.Read();
-  config.useStock = false;
-  for (const double play : {0.02, 0.05, 0.2}) {
-    for (const double start : {30.0, 30.17, 30.34, 30.51}) {
-      const double end = start + 2 * config.toolRadius + play;
-      config.partMesh = shaft::Revolve(
-          {{0, 14}, {start, 14}, {start, 6}, {end, 6}, {end, 9}, {end + 15, 9}, {end + 15, 14}, {80, 14}});
-      const auto slices = CreateStockAndPartSlices(config, {{0, 7}}, {});
-      const double middle = (start + end) / 2;
-      for (const double side : {-1.0, 1.0}) {
-        EXPECT_TRUE(slices[0].part.IsInside({1, middle + side * (play / 2 - 0.01)})) << start << " " << play;
-        EXPECT_FALSE(slices[0].part.IsInside({1, middle + side * (play / 2 + 0.01)})) << start << " " << play;
+  constexpr double kLayer = 7;
+  const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 6, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+  const struct {
+    double draft, degrees;
+    bool hasBall;
+  } cases[] = {{0, 0, false}, {0.3, 0, false}, {0.3, 0, true}, {0, 5, false}, {0.1, -5, false}};
+  for (const auto& [draft, degrees, hasBall] : cases) {
+    BossedShaft job;
+    job.params.SetResearchProjectSettings(L"coneAngle=" + misc::krstring(std::to_wstring(degrees)));
+    rotary::krRotaryConfig config = job.Read();
+    config.useStock = false;
+    if (hasBall) config.tool = &ball;
+    // A ball touches walls that lean back above its tip.
+    const double width = 2 * config.toolRadius * (hasBall ? std::hypot(1, draft) - draft : 1);
+    const double sine = std::sin(config.coneAngle), cosine = std::cos(config.coneAngle);
+    for (const double play : {0.02, 0.2}) {
+      for (const double start : {30.0, 30.17}) {
+        SCOPED_TRACE(testing::Message()
+                     << draft << " " << degrees << " " << hasBall << " " << play << " " << start);
+        const double end = start + width + play;
+        // Along the layers and across them.
+        const auto lean = [=, draft = draft](double from, double side, double height) {
+          return cadcam::krTPoint2d<double>(from + side * draft * (height - kLayer), height);
+        };
+        std::vector<cadcam::krTPoint2d<double>> profile{
+            {0, 14},         lean(start, -1, 14), lean(start, -1, 6), lean(end, 1, 6),
+            lean(end, 1, 9), {end + 15, 9},       {end + 15, 14},     {80, 14}};
+        for (auto& p : profile) p = {p.x * cosine - p.y * sine, p.x * sine + p.y * cosine};
+        config.partMesh = shaft::Revolve(cadcam::kr2dPolyLine<double>(profile));
+        const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+        for (const double side : {-1.0, 1.0}) {
+          const auto isFree = [&](double aside) {
+            const double along = (start + end) / 2 + side * aside;
+            return slices[0].part.IsInside({1, along * cosine - kLayer * sine});
+          };
+          EXPECT_TRUE(isFree(play / 2 - 0.01));
+          EXPECT_FALSE(isFree(play / 2 + 0.01));
+        }
       }
     }
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <unordered_map>
 
 #include "engine/slicer/raystopolylines.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
@@ -32,15 +33,52 @@ Loops GetEndsOfRings(const std::list<krRay>& rays) {
   return lines;
 }
 
-// The outline may go a long way round to its next position: no segment spans more than a third of a turn
-// then.
-void AppendWay(const krPosition& from, const krPosition& to, std::vector<Point>& points) {
-  const double way = RotConfSpace::GetWayToNext(from, kTurn), v = to.GetV();
-  if (std::abs(way) > mathdef::kPi / 2) {
-    for (int k = 1; k < 3; ++k) points.emplace_back(mathdef::PositiveModulo(from.u + way * k / 3, kTurn), v);
+// Where an outline turns back round the end of an area, that end lies between two rays. Loops run on the free
+// one of them.
+class OutlineWriter {
+ public:
+  explicit OutlineWriter(const std::list<krRay>& rays) {
+    for (auto ray = rays.begin(); ray != rays.end(); ++ray) {
+      const bool isFirst = ray == rays.begin(), isLast = std::next(ray) == rays.end();
+      neighbours_[&*ray] = {isFirst ? ray->GetV() : std::prev(ray)->GetV(),
+                            isLast ? ray->GetV() : std::next(ray)->GetV()};
+    }
   }
-  points.emplace_back(to.u, v);
-}
+
+  std::vector<Point> GetPoints(const std::vector<const krPosition*>& outline) const {
+    std::vector<Point> points{{outline.front()->u, outline.front()->GetV()}};
+    for (size_t i = 0; i < outline.size(); ++i)
+      AppendWay(*outline[i], *outline[(i + 1) % outline.size()], points);
+    const auto repeated = std::ranges::unique(points);
+    points.erase(repeated.begin(), repeated.end());
+    return points;
+  }
+
+ private:
+  static bool TurnsRoundEnd(const krPosition& from, const krPosition& to) {
+    return from.ray == to.ray && !(from.opens ? from.turnsAcrossGapAbove : from.turnsAcrossGapBelow);
+  }
+
+  // The outline may go a long way round to its next position: no segment spans more than a third of a turn
+  // then.
+  void AppendWay(const krPosition& from, const krPosition& to, std::vector<Point>& points) const {
+    double v = to.GetV();
+    if (TurnsRoundEnd(from, to)) {
+      const auto& [below, above] = neighbours_.at(from.ray);
+      v = from.opens ? above : below;
+      points.emplace_back(from.u, v);
+    }
+    const double way = RotConfSpace::GetWayToNext(from, kTurn);
+    if (std::abs(way) > mathdef::kPi / 2) {
+      for (int k = 1; k < 3; ++k)
+        points.emplace_back(mathdef::PositiveModulo(from.u + way * k / 3, kTurn), v);
+    }
+    points.emplace_back(to.u, v);
+    points.emplace_back(to.u, to.GetV());
+  }
+
+  std::unordered_map<const krRay*, std::pair<double, double>> neighbours_;  // the heights of those beside it
+};
 
 // Cuts segments at the seam, which they cross where they span more than half a turn.
 SegmentVec SplitAtSeam(const SegmentVec& segments) {
@@ -65,14 +103,10 @@ SegmentVec SplitAtSeam(const SegmentVec& segments) {
 
 Loops RaysToLoops(const std::list<krRay>& rays, double radius, double tolerance) {
   Loops loops = GetEndsOfRings(rays);
+  const OutlineWriter writer(rays);
   for (const auto& outline : RotConfSpace::TraceOutlines(rays)) {
-    std::vector<Point> points{{outline.front()->u, outline.front()->GetV()}};
-    for (size_t i = 0; i < outline.size(); ++i)
-      AppendWay(*outline[i], *outline[(i + 1) % outline.size()], points);
-    const auto repeated = std::ranges::unique(points);
-    points.erase(repeated.begin(), repeated.end());
-    for (SegmentVec& chain :
-         Geometry::SplitIntoChains(SplitAtSeam(Geometry::PolylineToSegments(points)), kTurn)) {
+    const SegmentVec segments = Geometry::PolylineToSegments(writer.GetPoints(outline));
+    for (SegmentVec& chain : Geometry::SplitIntoChains(SplitAtSeam(segments), kTurn)) {
       loops.push_back(std::move(chain));
     }
   }

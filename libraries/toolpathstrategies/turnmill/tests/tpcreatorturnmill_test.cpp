@@ -18,6 +18,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "params/krtrianglemeshbasedtpcalcparams.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -277,6 +278,27 @@ TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
     row.change(job);
     EXPECT_THROW(job.Calculate(L""), misc::krException);
   }
+}
+
+TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {
+  std::wstring warning;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warning = text;
+    return 1;
+  });
+  // Levels are counted from the axis. The groove's floor lies at 12, and 0.5 are to be left.
+  for (const auto& [depthStep, isEmpty] : {std::pair(12.6, false), {12.4, true}}) {
+    warning.clear();
+    Job job;
+    job.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+    job.geoSet.StockDefinition =
+        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+            1, job.MakeShaft({{0, 0}, {0, 21}, {100, 21}, {100, 0}}));
+    job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
+    EXPECT_EQ(job.Calculate(L"").GetMovesCount() == 0, isEmpty) << depthStep;
+    EXPECT_EQ(warning.find(L"The toolpath is empty") == 0, isEmpty) << depthStep;
+  }
+  os::SetMessageBoxHandler({});
 }
 
 TEST(TPCreatorTurnMill, GivesTheSamePathInInches) {

@@ -47,11 +47,11 @@ TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
       position->SetCutDir({0, 0, 1});
       position->SetToolDir({std::cos(angle), std::sin(angle), 0});
     }
-    EXPECT_NEAR(GetSharpestTurn(kSize, cut), degrees * mathdef::kDegToRad,
+    EXPECT_NEAR(GetSharpestTurn(kShortWay * kSize, cut), degrees * mathdef::kDegToRad,
                 0.1 * degrees * mathdef::kDegToRad);
     SpreadTurnsBetweenCuts(MakeTilter(), blade);
     EXPECT_EQ(cut.size(), ts.size());
-    EXPECT_LT(GetSharpestTurn(kSize, cut), 1 * mathdef::kDegToRad);
+    EXPECT_LT(GetSharpestTurn(kShortWay * kSize, cut), 1 * mathdef::kDegToRad);
   }
 }
 

@@ -531,12 +531,18 @@ TEST(NewTilter, MethodsStandInForEachOther) {
 
 // Nothing is in the way of the directions that the cut has.
 TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
-  for (const double degrees : {5, 25}) {
+  struct Case {
+    double degrees, wheelSize;
+  };
+  // On small wheels a millimetre counts.
+  for (const auto& [degrees, wheelSize] : {Case{5, 100}, {25, 100}, {25, 10}}) {
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.minLeadAngle = -45 * kDegToRad;
     setup.params.maxLeadAngle = 45 * kDegToRad;
     setup.params.swarfTilt = true;
+    setup.params.impellerSize = wheelSize;
+    setup.params.leastShortWay = 1;
     std::vector<double> ts;
     for (double t = 30; t <= 70; t += 0.25) ts.push_back(t);
     const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
@@ -549,7 +555,7 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
     const auto before = slice->Clone();
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(cut.size(), before->front()->size());
-    EXPECT_FALSE(HasSharpTurn(setup.params.impellerSize, cut));
+    EXPECT_FALSE(HasSharpTurn(1, cut));
     for (auto now = cut.begin(), old = before->front()->begin(); now != cut.end(); ++now, ++old) {
       const bool isKept = degrees == 5 || std::abs((*now)->GetT() - 50) > 4;
       EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);

@@ -30,13 +30,13 @@ krCut MakeCut(double degrees) {
 }
 
 TEST(LevelSharpTurns, SpreadsThem) {
-  constexpr double kSize = 100;
+  constexpr double kShortWay = 1;
   for (const double degrees : {5, 30}) {
     krCut before = MakeCut(degrees), cut = MakeCut(degrees);
-    LevelSharpTurns(kSize, cut);
+    LevelSharpTurns(kShortWay, cut);
     double sharpest = 0;
     for (auto from = cut.begin(), to = from; to != cut.end(); ++to) {
-      while ((*to)->GetSphereCenter().x - (*from)->GetSphereCenter().x > 0.01 * kSize) ++from;
+      while ((*to)->GetSphereCenter().x - (*from)->GetSphereCenter().x > kShortWay) ++from;
       sharpest = std::max(sharpest, std::acos(std::min(1.0, (*from)->GetToolDir().Dot((*to)->GetToolDir()))));
     }
     EXPECT_LT(sharpest, 8 * mathdef::kDegToRad);
@@ -60,8 +60,7 @@ TEST(SharpTurns, AreFoundOneByOne) {
   }
   cut.SetHeights();
   std::vector<double> ends;
-  for (auto turn = FindSharpTurn(100, cut); turn && ends.size() < 10;
-       turn = FindSharpTurn(100, cut, turn->to))
+  for (auto turn = FindSharpTurn(1, cut); turn && ends.size() < 10; turn = FindSharpTurn(1, cut, turn->to))
     ends.push_back(turn->to);
   EXPECT_EQ(ends, (std::vector<double>{0, 5, 9, 20}));
 }
@@ -89,7 +88,7 @@ krCut MakeRing(int count, double start) {
 }
 
 TEST(SharpTurns, AreSeenRoundTheEndOfClosedCuts) {
-  constexpr double kSize = 100;
+  constexpr double kShortWay = 1;
   struct Case {
     int count;
     double start;
@@ -99,11 +98,11 @@ TEST(SharpTurns, AreSeenRoundTheEndOfClosedCuts) {
        {Case{600, 0, false}, {600, 1, false}, {600, 6, true}, {600, -6, true}, {60, 0.5, true}}) {
     krCut closed = MakeRing(c.count, c.start), open = closed;
     open.pop_back();
-    EXPECT_EQ(HasSharpTurn(kSize, open), c.isSeenInOpenCut);
-    ASSERT_TRUE(HasSharpTurn(kSize, closed));
+    EXPECT_EQ(HasSharpTurn(kShortWay, open), c.isSeenInOpenCut);
+    ASSERT_TRUE(HasSharpTurn(kShortWay, closed));
 
-    LevelSharpTurns(kSize, closed);
-    EXPECT_FALSE(HasSharpTurn(kSize, closed));
+    LevelSharpTurns(kShortWay, closed);
+    EXPECT_FALSE(HasSharpTurn(kShortWay, closed));
     EXPECT_NEAR(cadcam::Distance(closed.front()->GetToolDir(), closed.back()->GetToolDir()), 0, 1e-12);
   }
 }

@@ -3,7 +3,10 @@
 
 #include <random>
 
+#include "engine/slicer/krslicer.h"
+#include "engine/slicer/tests/formulabody.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/raystoloops.h"
 #include "toolpathstrategies/rotary/unrolled/slicerresult.h"
 #include "toolpathstrategies/rotary/unrolled/stitchloops.h"
 
@@ -192,6 +195,33 @@ TEST(StitchLoops, ClosesAndDrops) {
   EXPECT_EQ(offsets[0].size(), 1);
   RemoveShortPaths(offsets, 100, 1);
   EXPECT_TRUE(offsets.empty());
+}
+
+// A band of facets around the axis, with a wave for each of them on both sides. Its loops never cut off what
+// lies between two rays.
+TEST(RaysToLoops, RunOnTheFreeSide) {
+  const auto getHeight = [](double u) {
+    return 10 + 0.02 * std::pow(std::remainder(u, kTurn / 43) * 43 / mathdef::kPi, 2);
+  };
+  const auto collides = [&](double u, double v) { return std::abs(v - 5) < getHeight(u) - 5; };
+  RotConfSpace::krSlicerParams params =
+      RotConfSpace::test::MakeParams(misc::MakeAutoPointer<RotConfSpace::test::CylinderLayer>(), collides);
+  params.calcTol = 0.002;
+  params.endDeviation = 0.005;
+  std::list<RotConfSpace::krRay> rays;
+  ASSERT_TRUE(RotConfSpace::krSlicer(params).CreateRays(rays, {}));
+  const Loops loops = RaysToLoops(rays, 10, 0.0002);
+  EXPECT_GE(loops.size(), 2);
+  for (const SegmentVec& loop : loops) {
+    for (const Segment& s : loop) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75}) {
+        const Point p = s.GetPoint(share);
+        const double outside = std::abs(p.y - 5) - (getHeight(p.x) - 5);
+        EXPECT_GT(outside, -0.001) << p.x << " " << p.y;
+        EXPECT_LT(outside, 0.006) << p.x << " " << p.y;
+      }
+    }
+  }
 }
 
 TEST(SlicerResult, LaysMaterialOutOverSeveralTurns) {

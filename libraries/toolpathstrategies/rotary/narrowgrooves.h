@@ -1,0 +1,24 @@
+// Grooves around the rotation axis into which a mill just fits.
+#pragma once
+
+#include <vector>
+
+#include "toolpathstrategies/rotary/conedistance.h"
+
+namespace rotary {
+
+struct GrooveSettings {
+  Axis axis;
+  double coneAngle = 0;                     // of the layers
+  double flatRadius = 0, cornerRadius = 0;  // of the mill's end; together they are its radius
+  double offset = 0;                        // that the mill keeps from the walls
+  double mostPlay = 0;                      // between the mill and both walls of a groove
+  double tolerance = 0;                     // walls closer than this are one
+};
+
+// The heights on the axis where a mill on the layer stands in the middle of such a groove, a quarter of its
+// play to either side. Rising; grooves within an eighth of the most play are one.
+std::vector<double> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings,
+                                      double distance);
+
+}  // namespace rotary
