@@ -65,6 +65,14 @@ void FollowOn(const PlacedPoint& a, const PlacedPoint& b, const ToPlane& toPlane
   FollowOn(middle, b, toPlane, deviation, halvings - 1, places);
 }
 
+// Whether another edge of the triangle has the same ends in the plane and bends less: where rings of a body
+// of revolution are joined, each second edge crosses from one meridian to the next.
+bool HidesBehind(const PlacedPoint& a, const PlacedPoint& b, const PlacedPoint& other) {
+  const double length = (b.point - a.point).SquaredLength();
+  return (other.place == a.place && (b.point - other.point).SquaredLength() < length) ||
+         (other.place == b.place && (a.point - other.point).SquaredLength() < length);
+}
+
 Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) {
   const std::vector<Point>& points = block.mesh->GetPoints();
   const auto& triangles = block.mesh->GetTriangles();
@@ -82,8 +90,9 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
       cadcam::RequireMeasurable(point);
       corners[k] = {point, toPlane(point)};
     }
-    for (const auto& [a, b] : {std::pair(0, 1), {0, 2}, {1, 2}}) {
-      if (vertices[a] == vertices[b] || !recent.Insert(vertices[a], vertices[b])) continue;
+    for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 1}, {1, 2, 0}}) {
+      if (vertices[a] == vertices[b] || HidesBehind(corners[a], corners[b], corners[c])) continue;
+      if (!recent.Insert(vertices[a], vertices[b])) continue;
       FollowEdge(corners[a], corners[b], toPlane, deviation, places);
       for (size_t k = 1; k < places.size(); ++k) AddSegment(segments, places[k - 1], places[k]);
     }

@@ -149,11 +149,12 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
 
 // The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
 // the rounding, which would make their edges cross each other at any place. Edges bend towards the axis, so
-// that an eye there would see the facets of a round floor: it takes them as straight.
+// that an eye there would see the facets of a round floor: it takes them as straight. The accuracy is a share
+// of the chord.
 krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
-                                const Point& origin, const std::vector<PlanePoint>& points) {
+                                const Point& origin, const std::vector<PlanePoint>& points, double accuracy) {
   const double grid = 1e-10 * chord.GetLength();
-  const double deviation = chord.LooksTowardsAxis() ? 1e-5 * chord.GetLength() : 1e308;
+  const double deviation = chord.LooksTowardsAxis() ? accuracy * chord.GetLength() : 1e308;
   const auto toPlane = [&](const Point& point) {
     const PlanePoint place = chord.To(ToProfile(axis, origin, point)) / grid;
     return PlanePoint(std::round(place.x), std::round(place.y)) * grid;
@@ -207,7 +208,7 @@ krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, con
   const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
   const auto chord = FindChord(points, options);
   if (!chord) return {};
-  krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points);
+  krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points, 1e-5);
   profile.contour = TrimSharpEnds(profile.contour);
   return profile;
 }
@@ -242,7 +243,9 @@ std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
     if (!ends) continue;
     auto [a, b] = *ends;
     if (MustSwap(a, b)) std::swap(a, b);
-    const double deviation = CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, profile).deviation;
+    // About another axis the points lie far from it.
+    const double deviation =
+        CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, profile, 1e-3).deviation;
     if (!(deviation < smallest)) continue;
     smallest = deviation;
     best = a.y > b.y ? -axis : axis;
