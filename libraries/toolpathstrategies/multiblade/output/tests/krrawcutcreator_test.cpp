@@ -177,6 +177,42 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
   }
 }
 
+// Where a blend cuts the hub alone, its ball stands there.
+TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
+  constexpr double kCorner = 1, kDisc = kBallRadius - kCorner;
+  constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  mesh->Assign(triangles);
+  const auto hub = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krToolManager manager(0.001);
+  manager.SetTool(cadcam::krBullMill({kMetric, 2 * kBallRadius, 8, 60, cadcam::krHolderDefinition(kMetric),
+                                      cadcam::krArborDefinition(kMetric)},
+                                     kCorner)
+                      .Clone(),
+                  parts, kMetric, false);
+  const krToolObstacle obstacle{hub, manager.GetCollTool({})};
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto layer = MakeLayer(
+      {{MakeCut({MakePosition({50, 0, kBallRadius}, 30), MakePosition({55, 0, kBallRadius}, 30)})}});
+  const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
+  approach->CutHub(kBallRadius);
+  approach->AddSurface(obstacle, obstacle);
+  layer->GetPointCreator()->toolCenterToTipDist = kCorner;
+  layer->GetPointCreator()->bladeApproach = approach;
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius),
+      krContour::FromPoints({{100, 0}, {1, 0}}), space, kCorner);
+  EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+  // The disc's lower side.
+  const double lean = 30 * mathdef::kDegToRad;
+  for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+    EXPECT_NEAR(point.position.z + kCorner * std::cos(lean) - kDisc * std::sin(lean) - kCorner, 0, 0.002);
+}
+
 TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
   const auto makeCut = [](double y) { return MakeCut({MakePosition({0, y, 0}), MakePosition({5, y, 0})}); };
   const auto broken = makeCut(3);
