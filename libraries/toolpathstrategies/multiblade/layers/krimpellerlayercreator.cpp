@@ -198,8 +198,12 @@ void krImpellerLayerCreator::AddToolBodyToRetractor() {
 void krImpellerLayerCreator::SetUpBladeApproach() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  auto approach = misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + GetBladeOffset(),
-                                                         GetCalcTol());
+  const double left = 10 * GetCalcTol();  // less is no more than what cuts leave between them
+  // Blends stand off the blade where they cut the hub.
+  const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
+  auto approach =
+      misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
+  if (Helper::IsBlendFinish(*GetParams())) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
@@ -209,12 +213,12 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
                        double clearance) {
     if (!mesh) return;
     approach->AddSurface(MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance),
-                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + 2 * GetCalcTol()));
+                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + left));
     approach->AddObstacle(MakeObstacle(mesh, body, GetCalcTol(), clearance));
   };
   for (const auto& mesh :
        {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
-    add(mesh, GetBladeOffset(), offsets.GetBladeOffset());
+    add(mesh, bladeOffset, offsets.GetBladeOffset());
   // On the hub it may stand already.
   add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
   const auto keepOff = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
