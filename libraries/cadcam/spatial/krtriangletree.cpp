@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "cadcam/spatial/requiremeasurable.h"
+#include "misc/threads/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -39,14 +42,22 @@ void Cut(const Triangle& triangle, double longest, std::vector<Triangle>& pieces
 }  // namespace
 
 krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std::move(triangles)) {
-  Box all;
   std::vector<Box> boxes;
-  boxes.reserve(triangles_.size());
-  for (const Triangle& triangle : triangles_) {
-    for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
-    boxes.push_back(GetBox(triangle));
-    all.Extend(boxes.back());
-  }
+  os::ReserveLarge(boxes, triangles_.size());
+  boxes.resize(triangles_.size());
+  constexpr size_t kBlock = 4096;
+  std::vector<Box> blocks((triangles_.size() + kBlock - 1) / kBlock);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+    const size_t end = std::min((block + 1) * kBlock, triangles_.size());
+    for (size_t i = block * kBlock; i < end; ++i) {
+      const Triangle& triangle = triangles_[i];
+      for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
+      boxes[i] = GetBox(triangle);
+      blocks[block].Extend(boxes[i]);
+    }
+  });
+  Box all;
+  for (const Box& block : blocks) all.Extend(block);
   std::vector<uint32_t> items;
   items.reserve(triangles_.size());
   // Many long triangles, as of a finely divided cylinder, are cut less.
@@ -71,6 +82,35 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   }
   tree_ = krBinarySpatialTree<uint32_t, Box>(std::move(items),
                                              [&](uint32_t i) -> const Box& { return boxes[i]; });
+}
+
+std::vector<krSlab> krTriangleTree::MakeSlabs() const {
+  constexpr uint32_t kMostTriangles = 256;
+  std::vector<krSlab> slabs(tree_.GetNodeCount());
+  const auto nodes = tree_.GetSmallNodes(kMostTriangles);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(nodes.size()), [&](int32_t i) {
+    const auto& [node, first, last] = nodes[static_cast<size_t>(i)];
+    const std::span items(tree_.GetItems().data() + first, last - first);
+    krTPoint3d<double> normal;
+    for (const uint32_t item : items) {
+      const Triangle& part = GetPiece(item);
+      normal += (part.p1 - part.p0).Cross(part.p2 - part.p0);
+    }
+    const double length = normal.Length();
+    if (!(length > 0)) return;
+    normal *= 1 / length;
+    double low = 1e308, high = -1e308;
+    for (const uint32_t item : items) {
+      const Triangle& part = GetPiece(item);
+      for (const auto* corner : {&part.p0, &part.p1, &part.p2}) {
+        const double height = normal.Dot(*corner);
+        low = std::min(low, height);
+        high = std::max(high, height);
+      }
+    }
+    slabs[node] = {normal, low, high};
+  });
+  return slabs;
 }
 
 }  // namespace cadcam

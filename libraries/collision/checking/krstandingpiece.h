@@ -119,8 +119,64 @@ struct Cylinder {
     return (way - axis * std::clamp(way.Dot(axis), 0.0, height)).SquaredLength() <= reach * reach;
   }
 
+  // For pieces that are cylinders themselves: tells nearly all that they can't touch, in a few steps.
+  bool CanReach(const Box& box) const {
+    const Vektor middle = (box.min + box.max) * 0.5 - bottom, half = (box.max - box.min) * 0.5;
+    const auto getReach = [&](const Vektor& n) {
+      return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+    };
+    const double above = middle.Dot(axis), reach = getReach(axis);
+    if (above + reach <= 0 || above - reach >= height) return false;
+    const Vektor aside = middle - axis * above;
+    return !IsBeside(aside, aside.SquaredLength() - getReach(aside));
+  }
+  // The same for a triangle that reaches between the ends.
+  bool CanReach(const collTri& triangle) const {
+    const auto getAside = [&](const Vektor& corner) {
+      const Vektor way = corner - bottom;
+      return way - axis * way.Dot(axis);
+    };
+    const Vektor a = getAside(triangle.p0), b = getAside(triangle.p1), c = getAside(triangle.p2);
+    const Vektor aside = cadcam::ClosestPointOnTriangle3d({a, b, c}, {});
+    return !IsBeside(aside, std::min({aside.Dot(a), aside.Dot(b), aside.Dot(c)}));
+  }
+
   Vektor bottom, axis;
   double height, radius;
+
+ private:
+  // Whether all lies beyond the side that has a least dot product with this way from the axis.
+  bool IsBeside(const Vektor& aside, double least) const {
+    return least > 0 && least * least > radius * radius * aside.SquaredLength();
+  }
+};
+
+// From where to where a piece reaches along a direction, at one position or at several.
+class Extent {
+ public:
+  Extent(const krCollPrimitive& primitive, const Vektor& direction)
+      : direction_(direction),
+        isBall_(primitive.GetPiece().As<krCollSphere>()),
+        bottom_(isBall_ ? Ball::GetHeight(primitive) : primitive.GetBottom()),
+        top_(isBall_ ? bottom_ : primitive.GetTop()),
+        radius_(isBall_ ? Ball::GetRadius(primitive.GetPiece()) : primitive.GetPiece().GetMaxRadius()) {}
+
+  void Add(const Tippunkt& tip) {
+    const double height = direction_.Dot(tip.ursprung), slope = direction_.Dot(tip.z);
+    const double reach = isBall_ ? radius_ : radius_ * std::sqrt(std::max(0.0, 1 - slope * slope));
+    low_ = std::min(low_, height + std::min(slope * bottom_, slope * top_) - reach);
+    high_ = std::max(high_, height + std::max(slope * bottom_, slope * top_) + reach);
+  }
+  // What lies in the slab, or so near to it.
+  bool MayTouch(const cadcam::krSlab& slab, double distance) const {
+    return low_ - distance <= slab.high && high_ + distance >= slab.low;
+  }
+
+ private:
+  const Vektor& direction_;
+  bool isBall_;
+  double bottom_, top_, radius_;
+  double low_ = 1e308, high_ = -1e308;
 };
 
 // A piece of a tool at one position.
@@ -132,20 +188,25 @@ class Standing {
         ball_(primitive, tip),
         cylinder_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
+        isCylinder_(primitive.GetPiece().As<krCollCylinder>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
-  // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const {
-    if (!ball_.MayTouch(box)) return false;
-    if (!hasEnds_) return true;
+  // False only where nothing within the box and the slab can be touched.
+  bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
+    if (!(isCylinder_ ? cylinder_.CanReach(box) : ball_.MayTouch(box))) return false;
+    Extent extent(primitive_, slab.normal);
+    extent.Add(tip_);
+    if (!extent.MayTouch(slab, kLeft)) return false;
+    if (isCylinder_ || !hasEnds_) return true;
     const BoxReach reach(box);
     const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
     return !IsBeyondEnds(height - half, height + half) && (isBall_ || MayTouch(reach));
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
+    if (isCylinder_ && !cylinder_.CanReach(triangle)) return false;
     if (!isBall_) {
-      return MayTouch(TriangleReach(triangle)) &&
+      return (isCylinder_ || MayTouch(TriangleReach(triangle))) &&
              !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
     }
     // Its plane is found quickly, and tells most triangles beside the ball.
@@ -207,7 +268,7 @@ class Standing {
   Tippunkt tip_;
   Ball ball_;
   Cylinder cylinder_;
-  bool isBall_, hasEnds_;  // a whole ball has none
+  bool isBall_, isCylinder_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {

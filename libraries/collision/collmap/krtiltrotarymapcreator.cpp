@@ -88,18 +88,27 @@ class TriangleShadow {
     const bool isSmall = size * tool_.density * (needsMore ? kFineFactor : 1) <= std::numbers::sqrt2;
     if (!isSmall) {
       const double cone = GetCone(middle, radius, tool_.mapper, tool_.angle);
-      if (!MayBlock(map_, middle, cone)) return false;
+      if (!MayBlock(map_, middle, cone - tool_.angle / 2)) return false;
       if (cone < own + 0.5 * tool_.angle) {
         map_.SubtractCap(middle, cone);  // hardly more than its own
         return false;
       }
     }
-    SubtractSample(map_, middle, tool_.mapper, tool_.angle);
+    SubtractPoint(middle);
     return !isSmall;
   }
 
+  // Of what neighbours leave half of the angle is enough. On smooth surfaces each point would take a little
+  // more.
+  void SubtractPoint(const Point& point) {
+    const double distance = point.Length();
+    if (distance == 0 || distance > tool_.mapper.GetReach()) return;
+    const double own = tool_.mapper.GetAngle(distance) + tool_.angle;
+    if (MayBlock(map_, point, own - tool_.angle / 2)) map_.SubtractCap(point, own);
+  }
+
   void FollowEdge(const Point& from, const Point& to) {
-    SubtractSample(map_, from, tool_.mapper, tool_.angle);
+    SubtractPoint(from);
     const double length = Distance(from, to);
     if (length == 0) return;
     const Point direction = (to - from) / length;
@@ -107,8 +116,7 @@ class TriangleShadow {
     for (const double peak : tool_.mapper.GetPeaks()) {
       const double half = std::sqrt(std::max(0.0, peak * peak - squared));
       for (const double at : {nearest - half, nearest + half}) {
-        if (half > 0 && at > 0 && at < length)
-          SubtractSample(map_, from + direction * at, tool_.mapper, tool_.angle);
+        if (half > 0 && at > 0 && at < length) SubtractPoint(from + direction * at);
       }
     }
     Follow({0, length}, [&](double way) { return from + direction * way; });
@@ -192,7 +200,7 @@ class TriangleShadow {
 
 }  // namespace
 
-void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const Tool& tool,
+void krTiltRotaryMapCreator::AddTool(const krObstacles& obstacles, const Tool& tool,
                                      const krToolParams& params) {
   cc::krCollOpPartsParams parts = params.parts;
   parts.clearance += kExtraClearance;
@@ -204,7 +212,7 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
   cc::krToolManager manager(params.tolerance);
   manager.SetTool(tool, parts, tool->GetUnits(), false);
 
-  krToolEntry entry{{obstacles, [](const Point& p) { return Box(p, p); }, {.maxLeafSize = 16}},
+  krToolEntry entry{obstacles,
                     {*manager.GetCollTool(params.offsets), radius, params.pivotHeight, params.tolerance / 4},
                     0.5 / std::sqrt((2 * radius - params.tolerance) * params.tolerance),
                     1.1 * radius};
@@ -222,7 +230,7 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
     const auto getSize = [](const Box& box) { return (box.max - box.min).Length(); };
     // Near obstacles stand for many far ones behind them. What only blocks what is blocked already is left
     // out.
-    entry.obstacles.VisitLargest(
+    entry.obstacles.GetTree().VisitLargest(
         [&](const Box& box) { return getSize(box) / getWay(box).Length(); },
         [&](const Box& box) {
           const Point way = getWay(box);

@@ -1,5 +1,9 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
 
+#include <algorithm>
+
+#include "mathdef/krangles.h"
+
 namespace RotConfSpace {
 
 std::shared_ptr<krToolPosition> krToolPosition::Clone() const {
@@ -9,6 +13,16 @@ std::shared_ptr<krToolPosition> krToolPosition::Clone() const {
     for (const auto& position : *reservoir_) copy->reservoir_->push_back(position->Clone());
   }
   return copy;
+}
+
+bool LeansAsBetween(const krToolPosition& position, const krToolPosition& before, const krToolPosition& after,
+                    double share) {
+  constexpr double kSameDirection = 3 * mathdef::kDegToRad;
+  const krToolPosition::Point &from = before.GetToolDir(), &to = after.GetToolDir();
+  return std::ranges::any_of(std::initializer_list{from, to, from + (to - from) * share},
+                             [&](const krToolPosition::Point& direction) {
+                               return cadcam::Distance(position.GetToolDir(), direction) <= kSameDirection;
+                             });
 }
 
 }  // namespace RotConfSpace

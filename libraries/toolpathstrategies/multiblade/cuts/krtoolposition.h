@@ -133,4 +133,9 @@ class krToolPosition {
   bool isNonCutting_ = false;
 };
 
+// Whether the tool leans as it does between two other positions, within 3 degrees. Where it turns sharply
+// there, it is enough that one of them is near.
+bool LeansAsBetween(const krToolPosition& position, const krToolPosition& before, const krToolPosition& after,
+                    double share);
+
 }  // namespace RotConfSpace

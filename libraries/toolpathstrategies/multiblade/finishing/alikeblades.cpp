@@ -37,18 +37,11 @@ struct Way {
 
   // Whether all places of this way lie on the other one.
   bool LiesOn(const Way& other, const krBladeLikeness& likeness) const {
-    constexpr double kSameDirection = 3 * mathdef::kDegToRad;
     return std::ranges::all_of(places, [&](const krToolPosition* place) {
       const auto nearest = other.distance.Calculate(place->GetSphereCenter());
-      if (nearest.distance > likeness.tolerance) return false;
-      if (!likeness.comparesDirections) return true;
-      // Where the tool turns sharply, one of them is near.
-      const auto &before = other.places[nearest.segment]->GetToolDir(),
-                 &after = other.places[nearest.segment + 1]->GetToolDir();
-      return std::ranges::any_of(std::initializer_list{before, after, before + (after - before) * nearest.t},
-                                 [&](const krToolPosition::Point& direction) {
-                                   return cadcam::Distance(place->GetToolDir(), direction) <= kSameDirection;
-                                 });
+      return nearest.distance <= likeness.tolerance &&
+             (!likeness.comparesDirections || LeansAsBetween(*place, *other.places[nearest.segment],
+                                                             *other.places[nearest.segment + 1], nearest.t));
     });
   }
 

@@ -127,18 +127,12 @@ bool EndAlike(const krDirRoughingArea& channel, const krDirRoughingArea& other, 
 
 bool LeanAlike(const krDirRoughingArea& channel, const krDirRoughingArea& other, double turn,
                const krToolPositionCreator& creator) {
-  constexpr double kSameDirection = 3 * mathdef::kDegToRad;
   const auto turned = other.Clone();
   for (const auto& [place, slice] : *turned) creator.TurnAboutPart(*slice, turn);
   return VisitWalls(channel, *turned, [](const Wall& wall, const Wall& otherWall) {
     bool areAlike = true;
     VisitPlaces(wall, otherWall, [&](const krToolPosition& place, const Opposite& opposite) {
-      // Where the tool turns sharply, one of them is near.
-      const auto isNear = [&](const krToolPosition::Point& direction) {
-        return cadcam::Distance(place.GetToolDir(), direction) <= kSameDirection;
-      };
-      areAlike = areAlike && (isNear(opposite.Get(&krToolPosition::GetToolDir)) ||
-                              isNear(opposite.before.GetToolDir()) || isNear(opposite.after.GetToolDir()));
+      areAlike = areAlike && LeansAsBetween(place, opposite.before, opposite.after, opposite.share);
     });
     return areAlike;
   });

@@ -18,6 +18,9 @@ constexpr double kLongestMove = 0.05;  // that is checked at once, as a part of 
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
+// Looked at for each of them. Neighbours in a fine mesh block nearly the same, and what is left out is
+// touched again where it matters.
+constexpr size_t kMostTriangles = 250;
 
 struct Place {
   const krToolPosition* position;
@@ -29,6 +32,14 @@ std::vector<Place> CollectPlaces(krCut& cut, krPositionTiltInfos& infos) {
   std::vector<Place> places;
   for (const auto& position : cut) places.push_back({position.get(), &infos[position]});
   return places;
+}
+
+bool WasFree(const krToolPosition& position, const krPositionTiltInfo& info) {
+  return info.freeDirection == position.GetToolDir();
+}
+
+krPositionTiltInfo::krFreeWay MakeWay(const krToolPosition& from, const krToolPosition& to) {
+  return {from.GetSphereCenter(), from.GetToolDir(), to.GetToolDir()};
 }
 
 template <class Function>
@@ -67,18 +78,29 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
     from.isColliding = to.isColliding = true;
     isFree = false;
   };
-  cc::krMoveSeries moves(meshes_);
-  for (auto position = cut.begin(); position != cut.end(); ++position) {
-    krToolPosition& to = **position;
+  std::vector<krToolPosition*> path;  // a run of moves of which one end at least may still turn
+  const auto checkMoves = [&] {
+    std::vector<cc::krStaticPos> frames;
+    if (path.size() > 1) {
+      for (const krToolPosition* position : path) frames.push_back(GetFrame(*position));
+    }
+    const std::vector<bool> isColliding = cc::krMoveSeries(std::move(frames)).CheckMoves(meshes_);
+    for (size_t i = 0; i < isColliding.size(); ++i) {
+      if (isColliding[i]) mark(*path[i], *path[i + 1]);
+    }
+    path.clear();
+  };
+  for (const auto& position : cut) {
+    krToolPosition& to = *position;
     if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
     if (params_.checkPositionsOnly) {
       if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
-    } else if (position != cut.begin()) {
-      krToolPosition& from = **std::prev(position);
-      if (!(from.keepsDirection && to.keepsDirection) && moves.CheckMove({GetFrame(from), GetFrame(to)}))
-        mark(from, to);
+      continue;
     }
+    if (!path.empty() && path.back()->keepsDirection && to.keepsDirection) checkMoves();
+    path.push_back(&to);
   }
+  checkMoves();
   cut.SwellFlagByHeight(&krToolPosition::isColliding, params_.swellDistance);
   for (const auto& position : cut) position->keepsDirection |= !position->isColliding;
   return isFree;
@@ -127,8 +149,12 @@ bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
-  for (const uint64_t triangle : meshes_.GetCollidingTriangles()) {
+  const auto& triangles = meshes_.GetCollidingTriangles();
+  const size_t step = triangles.size() / kMostTriangles + 1;
+  for (size_t i = 0; i < triangles.size(); ++i) {
+    const uint64_t triangle = triangles[i];
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
+    if (i % step != 0) continue;
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
     const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
     creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),
@@ -162,7 +188,11 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
   bool isFree = true;
   for (const auto& position : cut) {
     krPositionTiltInfo& info = infos[position];
-    if (!info.hasMap || info.keepDirection || !IsTiltColliding(*position)) continue;
+    if (!info.hasMap || info.keepDirection || WasFree(*position, info)) continue;
+    if (!IsTiltColliding(*position)) {
+      info.freeDirection = position->GetToolDir();
+      continue;
+    }
     isFree = false;
     if (isLastResort) {
       info.rawMap.Clear();
@@ -177,9 +207,10 @@ bool krCutChecker::CheckSampleDirections(krCut& cut, krPositionTiltInfos& infos,
 bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& infos) const {
   std::vector<Place> places = CollectPlaces(cut, infos);
   ForEach(places, [&](Place& place) {
+    if (place.info->hasMap || place.info->keepDirection || WasFree(*place.position, *place.info)) return;
     place.isColliding =
-        !place.info->hasMap && !place.info->keepDirection &&
-        (!tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position)));
+        !tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position));
+    if (!place.isColliding) place.info->freeDirection = place.position->GetToolDir();
   });
   bool isFree = true;
   std::vector<krPositionTiltInfo*> run;  // colliding positions since the last sample
@@ -204,8 +235,10 @@ bool krCutChecker::CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& 
   ForEach(places, [&](Place& to) {
     if (&to == &places.front()) return;
     const Place& from = *(&to - 1);
-    to.isColliding =
-        !isLeftOut(*from.info, *to.info) && IsMoveToNextColliding(cut, *from.position, *to.position);
+    const krPositionTiltInfo::krFreeWay way = MakeWay(*from.position, *to.position);
+    if (isLeftOut(*from.info, *to.info) || to.info->freeWay == way) return;
+    to.isColliding = IsMoveToNextColliding(cut, *from.position, *to.position);
+    if (!to.isColliding) to.info->freeWay = way;
   });
   bool isFree = true;
   for (size_t i = 1; i < places.size(); ++i) {
@@ -234,7 +267,12 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
       turns.push_back(&infoB);
       continue;
     }
-    if (!IsMoveToNextColliding(cut, a, b) || !IsTiltCollidingBetween(cut, a, b)) continue;
+    const krPositionTiltInfo::krFreeWay way = MakeWay(a, b);
+    if (infoB.freeWay == way) continue;
+    if (!IsMoveToNextColliding(cut, a, b) || !IsTiltCollidingBetween(cut, a, b)) {
+      infoB.freeWay = way;
+      continue;
+    }
     const auto added = cut.AddInterpolatedPointByHeight((a.GetHeight() + b.GetHeight()) / 2);
     isFree = false;
     if (added == from || added == to) {

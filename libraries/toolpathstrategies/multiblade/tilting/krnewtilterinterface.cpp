@@ -70,17 +70,34 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
   return key;
 }
 
-std::vector<std::shared_ptr<krSlice>> GetSlices(const krDirRoughingArea& area) {
-  std::vector<std::shared_ptr<krSlice>> slices;
+using Slices = krNewTilterInterface::Slices;
+
+// Blades and channels hold their slices in different ways.
+krBlade& GetParts(const krAlikeBlade& alike) {
+  return *alike.blade;
+}
+template <class Channel>
+krDirRoughingArea& GetParts(const Channel& alike) {
+  return *alike.area;
+}
+Slices GetSlices(const krDirRoughingArea& area) {
+  Slices slices;
   for (const auto& [place, slice] : area) slices.push_back(slice);
   return slices;
 }
-std::vector<std::shared_ptr<krSlice>> GetSlices(const krBlade& blade) {
+Slices GetSlices(const krBlade& blade) {
   return {blade.begin(), blade.end()};
+}
+void Repeat(const krBlade& turned, krBlade& blade) {
+  auto slice = turned.begin();
+  for (const auto& known : blade) *known = **slice++;  // others may know it
+}
+void Repeat(const krDirRoughingArea& turned, krDirRoughingArea& area) {
+  for (const auto& [place, slice] : turned) area[place] = slice;
 }
 
 // How far the middles of the cuts are from obstacles.
-double GetRoom(const krNewTilter& tilter, const std::vector<std::shared_ptr<krSlice>>& slices) {
+double GetRoom(const krNewTilter& tilter, const Slices& slices) {
   double room = 1e308;
   if (!tilter.GetParams().obstacles) return room;
   for (const auto& slice : slices) {
@@ -105,21 +122,12 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   TiltBlades(layer.GetBlades());
+  TiltKinds<Channel>(FindAlike(layer.GetRoughAreas()),
+                     [&](const std::vector<Channel>& channels) { TiltChannels(channels); });
+}
 
-  // Where something stands beside the first channel of a kind, the second one may serve the others.
-  std::vector<AlikeChannels> kinds = FindAlike(layer.GetRoughAreas());
-  for (AlikeChannels& kind : kinds) {
-    std::vector<double> rooms;
-    for (const Channel& channel : kind.channels) rooms.push_back(GetRoom(tilter_, GetSlices(*channel.area)));
-    const auto farthest = static_cast<size_t>(std::ranges::max_element(rooms) - rooms.begin());
-    std::swap(kind.channels[0], kind.channels[farthest]);
-    std::swap(kind.turns[0], kind.turns[farthest]);
-  }
-  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
-  std::vector<Channel> others;
-  for (const AlikeChannels& kind : kinds)
-    others.insert(others.end(), kind.channels.begin(), kind.channels.end());
-  Tilt(others);
+void krNewTilterInterface::Do(krDirRoughingArea& area) const {
+  TiltChannels({{&area, area.Clone()}});
 }
 
 void krNewTilterInterface::TiltBlades(krBlades& blades) const {
@@ -137,135 +145,105 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   } else {
     for (const auto& blade : blades) kinds.push_back({{blade}});
   }
-  for (krBladeKind& kind : kinds) {
-    std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const krAlikeBlade& blade) {
-                             return GetRoom(tilter_, GetSlices(*blade.blade));
-                           }));
-  }
-  // Where something stands beside the first blade of a kind, the second one may serve the others.
-  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds);
-  SliceCollector others;
-  for (const krBladeKind& kind : kinds) {
-    for (const krAlikeBlade& blade : kind) others.Collect(*blade.blade);
-  }
-  ForEach(others.slices, *this);
+  TiltKinds<krAlikeBlade>(std::move(kinds), [&](const krBladeKind& alikeBlades) {
+    SliceCollector collector;
+    for (const krAlikeBlade& blade : alikeBlades) collector.Collect(*blade.blade);
+    ForEach(collector.slices, *this);
+  });
 }
 
-std::vector<krBladeKind> krNewTilterInterface::TiltFirstOnes(const std::vector<krBladeKind>& kinds) const {
-  std::vector<std::shared_ptr<krBlade>> untilted;
-  SliceCollector collector;
-  for (const krBladeKind& kind : kinds) {
-    untilted.push_back(kind.size() > 1 ? kind[0].blade->Clone() : nullptr);
-    collector.Collect(*kind[0].blade);
+template <class Alike>
+void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const {
+  for (Kind<Alike>& kind : kinds) {
+    std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const Alike& alike) {
+                             return GetRoom(tilter_, GetSlices(GetParts(alike)));
+                           }));
   }
-  ForEach(collector.slices, *this);
+  // Where something stands beside the first one of a kind, the second one may serve the others.
+  for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds, tilt);
+  std::vector<Alike> others;
+  for (const Kind<Alike>& kind : kinds) others.insert(others.end(), kind.begin(), kind.end());
+  tilt(others);
+}
 
-  std::vector<krBladeKind> others;
-  for (size_t i = 0; i < kinds.size(); ++i) {
-    const krBladeKind& kind = kinds[i];
-    if (kind.size() < 2) continue;
-    const krBlade& first = *kind[0].blade;
-    const std::vector<krGap> gaps = FindGaps(GetSlices(*untilted[i]), GetSlices(first));
-    std::vector<char> isDone(kind.size(), false);
-    misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t number) {
-      const krAlikeBlade& other = kind[static_cast<size_t>(number)];
-      const double turn = other.turn - kind[0].turn;
-      if (!HasGaps(gaps, turn)) return;
-      const auto turned = first.Clone();
-      for (const auto& slice : *turned) creator_->TurnAboutPart(*slice, turn);
-      if (!AreFree(GetSlices(*turned))) return;
-      auto slice = turned->begin();
-      for (const auto& known : *other.blade) *known = **slice++;  // others may know it
-      isDone[static_cast<size_t>(number)] = true;
-    });
-    krBladeKind left;
-    for (size_t number = 1; number < kind.size(); ++number) {
-      if (!isDone[number]) left.push_back(kind[number]);
-    }
-    if (!left.empty()) others.push_back(left);
+// Returns those that can't repeat the first one.
+template <class Alike>
+std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOnes(
+    const std::vector<Kind<Alike>>& kinds, const Tilt<Alike>& tilt) const {
+  std::vector<Alike> firstOnes;
+  std::vector<Slices> untilted;
+  for (const Kind<Alike>& kind : kinds) {
+    firstOnes.push_back(kind[0]);
+    untilted.push_back(kind.size() > 1 ? GetSlices(*GetParts(kind[0]).Clone()) : Slices());
   }
+  tilt(firstOnes);
+
+  struct Repetition {
+    size_t kind, number;
+    bool isDone = false;
+  };
+  std::vector<std::vector<krGap>> gaps(kinds.size());
+  std::vector<Repetition> repetitions;
+  for (size_t i = 0; i < kinds.size(); ++i) {
+    if (kinds[i].size() > 1) gaps[i] = FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
+    for (size_t number = 1; number < kinds[i].size(); ++number) repetitions.push_back({i, number});
+  }
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
+    auto& [kind, number, isDone] = repetitions[static_cast<size_t>(i)];
+    const Alike &first = kinds[kind][0], &other = kinds[kind][number];
+    const double turn = other.turn - first.turn;
+    if (!HasGaps(gaps[kind], turn)) return;
+    const auto turned = GetParts(first).Clone();
+    const Slices slices = GetSlices(*turned);
+    for (const auto& slice : slices) creator_->TurnAboutPart(*slice, turn);
+    if (!AreFree(slices)) return;
+    Repeat(*turned, GetParts(other));
+    isDone = true;
+  });
+
+  std::vector<Kind<Alike>> others(kinds.size());
+  for (const auto& [kind, number, isDone] : repetitions) {
+    if (!isDone) others[kind].push_back(kinds[kind][number]);
+  }
+  std::erase_if(others, [](const Kind<Alike>& kind) { return kind.empty(); });
   return others;
 }
 
-void krNewTilterInterface::Do(krDirRoughingArea& area) const {
-  Tilt({{&area, area.Clone()}});
-}
-
-std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::FindAlike(
+std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilterInterface::FindAlike(
     const krRoughingAreas& areas) const {
   const krNewTilterParams& params = tilter_.GetParams();
-  std::vector<AlikeChannels> kinds;
+  // The kind of a channel, which may be like no other, and whether it is cut the other way.
+  using Traits = std::pair<std::optional<int>, bool>;
+  std::vector<Traits> traits;
+  std::vector<Kind<Channel>> kinds;
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      const Channel channel{part.get(), part->Clone()};
-      const bool isSecond = part == area->second;
-      const auto kind = std::ranges::find_if(kinds, [&](const AlikeChannels& known) {
-        const krDirRoughingArea& other = *known.channels[0].untilted;
-        return area->kind && known.kind == area->kind && known.isSecond == isSecond &&
-               EndAlike(*part, other, kSameEnd * params.impellerSize) &&
-               (!params.swarfTilt || LeanAlike(*part, other, area->turn - known.turns[0], *creator_));
-      });
-      if (kind == kinds.end()) {
-        kinds.push_back({area->kind, isSecond, {channel}, {area->turn}});
-      } else {
-        kind->channels.push_back(channel);
-        kind->turns.push_back(area->turn);
+      const Channel channel{part.get(), part->Clone(), area->turn};
+      const Traits own{area->kind, part == area->second};
+      size_t i = 0;
+      const auto isAlike = [&] {
+        const Channel& known = kinds[i][0];
+        return area->kind && traits[i] == own &&
+               EndAlike(*part, *known.untilted, kSameEnd * params.impellerSize) &&
+               (!params.swarfTilt || LeanAlike(*part, *known.untilted, area->turn - known.turn, *creator_));
+      };
+      while (i < kinds.size() && !isAlike()) ++i;
+      if (i == kinds.size()) {
+        kinds.emplace_back();
+        traits.push_back(own);
       }
+      kinds[i].push_back(channel);
     }
   }
   return kinds;
 }
 
-void krNewTilterInterface::Tilt(const std::vector<Channel>& channels) const {
+void krNewTilterInterface::TiltChannels(const std::vector<Channel>& channels) const {
   SliceCollector collector;
   for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
   RefineChannels(channels);
-}
-
-// The others repeat them. Returns those that can't.
-std::vector<krNewTilterInterface::AlikeChannels> krNewTilterInterface::TiltFirstOnes(
-    const std::vector<AlikeChannels>& kinds) const {
-  std::vector<Channel> firstOnes;
-  for (const AlikeChannels& kind : kinds) firstOnes.push_back(kind.channels[0]);
-  Tilt(firstOnes);
-
-  struct Repetition {
-    size_t kind, channel;
-    bool isDone = false;
-  };
-  std::vector<std::vector<krGap>> gaps;
-  std::vector<Repetition> repetitions;
-  for (size_t i = 0; i < kinds.size(); ++i) {
-    const size_t count = kinds[i].channels.size();
-    gaps.push_back(count > 1 ? FindGaps(GetSlices(*firstOnes[i].untilted), GetSlices(*firstOnes[i].area))
-                             : std::vector<krGap>());
-    for (size_t channel = 1; channel < count; ++channel) repetitions.push_back({i, channel});
-  }
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
-    auto& [number, channel, isDone] = repetitions[static_cast<size_t>(i)];
-    const AlikeChannels& kind = kinds[number];
-    const double turn = kind.turns[channel] - kind.turns[0];
-    if (!HasGaps(gaps[number], turn)) return;
-    const auto turned = kind.channels[0].area->Clone();
-    for (const auto& [place, slice] : *turned) creator_->TurnAboutPart(*slice, turn);
-    if (!AreFree(GetSlices(*turned))) return;
-    for (const auto& [place, slice] : *turned) (*kind.channels[channel].area)[place] = slice;
-    isDone = true;
-  });
-
-  std::vector<AlikeChannels> others;
-  size_t last = kinds.size();
-  for (const auto& [number, channel, isDone] : repetitions) {
-    if (isDone) continue;
-    const AlikeChannels& kind = kinds[number];
-    if (last != number) others.push_back({kind.kind, kind.isSecond, {}, {}});
-    last = number;
-    others.back().channels.push_back(kind.channels[channel]);
-    others.back().turns.push_back(kind.turns[channel]);
-  }
-  return others;
 }
 
 std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,

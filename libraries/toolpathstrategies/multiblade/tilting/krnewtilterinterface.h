@@ -1,6 +1,8 @@
 // Tilts the slices of a layer, for the steps that make and refine them.
 #pragma once
 
+#include <functional>
+
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
@@ -76,27 +78,31 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
 
+  struct Channel {
+    krDirRoughingArea* area;
+    std::shared_ptr<const krDirRoughingArea> untilted;
+    double turn = 0;  // about the part, against others of its kind
+  };
+
+  // Blades or channels that are alike but for a turn about the part.
+  template <class Alike>
+  using Kind = std::vector<Alike>;
+  template <class Alike>
+  using Tilt = std::function<void(const std::vector<Alike>&)>;
+  // Tilts one of each kind, which the others repeat; those that can't are tilted, too.
+  template <class Alike>
+  void TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const;
+  template <class Alike>
+  std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
+                                         const Tilt<Alike>& tilt) const;
+
   void TiltBlades(krBlades& blades) const;
   // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
   // nothing, where that can't be.
   bool TiltRing(krSlice& slice) const;
-  // The others of each kind repeat them. Returns those that can't.
-  std::vector<krBladeKind> TiltFirstOnes(const std::vector<krBladeKind>& kinds) const;
 
-  struct Channel {
-    krDirRoughingArea* area;
-    std::shared_ptr<const krDirRoughingArea> untilted;
-  };
-  // For one direction of travel.
-  struct AlikeChannels {
-    std::optional<int> kind;
-    bool isSecond;
-    std::vector<Channel> channels;
-    std::vector<double> turns;  // about the part, against each other
-  };
-  std::vector<AlikeChannels> FindAlike(const krRoughingAreas& areas) const;
-  std::vector<AlikeChannels> TiltFirstOnes(const std::vector<AlikeChannels>& kinds) const;
-  void Tilt(const std::vector<Channel>& channels) const;
+  std::vector<Kind<Channel>> FindAlike(const krRoughingAreas& areas) const;
+  void TiltChannels(const std::vector<Channel>& channels) const;
   void RefineChannels(const std::vector<Channel>& channels) const;
 
   // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.

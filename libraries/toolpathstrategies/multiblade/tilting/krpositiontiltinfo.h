@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -42,6 +43,15 @@ struct krPositionTiltInfo {
   collMap::krSweepPolySet reducedMap;  // those that the path may use
   double clearance = 0;                // of the map, in radians
   std::map<uint64_t, int> hits;        // how often a triangle was touched in spite of the map
+
+  // What was free when it was checked last: the position, and the way there from another one. As long as the
+  // tool leans as it did then, it needn't be checked again.
+  struct krFreeWay {
+    Point from, before, behind;  // where it begins, and the directions at its ends
+    friend bool operator==(const krFreeWay&, const krFreeWay&) = default;
+  };
+  std::optional<Point> freeDirection;
+  krFreeWay freeWay;
 
   krAnglePair target, current;
   double prescribedLead = 0, workingLead = 0;

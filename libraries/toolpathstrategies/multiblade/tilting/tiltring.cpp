@@ -1,5 +1,6 @@
 // Cuts beside narrow channels run round all blades of a wheel, and repeat themselves from blade to blade.
 #include <algorithm>
+#include <cmath>
 
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -45,12 +46,15 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   const double tolerance = kSameWay * tilter_.GetParams().calcTolerance;
 
   const krToolPosition& start = *ring.front();
+  constexpr double kSameLength = 0.1;  // equal sectors differ by less
+  const double length = ring.GetLength() / sectorCount;
   double turn = 0, sector = 0;
   for (const double sign : {1, -1}) {
     const auto next = start.Clone();
     creator_->TurnAboutPart(*next, sign * 2 * mathdef::kPi / sectorCount);
     const krToolPosition::Point& center = next->GetSphereCenter();
-    const double height = FindHeight(ring, center, ring.GetLength() / sectorCount, tolerance);
+    const double height = FindHeight(ring, center, length, tolerance);
+    if (std::abs(height - length) > kSameLength * length) continue;
     if (cadcam::Distance(ring.GetPointByHeight(height)->GetSphereCenter(), center) > tolerance) continue;
     turn = sign * 2 * mathdef::kPi / sectorCount;
     sector = height;

@@ -313,7 +313,7 @@ class EvenPath {
     const auto weight = static_cast<float>(reach * reach);
     // Where the tool has to turn faster, it's to do so evenly.
     const double share = step_ / tilter_.GetShortWay();
-    const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 20 * weight;
+    const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 100 * weight;
     const auto get = [&](size_t i) -> const std::vector<Candidate>& {
       return candidates[(first + i) % (isClosed_ ? count_ : count_ + 1)];
     };
