@@ -14,6 +14,7 @@
 
 #include "mathdef/krboundingbox.h"
 #include "misc/threads/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -165,7 +166,7 @@ class krBinarySpatialTree {
     }
     size_t count = 0;
     for (const Share& share : shares) count += share.nodes.size();
-    nodes_.reserve(count);
+    os::ReserveLarge(nodes_, count);
     AddNodes(shares, 0);
   }
 

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "cadcam/spatial/requiremeasurable.h"
+#include "misc/threads/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -39,14 +41,22 @@ void Cut(const Triangle& triangle, double longest, std::vector<Triangle>& pieces
 }  // namespace
 
 krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std::move(triangles)) {
-  Box all;
   std::vector<Box> boxes;
-  boxes.reserve(triangles_.size());
-  for (const Triangle& triangle : triangles_) {
-    for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
-    boxes.push_back(GetBox(triangle));
-    all.Extend(boxes.back());
-  }
+  os::ReserveLarge(boxes, triangles_.size());
+  boxes.resize(triangles_.size());
+  constexpr size_t kBlock = 4096;
+  std::vector<Box> blocks((triangles_.size() + kBlock - 1) / kBlock);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+    const size_t end = std::min((block + 1) * kBlock, triangles_.size());
+    for (size_t i = block * kBlock; i < end; ++i) {
+      const Triangle& triangle = triangles_[i];
+      for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
+      boxes[i] = GetBox(triangle);
+      blocks[block].Extend(boxes[i]);
+    }
+  });
+  Box all;
+  for (const Box& block : blocks) all.Extend(block);
   std::vector<uint32_t> items;
   items.reserve(triangles_.size());
   // Many long triangles, as of a finely divided cylinder, are cut less.

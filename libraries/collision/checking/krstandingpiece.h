@@ -119,8 +119,36 @@ struct Cylinder {
     return (way - axis * std::clamp(way.Dot(axis), 0.0, height)).SquaredLength() <= reach * reach;
   }
 
+  // For pieces that are cylinders themselves: tells nearly all that they can't touch, in a few steps.
+  bool CanReach(const Box& box) const {
+    const Vektor middle = (box.min + box.max) * 0.5 - bottom, half = (box.max - box.min) * 0.5;
+    const auto getReach = [&](const Vektor& n) {
+      return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+    };
+    const double above = middle.Dot(axis), reach = getReach(axis);
+    if (above + reach <= 0 || above - reach >= height) return false;
+    const Vektor aside = middle - axis * above;
+    return !IsBeside(aside, aside.SquaredLength() - getReach(aside));
+  }
+  // The same for a triangle that reaches between the ends.
+  bool CanReach(const collTri& triangle) const {
+    const auto getAside = [&](const Vektor& corner) {
+      const Vektor way = corner - bottom;
+      return way - axis * way.Dot(axis);
+    };
+    const Vektor a = getAside(triangle.p0), b = getAside(triangle.p1), c = getAside(triangle.p2);
+    const Vektor aside = cadcam::ClosestPointOnTriangle3d({a, b, c}, {});
+    return !IsBeside(aside, std::min({aside.Dot(a), aside.Dot(b), aside.Dot(c)}));
+  }
+
   Vektor bottom, axis;
   double height, radius;
+
+ private:
+  // Whether all lies beyond the side that has a least dot product with this way from the axis.
+  bool IsBeside(const Vektor& aside, double least) const {
+    return least > 0 && least * least > radius * radius * aside.SquaredLength();
+  }
 };
 
 // A piece of a tool at one position.
@@ -132,10 +160,12 @@ class Standing {
         ball_(primitive, tip),
         cylinder_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
+        isCylinder_(primitive.GetPiece().As<krCollCylinder>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
   // False only where nothing within the box can be touched.
   bool MayTouch(const Box& box) const {
+    if (isCylinder_) return cylinder_.CanReach(box);
     if (!ball_.MayTouch(box)) return false;
     if (!hasEnds_) return true;
     const BoxReach reach(box);
@@ -144,8 +174,9 @@ class Standing {
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
+    if (isCylinder_ && !cylinder_.CanReach(triangle)) return false;
     if (!isBall_) {
-      return MayTouch(TriangleReach(triangle)) &&
+      return (isCylinder_ || MayTouch(TriangleReach(triangle))) &&
              !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
     }
     // Its plane is found quickly, and tells most triangles beside the ball.
@@ -207,7 +238,7 @@ class Standing {
   Tippunkt tip_;
   Ball ball_;
   Cylinder cylinder_;
-  bool isBall_, hasEnds_;  // a whole ball has none
+  bool isBall_, isCylinder_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {

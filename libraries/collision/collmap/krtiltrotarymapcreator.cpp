@@ -88,18 +88,27 @@ class TriangleShadow {
     const bool isSmall = size * tool_.density * (needsMore ? kFineFactor : 1) <= std::numbers::sqrt2;
     if (!isSmall) {
       const double cone = GetCone(middle, radius, tool_.mapper, tool_.angle);
-      if (!MayBlock(map_, middle, cone)) return false;
+      if (!MayBlock(map_, middle, cone - tool_.angle / 2)) return false;
       if (cone < own + 0.5 * tool_.angle) {
         map_.SubtractCap(middle, cone);  // hardly more than its own
         return false;
       }
     }
-    SubtractSample(map_, middle, tool_.mapper, tool_.angle);
+    SubtractPoint(middle);
     return !isSmall;
   }
 
+  // Of what neighbours leave half of the angle is enough. On smooth surfaces each point would take a little
+  // more.
+  void SubtractPoint(const Point& point) {
+    const double distance = point.Length();
+    if (distance == 0 || distance > tool_.mapper.GetReach()) return;
+    const double own = tool_.mapper.GetAngle(distance) + tool_.angle;
+    if (MayBlock(map_, point, own - tool_.angle / 2)) map_.SubtractCap(point, own);
+  }
+
   void FollowEdge(const Point& from, const Point& to) {
-    SubtractSample(map_, from, tool_.mapper, tool_.angle);
+    SubtractPoint(from);
     const double length = Distance(from, to);
     if (length == 0) return;
     const Point direction = (to - from) / length;
@@ -107,8 +116,7 @@ class TriangleShadow {
     for (const double peak : tool_.mapper.GetPeaks()) {
       const double half = std::sqrt(std::max(0.0, peak * peak - squared));
       for (const double at : {nearest - half, nearest + half}) {
-        if (half > 0 && at > 0 && at < length)
-          SubtractSample(map_, from + direction * at, tool_.mapper, tool_.angle);
+        if (half > 0 && at > 0 && at < length) SubtractPoint(from + direction * at);
       }
     }
     Follow({0, length}, [&](double way) { return from + direction * way; });

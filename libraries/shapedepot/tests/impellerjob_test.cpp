@@ -202,6 +202,81 @@ void LimitLayers(Job& job, int count) {
   impeller.GetMachLayerDefParams().SetNoLayers(count);
 }
 
+cadcam::krTypedRevolvedTool::Dimensions GetDimensions() {
+  return {.units = kMetric,
+          .diameter = kMill.diameter,
+          .fluteLength = kMill.fluteLength,
+          .shoulderLength = kMill.shankLength,
+          .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
+          .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)};
+}
+
+// How far the flutes of a mill with a round corner stay off the wheel at each place of its cuts, negative
+// where they cut in. From the start of the flutes on they may be a cone.
+std::vector<double> MeasureGaps(const std::vector<cutcheck::Position>& positions, double corner, double taper,
+                                const Distance& distance) {
+  constexpr int kEvery = 5;
+  std::vector<double> gaps;
+  for (size_t i = 0; i < positions.size(); i += kEvery) {
+    const cutcheck::Position& position = positions[i];
+    if (position.isLink) continue;
+    const Point side = cadcam::GetPerpendicular(position.axis), other = position.axis.Cross(side);
+    double nearest = 1e308;
+    for (double height = corner; height < kMill.fluteLength - corner; height += 2) {
+      const double radius = kBallRadius - corner + (height - corner) * std::tan(taper * mathdef::kDegToRad);
+      for (int k = 0; k < 90; ++k) {
+        const double a = 2 * std::numbers::pi * k / 90;
+        const Point out = (side * std::cos(a) + other * std::sin(a)) * radius;
+        nearest = std::min(nearest, distance(position.tip + position.axis * height + out) - corner);
+      }
+    }
+    gaps.push_back(nearest);
+  }
+  return gaps;
+}
+
+// Cuts are made for balls as wide as the tool, which is narrower where it leans off the blade.
+TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
+  using Direction = krImpellerCutParams::CutDirection;
+  const struct {
+    const char* name;
+    double corner, taper, fillet;
+    int bladeCount;
+    Direction direction;
+  } cases[] = {
+      {"bull nose", 1.2, 0, 0, 5, Direction::CdZigStartFromLeadEdge},
+      {"bull nose above fillets", 1.2, 0, 2.5, 5, Direction::CdZigStartFromLeadEdge},
+      {"small corner", 0.3, 0, 0, 5, Direction::CdZigStartFromLeadEdge},
+      {"cone", 1.2, 3, 0, 5, Direction::CdZigStartFromLeadEdge},
+      {"helix", 1.2, 0, 0, 1, Direction::CdHelicalStartFromLeadingEdge},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(Wheel{.bladeCount = c.bladeCount, .fillet = c.fillet});
+    if (c.taper > 0) {
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
+          GetDimensions(), cadcam::krTaperedTool::Taper{c.taper, c.corner}));
+    } else {
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(), c.corner));
+    }
+    LimitLayers(job, c.bladeCount == 1 ? 2 : 1);
+    kr5axParams& params = job.GetMachParam();
+    params.SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
+    impeller.GetCutParams().SetCutDirection(c.direction);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_EQ(path.GetPassesCount(), 1);
+    const std::vector<double> gaps =
+        MeasureGaps(cutcheck::GetPositions(path), c.corner, c.taper, Distance(job));
+    ASSERT_GT(gaps.size(), 30);
+    const auto [deepest, widest] = std::ranges::minmax(gaps);
+    EXPECT_GT(deepest, -params.GetCutTolerance());
+    EXPECT_LT(widest, 2 * params.GetCutTolerance());
+  }
+}
+
 TEST(ImpellerJob, FinishesLeadingEdgesAlone) {
   Job job;
   LimitLayers(job, 2);

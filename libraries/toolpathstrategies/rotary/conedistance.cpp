@@ -10,10 +10,13 @@ namespace rotary {
 
 using Point = cadcam::krTPoint3d<double>;
 
-double ConeDistance(double coneAngle, const Axis& axis, const Point& point) {
-  const double position = axis.GetPosition(point);
-  const double radius = Distance(point, axis.base + axis.direction * position);
-  return radius * mathdef::FastCos(coneAngle) - position * mathdef::FastSin(coneAngle);
+ConeMeasure::ConeMeasure(double coneAngle, const Axis& axis)
+    : axis_(axis), cosine_(mathdef::FastCos(coneAngle)), sine_(mathdef::FastSin(coneAngle)) {}
+
+double ConeMeasure::GetDistance(const Point& point) const {
+  const double position = axis_.GetPosition(point);
+  const double radius = Distance(point, axis_.base + axis_.direction * position);
+  return radius * cosine_ - position * sine_;
 }
 
 std::pair<double, double> CalculateAxialRange(const cadcam::krTMesh<double>& mesh, const Axis& axis) {
@@ -33,8 +36,8 @@ ConeRange CalculateConeDistance(const cadcam::krTMesh<double>& mesh, const Axis&
   const auto [low, high] = CalculateAxialRange(mesh, axis);
   const double reference = coneAngle > 0 ? high : low;
   ConeRange range{reference, -mathdef::FastSin(coneAngle) * reference, -std::numeric_limits<double>::max()};
-  for (const Point& p : mesh.GetPoints())
-    range.largest = std::max(range.largest, ConeDistance(coneAngle, axis, p));
+  const ConeMeasure cone(coneAngle, axis);
+  for (const Point& p : mesh.GetPoints()) range.largest = std::max(range.largest, cone.GetDistance(p));
   return range;
 }
 

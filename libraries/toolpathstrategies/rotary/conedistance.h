@@ -17,7 +17,16 @@ struct Axis {
   double GetPosition(const cadcam::krTPoint3d<double>& p) const { return direction.Dot(p - base); }
 };
 
-double ConeDistance(double coneAngle, const Axis& axis, const cadcam::krTPoint3d<double>& point);
+class ConeMeasure {
+ public:
+  ConeMeasure(double coneAngle, const Axis& axis);
+
+  double GetDistance(const cadcam::krTPoint3d<double>& point) const;
+
+ private:
+  Axis axis_;
+  double cosine_, sine_;
+};
 
 // The lowest and the highest position along the axis; a mesh without points gives the first above the second.
 std::pair<double, double> CalculateAxialRange(const cadcam::krTMesh<double>& mesh, const Axis& axis);

@@ -197,9 +197,31 @@ class RadiusPipeline {
                                (config_.partAxialRange.second + loopRange_.second) / 2);
     }
     Geometry::TrimByStockContours(offsets_, contours, trim);
+    DropScraps(contours);
     CloseAndCheck(offsets_, "after stock contour trimming");
     logger_.LogDuration("stock_trimming", slices_.layer.distance,
                         "{\"input_size\":" + std::to_string(count) + "}");
+  }
+
+  // Where the last ring touches the end of the stock here and there only, the one before has cleared that
+  // end.
+  void DropScraps(const Loops& stock) {
+    const bool hasAllRings = config_.pattern == 0 && slices_.layer.kind == 0 && !config_.axialLimitEnabled;
+    if (!hasAllRings || config_.stepOver > config_.toolRadius) return;
+    SegmentVec outlines;
+    for (const SegmentVec& contour : stock) outlines.insert(outlines.end(), contour.begin(), contour.end());
+    const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(outlines), true, 8);
+    // Up to here the ring before passes closer by what the tool meets, which counts for balls.
+    const double reach = std::min(GetReach(), toolReach_) - config_.stepOver / 2;
+    const auto isScrap = [&](const SegmentVec& cut) {
+      return Geometry::GetLength(cut, radius_) < config_.stepOver &&
+             std::ranges::all_of(cut, [&](const Segment& s) {
+               return Geometry::IsNearSegment(s.start, tree, reach, radius_) &&
+                      Geometry::IsNearSegment(s.end, tree, reach, radius_);
+             });
+    };
+    for (size_t ring = 1; ring < offsets_.size(); ++ring) std::erase_if(offsets_[ring], isScrap);
+    std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });
   }
 
   void TrimByAxialLimits() {

@@ -47,6 +47,7 @@ struct Polygon {
 
 // What became of a block of triangles.
 struct Refined {
+  std::vector<uint32_t> unchanged;  // by their numbers
   std::vector<Triangle> triangles;
   std::vector<Point> newPoints;  // their indices follow those of the mesh
 };
@@ -60,19 +61,21 @@ class Subdivider {
         length_(settings.axisVector.Length()),
         result_(result) {}
 
-  void Add(const Triangle& triangle) {
+  // False if it stays as it is.
+  bool Add(const Triangle& triangle) {
     const auto& [a, b, c] = triangle.vertices;
     const Polygon whole{{GetCorner(a), GetCorner(b), GetCorner(c)}, 3};
     if (cadcam::krIntersection::LineIntersectsTriangle(settings_.axisStart, axis_, whole[0].place,
                                                        whole[1].place, whole[2].place)) {
-      return Emit(whole[0], whole[1], whole[2]);
+      return false;
     }
-    open_.push_back(whole);
+    if (!IsNearAxis(whole) || !Split(whole)) return false;
     while (!open_.empty()) {
       const Polygon polygon = open_.back();
       open_.pop_back();
       if (!IsNearAxis(polygon) || !Split(polygon)) Emit(polygon);
     }
+    return true;
   }
 
  private:
@@ -271,6 +274,7 @@ std::vector<double> GetReaches(const krTMesh<double>& mesh, const cadcam::krTCyl
 krTMesh<double> SelectReaching(const krTMesh<double>& mesh, const std::vector<double>& reaches,
                                double radius) {
   krTMesh<double> selected = mesh;
+  if (std::ranges::all_of(reaches, [=](double reach) { return reach > radius; })) return selected;
   selected.ChangeTriangles([&](std::vector<Triangle>& triangles) {
     size_t count = 0;
     for (size_t i = 0; i < triangles.size(); ++i) {
@@ -285,16 +289,18 @@ krTMesh<double> SubdivideCylindricalSurface(const krTMesh<double>& mesh, const S
   const std::vector<Triangle>& source = mesh.GetTriangles();
   std::vector<Refined> blocks(CountBlocks(source.size()));
   ForEachBlock(source.size(), [&](int32_t block, size_t begin, size_t end) {
-    blocks[block].triangles.reserve(end - begin);
     Subdivider subdivider(mesh, settings, blocks[block]);
-    for (size_t i = begin; i < end; ++i) subdivider.Add(source[i]);
+    for (size_t i = begin; i < end; ++i) {
+      if (!subdivider.Add(source[i])) blocks[block].unchanged.push_back(static_cast<uint32_t>(i));
+    }
   });
+  if (std::ranges::all_of(blocks, [](const Refined& block) { return block.triangles.empty(); })) return mesh;
 
   const auto oldCount = static_cast<uint32_t>(mesh.GetPoints().size());
   size_t pointCount = oldCount, triangleCount = 0;
   for (const Refined& block : blocks) {
     pointCount += block.newPoints.size();
-    triangleCount += block.triangles.size();
+    triangleCount += block.triangles.size() + block.unchanged.size();
   }
   std::vector<Point> points;
   std::vector<Triangle> triangles;
@@ -307,6 +313,10 @@ krTMesh<double> SubdivideCylindricalSurface(const krTMesh<double>& mesh, const S
     for (Triangle& triangle : block.triangles) {
       for (uint32_t& vertex : triangle.vertices) vertex += vertex < oldCount ? 0 : before;
       triangles.push_back(triangle);
+    }
+    for (const uint32_t i : block.unchanged) {
+      const auto& [a, b, c] = source[i].vertices;
+      triangles.emplace_back(a, b, c, source[i].normal);
     }
     block = {};
   }

@@ -4,21 +4,22 @@
 #include <cmath>
 #include <optional>
 
+#include "misc/threads/krparallelfor.h"
+
 namespace rotary {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
 // The radii of a triangle that lies on one cone; none for others, and for those near the axis.
-std::optional<Band> ClassifyFlatLandTriangle(const Point (&corners)[3], const FlatLandSettings& settings) {
-  const double tolerance = settings.tolerance;
-  const auto getRadius = [&](const Point& p) { return ConeDistance(settings.coneAngle, settings.axis, p); };
+std::optional<Band> ClassifyFlatLandTriangle(const Point (&corners)[3], const ConeMeasure& cone,
+                                             double tolerance) {
   double radii[6];
-  for (int i = 0; i < 3; ++i) radii[i] = getRadius(corners[i]);
+  for (int i = 0; i < 3; ++i) radii[i] = cone.GetDistance(corners[i]);
   const auto [lowest, highest] = std::minmax({radii[0], radii[1], radii[2]});
   if (lowest < 10 * tolerance || highest - lowest >= tolerance / 50) return std::nullopt;
   // The sides sag.
-  for (int i = 0; i < 3; ++i) radii[3 + i] = getRadius((corners[i] + corners[(i + 1) % 3]) * 0.5);
+  for (int i = 0; i < 3; ++i) radii[3 + i] = cone.GetDistance((corners[i] + corners[(i + 1) % 3]) * 0.5);
   const auto [lower, upper] = std::ranges::minmax(radii);
   if (upper - lower >= 1.1 * tolerance) return std::nullopt;
   return Band{lower, upper};
@@ -45,12 +46,20 @@ double Snap(const Bands& bands, double radius, double tolerance) {
 
 Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings& settings) {
   const double tolerance = settings.tolerance;
+  const ConeMeasure cone(settings.coneAngle, settings.axis);
+  constexpr size_t kBlock = 4096;
+  std::vector<Bands> blocks((mesh.GetNumberOfTriangles() + kBlock - 1) / kBlock);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+    const size_t end = std::min((block + 1) * kBlock, mesh.GetNumberOfTriangles());
+    for (size_t i = block * kBlock; i < end; ++i) {
+      const Point corners[] = {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                               mesh.GetTrianglePoint(i, 2)};
+      if (const auto band = ClassifyFlatLandTriangle(corners, cone, tolerance))
+        blocks[block].push_back(*band);
+    }
+  });
   Bands found;
-  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
-    const Point corners[] = {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
-                             mesh.GetTrianglePoint(i, 2)};
-    if (const auto band = ClassifyFlatLandTriangle(corners, settings)) found.push_back(*band);
-  }
+  for (const Bands& block : blocks) found.insert(found.end(), block.begin(), block.end());
   std::ranges::sort(found, {}, &Band::lower);
   Bands lands;
   for (size_t i = 0; i < found.size();) {

@@ -15,6 +15,7 @@
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
+#include "toolpathstrategies/rotary/layermap.h"
 #include "toolpathstrategies/rotary/narrowgrooves.h"
 #include "toolpathstrategies/rotary/unrolled/raystoloops.h"
 
@@ -75,6 +76,26 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   const krRotaryConfig::Range range_;
 };
 
+// Asks the body only where the map of the layer doesn't know the answer.
+class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
+ public:
+  MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
+              const cc::krCollOpMeshSet& body, LayerMap map)
+      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()), map_(std::move(map)) {}
+
+  bool Check(double u, double v) override {
+    const std::optional<krStretch> known = map_.Find(u, v);
+    return known ? known->collides : krCollCheck2ManifoldTriMesh::Check(u, v);
+  }
+  krStretch CheckFrom(double u, double v) override {
+    const std::optional<krStretch> known = map_.Find(u, v);
+    return known ? *known : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+  }
+
+ private:
+  const LayerMap map_;
+};
+
 // The part or its stock, ready to be asked at any of the layers.
 class BodySlicer {
  public:
@@ -104,6 +125,10 @@ class BodySlicer {
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
     body_ = CreateBody(refined_, progress);
+    if (config.coneAngle == 0 && config.offAxisOffset == 0) {
+      constexpr double kFields = 0.4;  // finer ones take longer than the checks that they save
+      map_.emplace(*body_->GetEntries()[0].mesh, space_, innermost - offset_, kFields * config.toolRadius);
+    }
   }
 
   // Nothing where the tool doesn't meet the body. A slice from farther out saves time.
@@ -141,13 +166,13 @@ class BodySlicer {
   }
 
   // Tools never reach into the layer. Leaving out what lies there pays if it is most of the body: mills stand
-  // close to it on flat lands.
+  // close to it on flat lands. A map spares most checks there.
   std::optional<cc::krCollOpMeshSet> GetBodyOutside(double distance, const Progress& progress) const {
     if (!body_) return std::nullopt;
     const double layer = GetCone(distance - offset_).radius;
     const auto count = std::ranges::count_if(reaches_, [=](double reach) { return reach > layer; });
     if (count == 0) return std::nullopt;
-    if (2 * count >= std::ssize(reaches_)) return body_;
+    if ((map_ ? 8 : 2) * count >= std::ssize(reaches_)) return body_;
     return CreateBody(
         misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SelectReaching(*refined_, reaches_, layer)),
         progress);
@@ -167,6 +192,12 @@ class BodySlicer {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
+    if (map_) {
+      const auto layer = CreateLayer(distance, 0);
+      const double radius = space_.ToCylindrical(layer->GetPoint(0, layer->GetVMin())).radius;
+      return misc::MakeAutoPointer<MappedCheck>(layer, body,
+                                                LayerMap(*map_, *body.GetEntries()[0].tool, radius));
+    }
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
     std::vector<misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>> checks;
@@ -236,6 +267,7 @@ class BodySlicer {
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::vector<double> reaches_;              // of its triangles
   std::optional<cc::krCollOpMeshSet> body_;  // none if the body lies inside all layers
+  std::optional<BodyMap> map_;               // none for cones and for tools beside the axis
 };
 
 const StockAndPartSlices* FindNextOuter(const std::vector<StockAndPartSlices>& slices, double distance) {

@@ -80,12 +80,6 @@ bool AreTogether(const krSlice& before, const krSlice& after) {
                  .SquaredLength() <= 1e-12;
 }
 
-// Beside few blades. Then the short way to the next cut leads over them, and the tool retracts.
-bool LeadsRoundPart(const krSlice& link) {
-  return std::abs(link.back()->back()->GetAngleAroundPart() - link.front()->front()->GetAngleAroundPart()) >
-         kPi;
-}
-
 }  // namespace
 
 // The work on one channel.
@@ -299,7 +293,7 @@ class krAdaptiveTilter::Channel {
       const bool isConnected = i > 0 && i + 1 < slices.size() && !slices[i - 1]->IsNonCutting() &&
                                !slices[i + 1]->IsNonCutting() && AreTogether(*slices[i - 1], link) &&
                                AreTogether(link, *slices[i + 1]);
-      if (!isConnected || LeadsRoundPart(link)) return link.clear();
+      if (!isConnected) return link.clear();
       TiltBetween(link, slices[i - 1]->back()->back()->GetToolDir(),
                   slices[i + 1]->front()->front()->GetToolDir());
       if (link.IsIncomplete()) link.clear();  // its pieces would lead nowhere

@@ -220,6 +220,7 @@ std::optional<krImpellerAdaptive::Level> krImpellerAdaptive::CreateLevel(const L
 krImpPrimPtr krImpellerAdaptive::Link(const krImpPrim& from, const krImpPrim& to, double radius,
                                       double clearedT, bool isToFirstWall) const {
   constexpr int kSamples = 200;
+  if (std::abs(to.Evaluate(0).b - from.GetEnd().b) > kPi) return {};
   krLinkOptions link;
   link.radius = radius;
   link.isTowardsLargerAngles = isToFirstWall != options_.swapsSides;

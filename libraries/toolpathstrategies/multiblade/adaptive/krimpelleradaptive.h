@@ -21,7 +21,9 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
     bool isReverse = false;                   // from larger to smaller t
     bool swapsSides = false;                  // levels begin at the left wall
   };
-  // Cuts and links by turns, beginning with a cut. A step that isn't positive raises a krException.
+  // Cuts and links by turns, beginning with a cut. Links that would lead more than half round the part are
+  // missing: beside few blades the short way is back over them. A step that isn't positive raises a
+  // krException.
   std::vector<krImpPrimPtr> CreatePaths(const Options& options);
   // By how much the other channel has to turn about the part to lie where this one does, with its paths.
   // Nothing if more than the tolerance is between their walls then. Both have their paths already.

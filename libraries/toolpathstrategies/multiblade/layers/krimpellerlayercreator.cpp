@@ -21,6 +21,7 @@
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -116,6 +117,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
     checkSurfaceChecker_ =
@@ -167,6 +169,38 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
+}
+
+void krImpellerLayerCreator::SetUpBladeApproach() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  auto approach = misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + GetBladeOffset(),
+                                                         GetCalcTol());
+  cc::krCollOpPartsParams flutes;
+  flutes.checkCuttingPart = true;
+  cc::krCollOpPartsParams body = MakeToolPartsBlock(0, 0);
+  // It isn't lowered any more.
+  for (auto* parts : {&body.holderOffsets, &body.arborOffsets, &body.shoulderOffsets}) parts->axial = 0;
+  cc::krCollOpPartsParams tool = body;
+  body.checkCuttingPart = body.checkTip = false;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double distance,
+                       double clearance) {
+    if (!mesh) return;
+    approach->AddSurface(MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance),
+                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + 2 * GetCalcTol()));
+    approach->AddObstacle(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  };
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
+    add(mesh, GetBladeOffset(), offsets.GetBladeOffset());
+  // On the hub it may stand already.
+  add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
+  const auto keepOff = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
+  };
+  keepOff(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  keepOff(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  staticPosCreator_->bladeApproach = approach;
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {

@@ -223,7 +223,8 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
         if (surroundings_.progress) surroundings_.progress->CheckAbort();
         const auto number = static_cast<size_t>(i);
-        slices[number] = MakeSlice(*positionCreator_, *ways[number], sampling, i % 2 == 1);
+        slices[number] = ways[number] ? MakeSlice(*positionCreator_, *ways[number], sampling, i % 2 == 1)
+                                      : std::make_shared<krSlice>();
       });
       blade = std::make_shared<krBlade>();
       blade->assign(slices.begin(), slices.end());

@@ -6,6 +6,7 @@
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
 namespace RotConfSpace {
 
@@ -29,12 +30,15 @@ void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFin
 
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
+  const krBladeApproach* approach = options.contacts ? creator.bladeApproach.Get() : nullptr;
+  const auto blade = approach ? approach->FindContacts(cut, *options.contacts) : krBladeApproach::Contacts();
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     LiftOffBlade(creator, options.contacts, position, tool);
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);
+    if (approach && !approach->MoveToBlade(position, blade, tool)) isKeptOffBlade_ = true;
     return tool;
   };
   bool isRepeated = !contour.IsEmpty();

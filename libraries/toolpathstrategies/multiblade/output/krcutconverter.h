@@ -1,6 +1,8 @@
 // Turns the cuts of impeller layers into contours of the engine.
 #pragma once
 
+#include <atomic>
+
 #include "collision/primitives/krdynamicpos.h"
 #include "engine/cuts/tpcuts.h"
 #include "toolpathstrategies/multiblade/cuts/krcut.h"
@@ -39,6 +41,9 @@ class krCutConverter {
   // Appends one place of the tool, and others before it where the tool turns.
   void AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour);
 
+  // Whether something kept a tool with a flat tip off the blade that it was to cut.
+  bool IsKeptOffBlade() const { return isKeptOffBlade_; }
+
  private:
   void AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour);
   void AddTurn(const CIntersectionPoint& end, const Place& place, CContour& contour);
@@ -46,6 +51,7 @@ class krCutConverter {
   const krVariableOffsetter& offsetter_;
   krTPContactInfoStash* contacts_;
   double maxAngleChange_;
+  std::atomic<bool> isKeptOffBlade_ = false;
 };
 
 }  // namespace RotConfSpace

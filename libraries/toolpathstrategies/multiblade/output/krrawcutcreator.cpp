@@ -59,6 +59,13 @@ void WarnOfUncutChannels() {
       {}, kWarning);
 }
 
+void WarnOfBladesOutOfReach() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some places of the blades stay uncut: the tool touches something else before it reaches them.", {},
+      kWarning);
+}
+
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
@@ -119,6 +126,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
+    if (converter_.IsKeptOffBlade()) WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);
 }
@@ -129,6 +137,7 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
   layer.adaptivePaths.Filter();
   krCutConverter::Options options = options_;
   options.retracts = false;
+  options.contacts = nullptr;
   int channelIndex = 0;
   for (const auto& channel : layer.adaptivePaths) {
     slice cuts;
@@ -160,11 +169,15 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
       const Attributes attributes = MakeAttributes(*bladeSlice, sliceIndex++, bladeIndex, layerIndex);
       for (const auto& cut : *bladeSlice) {
         progress.CheckAbort();
-        if (!ContinueHelix(*cut, *layer.GetPointCreator(), cuts)) {
-          const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-          converter_.AddCut(*cut, *layer.GetPointCreator(), options_, *contour);
+        const krStaticPosCreator& creator = *layer.GetPointCreator();
+        misc::krAutoPointer<CContour> contour = FindHelix(*cut, creator, cuts);
+        if (!contour) {
+          contour = misc::MakeAutoPointer<CContour>(attributes);
           layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
         }
+        cut->SetHeights();
+        converter_.AddCut(*cut, creator, options_, *contour);
+        if (isHelical_) cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
         if (!cut->isEndComplete) AddPass(layerPass, cuts);
       }
     }
@@ -173,16 +186,17 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
 }
 
 // Helical cuts go on in the next layer, each round its blade.
-bool krRawCutCreator::ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts) {
-  if (!isHelical_ || !cut.isStartComplete || cuts.GetPassList().empty()) return false;
+misc::krAutoPointer<CContour> krRawCutCreator::FindHelix(const krCut& cut, const krStaticPosCreator& creator,
+                                                         TPCuts& cuts) const {
+  if (!isHelical_ || !cut.isStartComplete || cuts.GetPassList().empty()) return {};
   const cc::krStaticPos start = CreateToolTipFrame(creator, *cut.front());
   for (slice& earlier : cuts.GetPassList().back().GetSliceList()) {
-    CContour& contour = *earlier.GetContList().back();
-    if (Distance(contour.points.back().position, start.point) > params_.GetCutTolerance()) continue;
-    converter_.AddCut(cut, creator, options_, contour);
-    return true;
+    const auto& contour = earlier.GetContList().back();
+    const auto end = cutEnds_.find(contour.Get());
+    if (end != cutEnds_.end() && Distance(end->second, start.point) <= params_.GetCutTolerance())
+      return contour;
   }
-  return false;
+  return {};
 }
 
 void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {

@@ -1,6 +1,8 @@
 // Turns the finished layers of an impeller job into passes, slices and contours of the engine.
 #pragma once
 
+#include <map>
+
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
@@ -29,7 +31,9 @@ class krRawCutCreator {
                    pass& layerPass);
   void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
                  pass& layerPass, TPCuts& cuts);
-  bool ContinueHelix(const krCut& cut, const krStaticPosCreator& creator, TPCuts& cuts);
+  // The contour that a cut continues; empty without one.
+  misc::krAutoPointer<CContour> FindHelix(const krCut& cut, const krStaticPosCreator& creator,
+                                          TPCuts& cuts) const;
 
   const kr5axParams& params_;
   krCutConverter converter_;
@@ -37,6 +41,9 @@ class krRawCutCreator {
   krCutConverter::Options options_;
   double toolRadius_, maxAngleChange_;
   bool isHelical_;
+  // Where the tip would stand at the end of a helix if the tool didn't go up to the blade, which it does in
+  // its own way on each layer.
+  std::map<const CContour*, CIntersectionPoint::Point> cutEnds_;
 };
 
 // Marks contours on which the tool anywhere leans against its motion by less than the angle, in radians.

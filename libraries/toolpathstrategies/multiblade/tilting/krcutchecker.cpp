@@ -18,6 +18,9 @@ constexpr double kLongestMove = 0.05;  // that is checked at once, as a part of 
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
+// Looked at for each of them. Neighbours in a fine mesh block nearly the same, and what is left out is
+// touched again where it matters.
+constexpr size_t kMostTriangles = 250;
 
 struct Place {
   const krToolPosition* position;
@@ -135,8 +138,12 @@ bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
-  for (const uint64_t triangle : meshes_.GetCollidingTriangles()) {
+  const auto& triangles = meshes_.GetCollidingTriangles();
+  const size_t step = triangles.size() / kMostTriangles + 1;
+  for (size_t i = 0; i < triangles.size(); ++i) {
+    const uint64_t triangle = triangles[i];
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
+    if (i % step != 0) continue;
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
     const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
     creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),

@@ -15,26 +15,29 @@ class Refiner {
       : retractor_(retractor), accuracy_(retractor.GetAccuracy()), placeTool_(placeTool), stops_(stops) {}
 
   void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
-    const krToolStop middle = FindStop(from, to, 0.5);
+    AddBetween(from, FindStop(from, to, 0.5), to, halvings);
+  }
+
+ private:
+  static constexpr int kMostHalvingsOfJump = 6;
+
+  void AddBetween(const krToolStop& from, const krToolStop& middle, const krToolStop& to, int halvings) {
+    const krToolStop before = FindStop(from, middle, 0.5), after = FindStop(middle, to, 0.5);
     // A corner may lie beside the middle.
     const auto isOnWay = [&](const krToolStop& stop, double share) {
       const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
       return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
     };
-    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(FindStop(from, to, 0.25), 0.25) &&
-                            isOnWay(FindStop(from, to, 0.75), 0.75);
+    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(before, 0.25) && isOnWay(after, 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
     if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump);
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
-    AddBetween(from, middle, halvings - 1);
+    AddBetween(from, before, middle, halvings - 1);
     stops_.push_back(middle);
-    AddBetween(middle, to, halvings - 1);
+    AddBetween(middle, after, to, halvings - 1);
     if (isStraight && stops_.size() == count + 1) stops_.pop_back();  // long, but straight all the way
   }
-
- private:
-  static constexpr int kMostHalvingsOfJump = 6;
 
   // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
   void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings) {

@@ -20,6 +20,8 @@ struct krToolObstacle {
   double GetWayOut(const cc::krStaticPos& position, const krToolPosition::Point& direction) const;
 };
 
+class krBladeApproach;
+
 // Moves a tool from its layer towards the next one. The level runs from 0, this layer, to 1, the next.
 // Several threads may use it at once.
 class krStaticPosRetractor {
@@ -38,7 +40,8 @@ class krStaticPosRetractor {
 struct krStaticPosCreator {
   misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
   double toolCenterToTipDist = 0;
-  std::vector<krToolObstacle> barrelChecks;  // blades and fillets that barrel tools are lifted off
+  std::vector<krToolObstacle> barrelChecks;            // blades and fillets that barrel tools are lifted off
+  misc::krAutoPointer<krBladeApproach> bladeApproach;  // of tools with a flat tip
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };

@@ -145,6 +145,31 @@ TEST(CreateCutsForRadius, RoughingClearsAllThatIsFree) {
   }
 }
 
+// A collar whose side has a wave for each of its facets. The second ring beside it only grazes the end of the
+// stock, which the first one has cleared.
+TEST(CreateCutsForRadius, LeavesOutScrapsAtTheEndOfTheStock) {
+  constexpr int kSteps = 1440, kFacets = 40;
+  const krRotaryConfig config = MakeConfig();
+  std::vector<Point> side;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = kTurn * i / kSteps;
+    side.emplace_back(angle, 60 + 0.1 * std::cos(kFacets * angle));
+  }
+  for (const double stockEnd : {60 + config.stepOver, 60.5 + config.stepOver}) {
+    const Loops part{Geometry::PolylineToSegments(side), Geometry::CreateFullPeriodLine(0, true)};
+    const Loops stock{Geometry::CreateFullPeriodLine(10, true),
+                      Geometry::CreateFullPeriodLine(stockEnd, false)};
+    const StockAndPartSlices slices{SlicerResult(part, kRadius, 0.01, SlicerResult::Band{-80, 160}),
+                                    SlicerResult(stock, kRadius, 0.01),
+                                    {0, kRadius}};
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    const Summary summary = Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, ""));
+    EXPECT_EQ(summary.cuts, stockEnd > 60.2 + config.stepOver ? 2 : 1);
+    EXPECT_GT(summary.shortest, kTurn * kRadius - 0.1);
+  }
+}
+
 TEST(CreateCutsForRadius, FinishingGoesOnceRoundEachBoss) {
   krRotaryConfig config = MakeConfig();
   config.allOffsets = false;

@@ -60,8 +60,8 @@ struct Job {
 TEST(ConeDistance, CountsFromTheBasePointWithItsSign) {
   // The cone of 30 degrees through a point 5 from the axis, 3 before and behind the base point.
   const double c = std::sqrt(0.75), s = 0.5;
-  EXPECT_NEAR(ConeDistance(mathdef::kPi / 6, kAxis, {8, 1, 7}), 5 * c - 3 * s, 1e-12);
-  EXPECT_NEAR(ConeDistance(mathdef::kPi / 6, kAxis, {2, 1, 7}), 5 * c + 3 * s, 1e-12);
+  EXPECT_NEAR(ConeMeasure(mathdef::kPi / 6, kAxis).GetDistance({8, 1, 7}), 5 * c - 3 * s, 1e-12);
+  EXPECT_NEAR(ConeMeasure(mathdef::kPi / 6, kAxis).GetDistance({2, 1, 7}), 5 * c + 3 * s, 1e-12);
   const auto [reference, start, largest] =
       CalculateConeDistance(*Revolve({{-10, 20}, {30, 20}}), kAxis, mathdef::kPi / 6);
   EXPECT_NEAR(reference, 30, 1e-9);

@@ -199,6 +199,11 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
       std::vector<cadcam::krTPoint2d<double>> cleared;  // unrolled
       krImpPrim::Place before = paths.front()->Evaluate(0);
       for (size_t i = 0; i < paths.size(); ++i) {
+        if (!paths[i]) {
+          ASSERT_TRUE(i % 2 == 1 && width > mathdef::kPi);
+          before = paths[i + 1]->Evaluate(0);
+          continue;
+        }
         const double length = paths[i]->GetLength();
         const krImpPrim::Place start = paths[i]->Evaluate(0);
         ASSERT_NEAR(start.a, before.a, 1e-5);
@@ -259,7 +264,7 @@ TEST(krImpellerAdaptive, PathsStayOnTheLayer) {
   for (double t = 60; t < end - 4; t += 0.5) ts.push_back(t);
   krDirRoughingArea area;
   area[0] = channel.MakeSlice([](double) { return 0.0; }, {ts});
-  area[1] = channel.MakeSlice([](double) { return 5.8; }, {ts});
+  area[1] = channel.MakeSlice([](double) { return 3.1; }, {ts});
   for (const auto& [place, slice] : area) {
     for (const auto& position : *slice->front()) position->SetOnSurface(true);
   }

@@ -2,13 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
+#include "meshtools/krmeshes.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
 namespace {
 
@@ -110,6 +114,66 @@ TEST_F(RawCuts, OffsetsLeadAwayFromTheBlade) {
   for (const CIntersectionPoint& point :
        cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
     EXPECT_NEAR(point.position.y, 0.25, 1e-9);
+  }
+}
+
+// A tool with a flat tip leans off a wall, which its ball touches. Its shank may meet something else first.
+TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
+  constexpr double kCorner = 1, kDisc = kBallRadius - kCorner, kLean = 30, kHeight = 20;
+  static constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  const auto makeMesh = [](double y, double size, double z) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle({-size, y, z - size}, {size, y, z - size}, {0, y, z + size});
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    mesh->Assign(triangles);
+    return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+  };
+  const auto makeTool = [](bool isShank) {
+    cc::krCollOpPartsParams parts;
+    (isShank ? parts.checkShoulder : parts.checkCuttingPart) = true;
+    parts.checkTip = !isShank;
+    const cadcam::krBullMill mill({kMetric, 2 * kBallRadius, 8, 60, cadcam::krHolderDefinition(kMetric),
+                                   cadcam::krArborDefinition(kMetric)},
+                                  kCorner);
+    cc::krToolManager manager(0.001);
+    manager.SetTool(mill.Clone(), parts, kMetric, false);
+    return manager.GetCollTool({});
+  };
+  const double lean = kLean * mathdef::kDegToRad, gap = kDisc * (1 - std::cos(lean));
+  const Point axis(0, std::sin(lean), std::cos(lean)), tip = Point(0, kBallRadius, 0) - axis * kCorner;
+  const Point shank = tip + axis * kHeight - Point(0, std::cos(lean), -std::sin(lean)) * kBallRadius;
+  const auto wall = makeMesh(0, 500, 0), post = makeMesh(shank.y - gap / 2, 0.001, shank.z);
+
+  const auto finder = [&] {
+    const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+    blades->AddMesh(wall, 0);
+    return misc::MakeAutoPointer<krContactAndNormalFinder>(blades, misc::krAutoPointer<krContour>(), space,
+                                                           kCorner);
+  }();
+  for (const bool hasPost : {false, true}) {
+    SCOPED_TRACE(hasPost);
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
+    approach->AddSurface({wall, makeTool(false)}, {wall, makeTool(false)});
+    if (hasPost) approach->AddObstacle({post, makeTool(true)});
+    const auto layer =
+        MakeLayer({{MakeCut({MakePosition({0, kBallRadius, 0}), MakePosition({5, kBallRadius, 0})})}});
+    for (const auto& position : *layer->GetBlades().front()->front()->front()) position->SetToolDir(axis);
+    layer->GetPointCreator()->toolCenterToTipDist = kCorner;
+    layer->GetPointCreator()->bladeApproach = approach;
+    layer->contactAndNormalFinder = finder;
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+    os::SetMessageBoxHandler({});
+    const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
+    EXPECT_LT(Distance(points.front().position, tip - Point(0, hasPost ? gap / 2 : gap, 0)), 0.002);
+    EXPECT_EQ(warnings, std::vector<std::wstring>(hasPost,
+                                                  L"Some places of the blades stay uncut: the tool touches "
+                                                  L"something else before it reaches them."));
   }
 }
 

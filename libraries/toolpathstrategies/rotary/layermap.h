@@ -1,0 +1,66 @@
+// Tells most places of a layer at once: where the tool surely collides, and where nothing is near.
+//
+// The body is drawn once, unrolled about the axis, as the range of radii that its surface has in each of many
+// small fields. For a layer each field then says how far around it the tool touches what stands there. Only
+// places near the outlines are left to exact checks.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "collision/checking/colloptmesh.h"
+#include "collision/checking/krcolltool.h"
+#include "engine/slicer/krcollcheck2manifold.h"
+#include "mathdef/krtcylcoordspace.h"
+
+namespace kr::Rotary {
+
+struct MapGrid {
+  int columns = 0, rows = 0;    // around the axis, from angle 0 on, and along it
+  double start = 0;             // the height where the rows begin
+  double turn = 0, height = 0;  // of a field
+
+  int GetColumn(double angle) const;
+  int GetRow(double v) const;  // -1 or the number of rows beyond them
+};
+
+// What of a body stands farther out than a radius.
+class KR_EXPORT BodyMap {
+ public:
+  using Space = cadcam::krTCylCoordSpace<double>;
+
+  // Fields are about so wide and so high, unless there would be too many.
+  BodyMap(const cc::CollOptMesh& body, const Space& space, double innermost, double fieldSize);
+
+  struct Field {
+    float low = 1e30F, high = 0;  // no part of the surface lies beyond them
+    float top = 0;                // a point of the surface that lies in the field; 0 for none
+  };
+  const MapGrid& GetGrid() const { return grid_; }
+  // Row by row.
+  const std::vector<Field>& GetFields() const { return fields_; }
+
+ private:
+  MapGrid grid_;
+  std::vector<Field> fields_;
+};
+
+class KR_EXPORT LayerMap {
+ public:
+  using Stretch = RotConfSpace::krCollCheck2Manifold::krStretch;
+
+  // The tool stands upright on a cylinder with this radius. Of tools with pieces that are meshes it tells
+  // nothing.
+  LayerMap(const BodyMap& body, const cc::krCollTool& tool, double radius);
+
+  // At an angle and a height, and up to which angle the same holds. Nothing where an exact check is needed.
+  std::optional<Stretch> Find(double angle, double height) const;
+
+ private:
+  enum State : char { Unknown, Free, Colliding };
+
+  MapGrid grid_;
+  std::vector<State> states_;
+};
+
+}  // namespace kr::Rotary
