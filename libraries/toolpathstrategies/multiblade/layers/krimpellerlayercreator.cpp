@@ -117,6 +117,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
   if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
@@ -171,28 +172,53 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
 }
 
+// Of a flat tip that stands where it cuts: nothing comes down any more.
+cc::krCollOpPartsParams krImpellerLayerCreator::MakeLoweredToolBlock() const {
+  cc::krCollOpPartsParams tool = MakeToolPartsBlock(0, 0);
+  for (auto* parts : {&tool.holderOffsets, &tool.arborOffsets, &tool.shoulderOffsets}) parts->axial = 0;
+  return tool;
+}
+
+void krImpellerLayerCreator::AddToolBodyToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams body = MakeLoweredToolBlock();
+  body.checkCuttingPart = body.checkTip = false;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) toolRetractor_->AddToBody(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  };
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
+    add(mesh, offsets.GetBladeOffset());
+  add(geo.hubMesh, offsets.GetHubOffset());
+  add(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  add(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+}
+
 void krImpellerLayerCreator::SetUpBladeApproach() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  auto approach = misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + GetBladeOffset(),
-                                                         GetCalcTol());
+  const double left = 10 * GetCalcTol();  // less is no more than what cuts leave between them
+  // Blends stand off the blade where they cut the hub.
+  const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
+  auto approach =
+      misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
+  if (Helper::IsBlendFinish(*GetParams())) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
-  cc::krCollOpPartsParams body = MakeToolPartsBlock(0, 0);
-  // It isn't lowered any more.
-  for (auto* parts : {&body.holderOffsets, &body.arborOffsets, &body.shoulderOffsets}) parts->axial = 0;
-  cc::krCollOpPartsParams tool = body;
+  const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
+  cc::krCollOpPartsParams body = tool;
   body.checkCuttingPart = body.checkTip = false;
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double distance,
                        double clearance) {
     if (!mesh) return;
     approach->AddSurface(MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance),
-                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + 2 * GetCalcTol()));
+                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + left));
     approach->AddObstacle(MakeObstacle(mesh, body, GetCalcTol(), clearance));
   };
   for (const auto& mesh :
        {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
-    add(mesh, GetBladeOffset(), offsets.GetBladeOffset());
+    add(mesh, bladeOffset, offsets.GetBladeOffset());
   // On the hub it may stand already.
   add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
   const auto keepOff = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {

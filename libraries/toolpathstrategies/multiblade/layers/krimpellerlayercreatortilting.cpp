@@ -26,6 +26,8 @@ namespace {
 // The numbers by which collisions are traced back to their surfaces.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
 
+constexpr double kLargestSideTiltOfFlatTips = 5 * mathdef::kDegToRad;  // where the hub is finished
+
 // Turns the tool at an end of a cut, and on the way to it as far as the ramp reaches.
 void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, double ramp,
              const krToolPositionCreator& creator) {
@@ -153,6 +155,9 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
+  // On the other side a flat tip that leans away from a blade is high above the hub.
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams()))
+    params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
   params.calcTolerance = GetCalcTol();
   params.impellerSize = GetSize();

@@ -1,6 +1,9 @@
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
 
+#include <algorithm>
 #include <cmath>
+#include <mutex>
+#include <set>
 #include <utility>
 
 #include "mathdef/krangles.h"
@@ -32,17 +35,30 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
                             CContour& contour) {
   const krBladeApproach* approach = options.contacts ? creator.bladeApproach.Get() : nullptr;
   const auto blade = approach ? approach->FindContacts(cut, *options.contacts) : krBladeApproach::Contacts();
+  std::mutex mutex;  // of what follows
+  std::set<const krToolPosition*> untouched;
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     LiftOffBlade(creator, options.contacts, position, tool);
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);
-    if (approach && !approach->MoveToBlade(position, blade, tool)) isKeptOffBlade_ = true;
+    if (approach && !approach->MoveToBlade(position, blade, tool)) {
+      const std::lock_guard lock(mutex);
+      untouched.insert(&position);
+    }
     return tool;
   };
   bool isRepeated = !contour.IsEmpty();
-  for (const auto& [position, tool] : FollowTool(cut, creator.retractor.Get(), placeTool)) {
+  const std::vector<krToolStop> stops = FollowTool(cut, creator.retractor.Get(), placeTool);
+  double length = 0;
+  for (size_t i = 1; i < stops.size(); ++i) {
+    const bool isTouching =
+        !untouched.contains(stops[i - 1].position.get()) || !untouched.contains(stops[i].position.get());
+    length = isTouching ? 0 : length + cadcam::Distance(stops[i - 1].tool.point, stops[i].tool.point);
+    longestUntouched_ = std::max(longestUntouched_, length);
+  }
+  for (const auto& [position, tool] : stops) {
     if (std::exchange(isRepeated, false)) continue;
     Place place{.position = position.get(),
                 .pivotHeight = creator.toolCenterToTipDist,

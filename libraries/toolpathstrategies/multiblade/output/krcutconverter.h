@@ -1,8 +1,6 @@
 // Turns the cuts of impeller layers into contours of the engine.
 #pragma once
 
-#include <atomic>
-
 #include "collision/primitives/krdynamicpos.h"
 #include "engine/cuts/tpcuts.h"
 #include "toolpathstrategies/multiblade/cuts/krcut.h"
@@ -41,8 +39,8 @@ class krCutConverter {
   // Appends one place of the tool, and others before it where the tool turns.
   void AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour);
 
-  // Whether something kept a tool with a flat tip off the blade that it was to cut.
-  bool IsKeptOffBlade() const { return isKeptOffBlade_; }
+  // The longest way on which something kept a tool with a flat tip off the blade that it was to cut.
+  double GetLongestUntouched() const { return longestUntouched_; }
 
  private:
   void AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour);
@@ -51,7 +49,7 @@ class krCutConverter {
   const krVariableOffsetter& offsetter_;
   krTPContactInfoStash* contacts_;
   double maxAngleChange_;
-  std::atomic<bool> isKeptOffBlade_ = false;
+  double longestUntouched_ = 0;
 };
 
 }  // namespace RotConfSpace

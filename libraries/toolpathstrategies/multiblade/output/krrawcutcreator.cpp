@@ -126,7 +126,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
-    if (converter_.IsKeptOffBlade()) WarnOfBladesOutOfReach();
+    if (converter_.GetLongestUntouched() > toolRadius_) WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);
 }

@@ -157,9 +157,14 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   krCutConverter converter(offsetter_, &contacts, params_.GetMaxAngleChange() * mathdef::kDegToRad);
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
+  const bool isHubFinish = krImpellerParamsHelper::IsHubFinish(params_);
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
-    if (layer.toolRetractor) layer.toolRetractor->Retract(cut.level, tool);
+    if (layer.toolRetractor && isHubFinish) {
+      layer.toolRetractor->RetractAside(cut.level, cut.place <= 0.5, tool);
+    } else if (layer.toolRetractor) {
+      layer.toolRetractor->Retract(cut.level, tool);
+    }
     return tool;
   };
   for (const auto& part : *cuts) {

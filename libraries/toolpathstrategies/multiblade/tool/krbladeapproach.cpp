@@ -60,10 +60,14 @@ krBladeApproach::Contact GetContact(const krBladeApproach::Contacts& contacts, d
   if (next == contacts.end()) return contacts.back();
   const krBladeApproach::Contact &a = *std::prev(next), &b = *next;
   const double share = (height - a.height) / (b.height - a.height);
-  return {height, a.normal * (1 - share) + b.normal * share, std::lerp(a.gap, b.gap, share)};
+  return {height, a.normal * (1 - share) + b.normal * share, std::lerp(a.share, b.share, share)};
 }
 
 }  // namespace
+
+double krBladeApproach::GetShare(double gap) const {
+  return 1 - std::clamp((gap - tolerance_) / (0.25 * ballDistance_), 0.0, 1.0);
+}
 
 krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut,
                                                         const krContactAndNormalFinder& finder) const {
@@ -71,10 +75,19 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut,
   for (const auto& position : cut) {
     const Point& center = position->GetSphereCenter();
     const auto place = finder.FindNearestBladePoint(center);
-    if (!place) continue;
-    const Point way = center - *place;
+    const Point way = place ? center - *place : Point();
     const double distance = way.Length();
-    if (distance > 0) contacts.push_back({position->GetHeight(), way / distance, distance - ballDistance_});
+    Contact contact{position->GetHeight(), {}, 0};
+    if (distance > 0) contact = {position->GetHeight(), way / distance, GetShare(distance - ballDistance_)};
+    if (hubDistance_) {
+      const double onHub = GetShare(finder.GetHeightAboveHub(center) - *hubDistance_) * (1 - contact.share);
+      contact.normal = contact.normal * contact.share + position->GetHubDir() * onHub;
+      contact.share += onHub;
+    }
+    if (contact.normal.SquaredLength() > 1e-6) {
+      contact.normal = contact.normal.Normalized();
+      contacts.push_back(contact);
+    }
   }
   if (!contacts.empty()) SmoothNormals(contacts, cut.IsClosed(), ballDistance_ / 4);
   return contacts;
@@ -87,8 +100,8 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
   if (contact.normal.SquaredLength() < 1e-6) return true;  // between two blades
   const Point towards = contact.normal.Normalized() * -1;
   // Beyond the ends of the blade the tool goes back to where its ball is.
-  const double onBlade = 1 - std::clamp((contact.gap - tolerance_) / (0.25 * ballDistance_), 0.0, 1.0);
-  const double expected = discRadius_ * (1 - GetWidth(tool.axis, towards, position.GetHubDir())) * onBlade;
+  const double expected =
+      discRadius_ * (1 - GetWidth(tool.axis, towards, position.GetHubDir())) * contact.share;
   if (expected < tolerance_ / 10) return true;
   // Surfaces bend; and above the blade's tip there is nothing to touch.
   const double longest = 1.6 * expected + 2 * tolerance_;

@@ -1,9 +1,10 @@
-// Brings tools with a flat tip up to the blade that a cut goes along.
+// Brings tools with a flat tip up to the blade that a cut goes along, or down to the hub.
 //
 // Cuts are made for a ball as wide as the tool. A tool that leans off the blade is narrower there than its
 // ball: by itself it would touch nothing.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krcut.h"
@@ -27,11 +28,14 @@ class krBladeApproach {
   // What may stop the tool before.
   void AddObstacle(const krToolObstacle& obstacle) { obstacles_.push_back(obstacle); }
 
-  // Where the blade is along a cut.
+  // For cuts that go over from blades to the hub. The distance is that of the ball's centre.
+  void CutHub(double ballDistance) { hubDistance_ = ballDistance; }
+
+  // What the ball touches along a cut.
   struct Contact {
     double height;                 // of the position on the cut
-    krToolPosition::Point normal;  // from the blade to the ball
-    double gap;                    // between them
+    krToolPosition::Point normal;  // towards the ball
+    double share;                  // 1 where it touches, down to 0 far from there
   };
   using Contacts = std::vector<Contact>;
   // The cut's heights have to be set.
@@ -41,7 +45,11 @@ class krBladeApproach {
   bool MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
  private:
+  // 1 where the ball touches, down to 0 far from there.
+  double GetShare(double gap) const;
+
   double discRadius_, ballDistance_, tolerance_;
+  std::optional<double> hubDistance_;
   std::vector<krToolObstacle> surfaces_, grownSurfaces_, obstacles_;
 };
 

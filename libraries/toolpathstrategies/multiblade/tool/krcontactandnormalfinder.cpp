@@ -31,6 +31,10 @@ std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNea
   return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
 }
 
+double krContactAndNormalFinder::GetHeightAboveHub(const Point& point) const {
+  return std::abs(hub_->GetSignedDistance(*space_, point));
+}
+
 krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,
                                                                          double offset) const {
   const Point& center = position.GetSphereCenter();
@@ -42,10 +46,8 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const k
   if (along.SquaredLength() <= 0.1) return away * offset;
   const Point way = along / along.SquaredLength() * offset;
   // Layers bend like the hub, which a straight way would leave or cut into.
-  const auto getHeight = [&](const Point& point) {
-    return std::abs(hub_->GetSignedDistance(*space_, point));
-  };
-  const double rise = (getHeight(center + way) + getHeight(center - way)) / 2 - getHeight(center);
+  const double rise =
+      (GetHeightAboveHub(center + way) + GetHeightAboveHub(center - way)) / 2 - GetHeightAboveHub(center);
   return way - position.GetHubDir() * rise;
 }
 

@@ -26,6 +26,7 @@ class krContactAndNormalFinder {
   Point GetBladeContactPoint(const krToolPosition& position) const;
   // Missing where there are no blades.
   std::optional<Point> FindNearestBladePoint(const Point& center) const;
+  double GetHeightAboveHub(const Point& point) const;
   // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
   // offset.
   Point GetWayOffBlade(const krToolPosition& position, double offset) const;

@@ -121,9 +121,9 @@ TEST_F(RawCuts, OffsetsLeadAwayFromTheBlade) {
 TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
   constexpr double kCorner = 1, kDisc = kBallRadius - kCorner, kLean = 30, kHeight = 20;
   static constexpr auto kMetric = measures::krUnitsFactory::Metric;
-  const auto makeMesh = [](double y, double size, double z) {
+  const auto makeMesh = [](double y, double z, double height) {
     cadcam::krTriangleCollector<double> triangles(1e-9);
-    triangles.AddTriangle({-size, y, z - size}, {size, y, z - size}, {0, y, z + size});
+    triangles.AddTriangle({-500, y, z - height}, {500, y, z - height}, {0, y, z + height});
     const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
     mesh->Assign(triangles);
     return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
@@ -142,7 +142,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
   const double lean = kLean * mathdef::kDegToRad, gap = kDisc * (1 - std::cos(lean));
   const Point axis(0, std::sin(lean), std::cos(lean)), tip = Point(0, kBallRadius, 0) - axis * kCorner;
   const Point shank = tip + axis * kHeight - Point(0, std::cos(lean), -std::sin(lean)) * kBallRadius;
-  const auto wall = makeMesh(0, 500, 0), post = makeMesh(shank.y - gap / 2, 0.001, shank.z);
+  const auto wall = makeMesh(0, 0, 500), rail = makeMesh(shank.y - gap / 2, shank.z, 0.001);
 
   const auto finder = [&] {
     const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
@@ -151,11 +151,11 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     return misc::MakeAutoPointer<krContactAndNormalFinder>(blades, misc::krAutoPointer<krContour>(), space,
                                                            kCorner);
   }();
-  for (const bool hasPost : {false, true}) {
-    SCOPED_TRACE(hasPost);
+  for (const bool hasRail : {false, true}) {
+    SCOPED_TRACE(hasRail);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
     approach->AddSurface({wall, makeTool(false)}, {wall, makeTool(false)});
-    if (hasPost) approach->AddObstacle({post, makeTool(true)});
+    if (hasRail) approach->AddObstacle({rail, makeTool(true)});
     const auto layer =
         MakeLayer({{MakeCut({MakePosition({0, kBallRadius, 0}), MakePosition({5, kBallRadius, 0})})}});
     for (const auto& position : *layer->GetBlades().front()->front()->front()) position->SetToolDir(axis);
@@ -170,11 +170,47 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     EXPECT_EQ(Convert({layer}), Sizes({{2}}));
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
-    EXPECT_LT(Distance(points.front().position, tip - Point(0, hasPost ? gap / 2 : gap, 0)), 0.002);
-    EXPECT_EQ(warnings, std::vector<std::wstring>(hasPost,
+    EXPECT_LT(Distance(points.front().position, tip - Point(0, hasRail ? gap / 2 : gap, 0)), 0.002);
+    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail,
                                                   L"Some places of the blades stay uncut: the tool touches "
                                                   L"something else before it reaches them."));
   }
+}
+
+// Where a blend cuts the hub alone, its ball stands there.
+TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
+  constexpr double kCorner = 1, kDisc = kBallRadius - kCorner;
+  constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  mesh->Assign(triangles);
+  const auto hub = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krToolManager manager(0.001);
+  manager.SetTool(cadcam::krBullMill({kMetric, 2 * kBallRadius, 8, 60, cadcam::krHolderDefinition(kMetric),
+                                      cadcam::krArborDefinition(kMetric)},
+                                     kCorner)
+                      .Clone(),
+                  parts, kMetric, false);
+  const krToolObstacle obstacle{hub, manager.GetCollTool({})};
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto layer = MakeLayer(
+      {{MakeCut({MakePosition({50, 0, kBallRadius}, 30), MakePosition({55, 0, kBallRadius}, 30)})}});
+  const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
+  approach->CutHub(kBallRadius);
+  approach->AddSurface(obstacle, obstacle);
+  layer->GetPointCreator()->toolCenterToTipDist = kCorner;
+  layer->GetPointCreator()->bladeApproach = approach;
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius),
+      krContour::FromPoints({{100, 0}, {1, 0}}), space, kCorner);
+  EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+  // The disc's lower side.
+  const double lean = 30 * mathdef::kDegToRad;
+  for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+    EXPECT_NEAR(point.position.z + kCorner * std::cos(lean) - kDisc * std::sin(lean) - kCorner, 0, 0.002);
 }
 
 TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
