@@ -79,7 +79,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
-  void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
+  void TakeGivenBlades(krImpellerLayer& layer) const;           // instead of slicing
   double GetHeight(const krToolPosition::Point& center) const;  // of a ball above the layer
   void DoProjectCuts(krBlades& blades) const;
   void DoProjectCuts(krBlade& blade) const;
