@@ -37,6 +37,13 @@ krTPoint3d<T> krTCylCoordSpace<T>::ToCartesian(const krTCylPoint<T>& p) const {
 }
 
 template <class T>
+krTPoint2d<T> krTCylCoordSpace<T>::ToProfile(const Point& p) const {
+  const Point d = p - origin_;
+  const T u = d.Dot(zeroDegree_), v = d.Dot(ninetyDegree_);
+  return {std::sqrt(u * u + v * v), d.Dot(axis_)};
+}
+
+template <class T>
 krTCylPoint<T> krTCylCoordSpace<T>::ToCylindrical(const Point& p) const {
   const Point d = p - origin_;
   const T u = d.Dot(zeroDegree_), v = d.Dot(ninetyDegree_);

@@ -36,6 +36,8 @@ class krTCylCoordSpace {
   // The angle lies in (-pi, pi], and is 0 for points within 1e-12 of the axis.
   krTCylPoint<T> ToCylindrical(const Point& p) const;
   T GetAngle(const Point& p) const { return ToCylindrical(p).angle; }
+  // Radius and height alone: much quicker.
+  krTPoint2d<T> ToProfile(const Point& p) const;
   // The direction in which a point at this angle moves when the angle grows.
   Point GetTangentDirection(T angle) const;
   // The largest distance of a corner of the box from the axis; an empty box raises.

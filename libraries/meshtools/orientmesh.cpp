@@ -261,6 +261,40 @@ krOrientedMesh OrientMesh(const Mesh& mesh, const krOrientOptions& options) {
   return Orienter(mesh, options).Run();
 }
 
+// No two triangles run the same way along an edge, so that there are at most two, and none covers another.
+bool IsOriented(const Mesh& mesh) {
+  constexpr uint32_t kMostSides = 1000;  // from one point, which are compared with each other
+  struct Side {
+    uint32_t to, opposite;
+  };
+  const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  std::vector<uint32_t> ends(firstPoint.size() + 1);
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) {
+      if (vertex >= firstPoint.size() || ++ends[firstPoint[vertex]] > kMostSides) return false;
+    }
+  }
+  uint32_t first = 0;
+  for (uint32_t& end : ends) first += std::exchange(end, first);
+  std::vector<Side> sides(first);
+  std::vector<uint32_t> begins = ends;
+  const auto has = [&](uint32_t from, const auto& isWanted) {
+    return std::any_of(sides.data() + begins[from], sides.data() + ends[from], isWanted);
+  };
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    const auto& v = triangle.vertices;
+    const uint32_t corners[3] = {firstPoint[v[0]], firstPoint[v[1]], firstPoint[v[2]]};
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t from = corners[i], to = corners[(i + 1) % 3], opposite = corners[(i + 2) % 3];
+      if (from == to || has(from, [&](const Side& side) { return side.to == to; }) ||
+          has(to, [&](const Side& side) { return side.to == from && side.opposite == opposite; }))
+        return false;
+      sides[ends[from]++] = {to, opposite};
+    }
+  }
+  return true;
+}
+
 namespace {
 
 // Whether as many triangles run along each edge one way as the other: closed meshes without repeated or

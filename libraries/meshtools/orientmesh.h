@@ -29,6 +29,10 @@ struct krOrientedMesh {
 // different points are dropped. A triangle whose corner isn't there raises krIdxRangeException.
 KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const krOrientOptions& options);
 
+// Whether OrientMesh would leave all triangles as they are, if it were asked to keep the side of the larger
+// area. Much quicker; false also for a few meshes that only look as if something were wrong.
+KR_EXPORT bool IsOriented(const cadcam::krTMesh<double>& mesh);
+
 // For meshes as CAD systems write them, before work that goes from triangle to triangle. Equal points become
 // one, repeated triangles and those without three different points drop out, and single ones that face the
 // other side than most of what they hang together with are turned. The others stay as they are, in their

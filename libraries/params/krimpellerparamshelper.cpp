@@ -7,6 +7,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "params/krresearchproject.h"
 #include "params/krtpcalcmethodsparams.h"
 
@@ -128,6 +129,11 @@ int krImpellerParamsHelper::GetStartPoint(const kr5axParams& params) {
 }
 bool krImpellerParamsHelper::GetConnectByShortestDistanceFlag(const kr5axParams& params) {
   return CutParams(params).GetConnectByShortestDistFlg();
+}
+
+bool krImpellerParamsHelper::IsTrimmedAtEdges(const kr5axParams& params) {
+  return HasSwitch(params, L"SmartEdgeRoll") || Impeller(params).GetTrimAndExtendParams().GetTrimStrategy() ==
+                                                    krImpellerTrimAndExtendParams::TrimStrategy::TsTrimSmart;
 }
 
 bool krImpellerParamsHelper::IsFinalCutAlongWall(const kr5axParams& params) {

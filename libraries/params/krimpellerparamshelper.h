@@ -52,6 +52,9 @@ struct KR_EXPORT krImpellerParamsHelper {
   static int GetStartPoint(const kr5axParams& params);
   static bool GetConnectByShortestDistanceFlag(const kr5axParams& params);
 
+  // Whether cuts round the blades are trimmed where these have edges.
+  static bool IsTrimmedAtEdges(const kr5axParams& params);
+
   // Final cuts along the walls of channels. Sides: 0 both, 1 the left wall, 2 the right one. Output: 0 all
   // cuts, 1 only the final ones, 2 only the others.
   static bool IsFinalCutAlongWall(const kr5axParams& params);

@@ -17,8 +17,8 @@ KR_EXPORT std::vector<krLineCrossing> CrossLine(const krTriangleTree& surfaces,
                                                 const krTPoint3d<double>& point,
                                                 const krTPoint3d<double>& direction);
 
-// Bodies may overlap, and their normals may all point inwards. Of an open surface only what it surrounds along
-// all three axes is inside.
+// Bodies may overlap, and their normals may all point inwards. Of an open surface only what it surrounds
+// along all three axes is inside.
 KR_EXPORT bool IsInside(const krTriangleTree& surfaces, const krTPoint3d<double>& point);
 
 }  // namespace cadcam

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <queue>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -74,8 +75,21 @@ class krBinarySpatialTree {
   bool IsEmpty() const { return nodes_.empty(); }
   // Items of one node stand side by side: who keeps their data in the same order reads it faster.
   std::vector<Item>& GetItems() { return items_; }
+  const std::vector<Item>& GetItems() const { return items_; }
   // The box of all items; the empty box without any.
   Box GetBoundingBox() const { return nodes_.empty() ? Box() : nodes_[0].box; }
+
+  size_t GetNodeCount() const { return nodes_.size(); }
+  struct Range {
+    uint32_t node, first, last;
+  };
+  // The nodes with no more than so many items below them, and which of the items those are. The tree must
+  // split at the median only.
+  std::vector<Range> GetSmallNodes(uint32_t mostItems) const {
+    std::vector<Range> small;
+    if (!nodes_.empty()) AddSmallNodes(0, mostItems, small);
+    return small;
+  }
 
   // Hands over the items near something, nearer boxes first. distanceTo(box) is a lower bound for the items
   // in the box; boxes beyond limit(), which may shrink on the way, are left out.
@@ -111,8 +125,8 @@ class krBinarySpatialTree {
     VisitPairsBelow(0, other, 0, distanceTo, limit, visit);
   }
 
-  // Walks down the nodes whose box isWanted(box) accepts and hands over their items; visit(item) returns
-  // true to stop. Returns whether it was stopped.
+  // Walks down the nodes whose box isWanted(box) accepts, or isWanted(box, node's number), and hands over
+  // their items; visit(item) returns true to stop. Returns whether it was stopped.
   template <class IsWanted, class Visitor>
   bool Visit(const IsWanted& isWanted, Visitor&& visit) const {
     return VisitNode(0, isWanted, visit);
@@ -298,11 +312,25 @@ class krBinarySpatialTree {
     }
   }
 
+  std::pair<uint32_t, uint32_t> AddSmallNodes(uint32_t number, uint32_t mostItems,
+                                              std::vector<Range>& small) const {
+    const Node& node = nodes_[number];
+    std::pair range(node.first, node.last);
+    if (node.child[0] != kNone) range = AddSmallNodes(node.child[0], mostItems, small);
+    if (node.child[1] != kNone) range.second = AddSmallNodes(node.child[1], mostItems, small).second;
+    if (range.second - range.first <= mostItems) small.push_back({number, range.first, range.second});
+    return range;
+  }
+
   template <class IsWanted, class Visitor>
   bool VisitNode(uint32_t number, const IsWanted& isWanted, Visitor& visit) const {
     if (number >= nodes_.size()) return false;
     const Node& node = nodes_[number];
-    if (!isWanted(node.box)) return false;
+    if constexpr (std::is_invocable_v<const IsWanted&, const Box&, uint32_t>) {
+      if (!isWanted(node.box, number)) return false;
+    } else {
+      if (!isWanted(node.box)) return false;
+    }
     if (VisitNode(node.child[0], isWanted, visit)) return true;
     for (uint32_t i = node.first; i < node.last; ++i) {
       if (visit(items_[i])) return true;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "cadcam/spatial/requiremeasurable.h"
@@ -81,6 +82,35 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   }
   tree_ = krBinarySpatialTree<uint32_t, Box>(std::move(items),
                                              [&](uint32_t i) -> const Box& { return boxes[i]; });
+}
+
+std::vector<krSlab> krTriangleTree::MakeSlabs() const {
+  constexpr uint32_t kMostTriangles = 256;
+  std::vector<krSlab> slabs(tree_.GetNodeCount());
+  const auto nodes = tree_.GetSmallNodes(kMostTriangles);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(nodes.size()), [&](int32_t i) {
+    const auto& [node, first, last] = nodes[static_cast<size_t>(i)];
+    const std::span items(tree_.GetItems().data() + first, last - first);
+    krTPoint3d<double> normal;
+    for (const uint32_t item : items) {
+      const Triangle& part = GetPiece(item);
+      normal += (part.p1 - part.p0).Cross(part.p2 - part.p0);
+    }
+    const double length = normal.Length();
+    if (!(length > 0)) return;
+    normal *= 1 / length;
+    double low = 1e308, high = -1e308;
+    for (const uint32_t item : items) {
+      const Triangle& part = GetPiece(item);
+      for (const auto* corner : {&part.p0, &part.p1, &part.p2}) {
+        const double height = normal.Dot(*corner);
+        low = std::min(low, height);
+        high = std::max(high, height);
+      }
+    }
+    slabs[node] = {normal, low, high};
+  });
+  return slabs;
 }
 
 }  // namespace cadcam

@@ -11,6 +11,12 @@
 
 namespace cadcam {
 
+// Two parallel planes with triangles between them. Most surfaces are much flatter than their boxes.
+struct krSlab {
+  krTPoint3d<double> normal;  // zero where nothing is known
+  double low = 0, high = 0;   // along the normal
+};
+
 class KR_EXPORT krTriangleTree {
  public:
   using Triangle = krTriangleCorners;
@@ -24,9 +30,12 @@ class KR_EXPORT krTriangleTree {
   // The box of all triangles; the empty box without any.
   Box GetBoundingBox() const { return tree_.GetBoundingBox(); }
 
-  // Hands over the triangles in all boxes that isWanted(box) accepts. Large ones are entered in pieces:
-  // visit(number, piece) gets each piece of a triangle, or the triangle itself, with the triangle's number,
-  // and returns true to stop. Returns whether it was stopped.
+  // By the numbers of the boxes; larger ones, of surfaces that bend, have none.
+  std::vector<krSlab> MakeSlabs() const;
+
+  // Hands over the triangles in all boxes that isWanted(box) accepts, or isWanted(box, its number). Large
+  // ones are entered in pieces: visit(number, piece) gets each piece of a triangle, or the triangle itself,
+  // with the triangle's number, and returns true to stop. Returns whether it was stopped.
   template <class IsWanted, class Visitor>
   bool Visit(const IsWanted& isWanted, const Visitor& visit) const {
     return tree_.Visit(isWanted, [&](uint32_t item) { return visit(GetNumber(item), GetPiece(item)); });

@@ -41,7 +41,7 @@ std::vector<collTri> CollectTriangles(interact::krUpdateHandlerExecutant* progre
 }  // namespace
 
 CollOptMesh::CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes) try
-    : tree_(CollectTriangles(progress, meshes)) {
+    : tree_(CollectTriangles(progress, meshes)), slabs_(tree_.MakeSlabs()) {
   for (const Mesh& mesh : meshes) box_.Extend(mesh->GetBoundingBox());
   if (progress) progress->SetFraction(1);
 } catch (const std::bad_alloc&) {

@@ -26,6 +26,13 @@ class KR_EXPORT CollOptMesh {
   // An index into this list is a triangle's number.
   const std::vector<collTri>& GetTriangles() const { return tree_.GetTriangles(); }
   const cadcam::krTriangleTree& GetTree() const { return tree_; }
+  // As the tree does; isWanted(box, slab) also learns between which planes the triangles in the box lie.
+  template <class IsWanted, class Visitor>
+  bool Visit(const IsWanted& isWanted, const Visitor& visit) const {
+    return tree_.Visit(
+        [&](const cadcam::krTriangleTree::Box& box, uint32_t node) { return isWanted(box, slabs_[node]); },
+        visit);
+  }
   // Found when they are first asked for.
   const krConnectedParts& GetConnectedParts() const;
   // The box of the meshes, with the triangles that were left out.
@@ -40,6 +47,7 @@ class KR_EXPORT CollOptMesh {
   };
 
   cadcam::krTriangleTree tree_;
+  std::vector<cadcam::krSlab> slabs_;
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<Connected> connected_ = misc::MakeAutoPointer<Connected>();
 };

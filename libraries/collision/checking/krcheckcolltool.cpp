@@ -7,7 +7,7 @@
 
 #include "cadcam/intersect/krparameterintervals.h"
 #include "collision/checking/krcheckcollmesh.h"
-#include "collision/checking/krstandingpiece.h"
+#include "collision/checking/krmovingpiece.h"
 #include "collision/primitives/krcontactfailure.h"
 
 namespace cc {
@@ -15,149 +15,9 @@ namespace cc {
 namespace {
 
 using namespace detail_;
-using prof::Bewegung;
+using cadcam::krSlab;
 
 constexpr double kShortest = 1e-12;  // of a stretch of a move in which a tool collides
-
-// A tool on its way.
-struct Motion : Bewegung {
-  explicit Motion(const krDynamicPos& move)
-      : Bewegung(move.GetStart().point, move.GetStart().axis, move.GetEnd().point, move.GetEnd().axis),
-        way(move.GetEnd().point - move.GetStart().point),
-        turn(move.GetStart().axis.Cross(move.GetEnd().axis)) {
-    if (const double sine = turn.Length(); sine > 0) turn *= GetDrehwinkel() / sine;
-  }
-  Vektor way, turn;  // the turn points along the axis about which the tool turns, and is as long as the angle
-};
-
-// A piece of a tool during a part of its move, which the caller may shorten.
-class Moving {
- public:
-  Moving(const krCollPrimitive& primitive, const Motion& motion, double from, double to)
-      : primitive_(primitive),
-        motion_(motion),
-        isBall_(primitive.GetPiece().As<krCollSphere>()),
-        ball_(primitive, {}),
-        cylinder_(primitive, {}) {
-    SetRange(from, to);
-  }
-
-  void SetRange(double from, double to) {
-    from_ = from;
-    to_ = to;
-    middle_ = motion_.TippunktBei((from + to) / 2);
-    ball_ = Ball(primitive_, middle_);
-    const double half = (to - from) / 2, way = motion_.way.Length(), angle = motion_.GetDrehwinkel();
-    ball_.radius += half * (way + angle * std::abs(Ball::GetHeight(primitive_)));
-    if (isBall_) return;
-    cylinder_ = Cylinder(primitive_, middle_);
-    cylinder_.radius +=
-        half * (way + angle * (std::max(std::abs(primitive_.GetBottom()), std::abs(primitive_.GetTop())) +
-                               cylinder_.radius));
-  }
-
-  // False only where nothing within the box or of the triangle can be touched.
-  bool MayTouch(const Box& box) const {
-    if (!ball_.MayTouch(box)) return false;
-    const BoxReach reach(box);
-    return (isBall_ || cylinder_.MayTouch(reach)) && CrossesNearestPlane(reach);
-  }
-  bool MayTouch(const collTri& triangle) const {
-    const bool isNear = isBall_ ? SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre),
-                                                  ball_.centre) <= ball_.radius * ball_.radius
-                                : cylinder_.MayTouch(TriangleReach(triangle));
-    return isNear && CrossesNearestPlane(TriangleReach(triangle)) && CrossesPlaneOf(triangle);
-  }
-
-  // Calls visit(from, to) for each stretch in which the piece touches the triangle, in ascending order.
-  template <class Visit>
-  void VisitContacts(const collTri& triangle, const Visit& visit) const {
-    if (StaysBeyondEnds(triangle)) return;
-    prof::Dreieck simplex = MakeSimplex(triangle);
-    if (const prof::HohlWerkzeug* hollow = primitive_.GetHollow()) {
-      for (const auto& [from, to] : hollow->KollisionsIntervalle(motion_, simplex.GetEcken(), from_, to_)) {
-        visit(from, to);
-      }
-    } else if (const auto range = motion_.KollisionsIntervall(primitive_.GetElement(), simplex, from_, to_)) {
-      visit(range->first, range->second);
-    }
-  }
-
- private:
-  template <class Reach>
-  bool CrossesNearestPlane(const Reach& reach) const {
-    return MayCross(
-        [&](const Tippunkt& tip) {
-          TouchingPlane plane(primitive_, tip, reach.middle);
-          plane.distance -= reach(plane.normal);
-          return plane;
-        },
-        from_, to_, middle_);
-  }
-  // Of the many long triangles beside which a tool cuts, most are told by their own planes only.
-  bool CrossesPlaneOf(const collTri& triangle) const {
-    const Vektor normal = GetPlaneNormal(triangle);
-    return MayCross([&](const Tippunkt& tip) { return TouchingPlane(primitive_, tip, triangle, normal); },
-                    from_, to_, middle_);
-  }
-
-  // In the time that the piece needs to cross its distance from a plane, it can't touch what lies behind.
-  template <class GetPlane>
-  bool MayCross(const GetPlane& getPlane, double from, double to, const Tippunkt& tip) const {
-    const TouchingPlane plane = getPlane(tip);
-    const double distance = plane.distance;
-    if (!(distance > 0)) return true;
-    const double half = (to - from) / 2, along = plane.normal.Dot(motion_.way);
-    double ahead = along * half, behind = -along * half;
-    if (motion_.GetDrehwinkel() > 0) {
-      // A point of the piece moves along the normal as fast as it reaches from the tip in this direction,
-      // which itself turns against the piece.
-      const Vektor lever = plane.normal.Cross(motion_.turn);
-      const double bend =
-          motion_.GetDrehwinkel() * half / 2 * lever.Length() * primitive_.GetElement().GetHuellradius();
-      ahead += (GetReach(primitive_, tip, lever) + bend) * half;
-      behind += (GetReach(primitive_, tip, -lever) + bend) * half;
-    }
-    if (ahead <= distance && behind <= distance) return false;
-    constexpr double kShortestRange = 1.0 / 64;
-    if (to - from < kShortestRange) return true;
-    const double middle = from + half;
-    const auto mayTouch = [&](double start, double end) {
-      return MayCross(getPlane, start, end, motion_.TippunktBei((start + end) / 2));
-    };
-    return (ahead > distance && mayTouch(middle + half * distance / ahead, to)) ||
-           (behind > distance && mayTouch(from, middle - half * distance / behind));
-  }
-
-  // Whether the triangle stays below the piece or above it all the time.
-  bool StaysBeyondEnds(const collTri& triangle) const {
-    return StaysBeyond(triangle, primitive_.GetBottom(), -1) || StaysBeyond(triangle, primitive_.GetTop(), 1);
-  }
-  bool StaysBeyond(const collTri& triangle, double height, double side) const {
-    const Tippunkt start = motion_.TippunktBei(from_), end = motion_.TippunktBei(to_);
-    const auto isBeyond = [&](const Tippunkt& tip, const Vektor& corner) {
-      return side * (tip.z.Dot(corner - tip.ursprung) - height) >= -kPlane;
-    };
-    for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
-      if (!isBeyond(start, corner) || !isBeyond(end, corner)) return false;
-    }
-    if (motion_.GetDrehwinkel() == 0) return true;
-    // A corner that lies in the plane at both ends can be on either side between them without a crossing.
-    for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
-      if (!isBeyond(middle_, corner)) return false;
-      if (!motion_.HoehenDurchgaenge(corner, height, from_, to_).empty()) return false;
-    }
-    return true;
-  }
-
-  const krCollPrimitive& primitive_;
-  const Motion& motion_;
-  double from_, to_;
-  Tippunkt middle_;
-  bool isBall_;
-  Ball ball_;  // around all places of the piece
-  Cylinder cylinder_;
-};
 
 // Calls visit(triangle's number) for each triangle that the piece touches where it stands, perhaps several
 // times for large ones, until it returns true. Returns whether it did.
@@ -167,14 +27,14 @@ bool VisitTouched(const CollOptMesh& mesh, const Standing& piece, const Visit& v
   std::array<uint32_t, 16> missed;
   missed.fill(~0u);
   size_t next = 0;
-  return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
-                              [&](uint32_t number, const collTri& part) {
-                                if (std::ranges::find(missed, number) != missed.end()) return false;
-                                if (!piece.MayTouch(part)) return false;
-                                if (piece.IsTouching(mesh.GetTriangles()[number])) return visit(number);
-                                missed[next++ % missed.size()] = number;
-                                return false;
-                              });
+  return mesh.Visit([&](const Box& box, const krSlab& slab) { return piece.MayTouch(box, slab); },
+                    [&](uint32_t number, const collTri& part) {
+                      if (std::ranges::find(missed, number) != missed.end()) return false;
+                      if (!piece.MayTouch(part)) return false;
+                      if (piece.IsTouching(mesh.GetTriangles()[number])) return visit(number);
+                      missed[next++ % missed.size()] = number;
+                      return false;
+                    });
 }
 
 template <class IsColliding>
@@ -207,14 +67,10 @@ bool CheckMove(const CollOptMesh& mesh, krCollPrimitives primitives, const krDyn
   return std::any_of(primitives.begin(), primitives.end(), [&](const krCollPrimitive& primitive) {
     if (IsMesh(primitive)) return !krMeshChecker(mesh, primitive).GetContacts(move, true).empty();
     const Moving piece(primitive, motion, 0, 1);
-    return mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
-                                [&](uint32_t number, const collTri& part) {
-                                  if (!piece.MayTouch(part)) return false;
-                                  bool isTouching = false;
-                                  piece.VisitContacts(mesh.GetTriangles()[number],
-                                                      [&](double, double) { isTouching = true; });
-                                  return isTouching;
-                                });
+    return mesh.Visit([&](const Box& box, const krSlab& slab) { return piece.MayTouch(box, slab); },
+                      [&](uint32_t number, const collTri& part) {
+                        return piece.IsTouching(mesh.GetTriangles()[number], part);
+                      });
   });
 } catch (...) {
   ThrowContactFailure();
@@ -271,16 +127,16 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
       continue;
     }
     Moving piece(primitive, motion, 0, free);
-    mesh.GetTree().Visit([&](const Box& box) { return piece.MayTouch(box); },
-                         [&](uint32_t number, const collTri& part) {
-                           if (!piece.MayTouch(part)) return false;
-                           const double before = free;
-                           piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {
-                             if (to - from > kShortest) free = std::min(free, from);
-                           });
-                           if (free < before) piece.SetRange(0, free);
-                           return free <= kShortest;
-                         });
+    mesh.Visit([&](const Box& box, const krSlab& slab) { return piece.MayTouch(box, slab); },
+               [&](uint32_t number, const collTri& part) {
+                 if (!piece.MayTouch(part)) return false;
+                 const double before = free;
+                 piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {
+                   if (to - from > kShortest) free = std::min(free, from);
+                 });
+                 if (free < before) piece.SetRange(0, free);
+                 return free <= kShortest;
+               });
     if (free <= kShortest) return 0;
   }
   return free;
@@ -312,23 +168,23 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
       open.clear();
       for (size_t i = 0; i < ends.size(); i += 2) open.emplace_back(primitive, motion, ends[i], ends[i + 1]);
     };
-    const auto mayTouch = [&](const auto& reach) {
+    const auto mayTouch = [&](const auto&... what) {
       return std::any_of(open.begin(), open.end(),
-                         [&](const Moving& piece) { return piece.MayTouch(reach); });
+                         [&](const Moving& piece) { return piece.MayTouch(what...); });
     };
     findOpen();
-    mesh.GetTree().Visit([&](const Box& box) { return mayTouch(box); },
-                         [&](uint32_t number, const collTri& part) {
-                           if (!mayTouch(part)) return false;
-                           const std::vector<double> before = colliding;
-                           for (const Moving& piece : open) {
-                             piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {
-                               if (to - from > kShortest) AddInterval(colliding, from, to, kShortest);
-                             });
-                           }
-                           if (colliding != before) findOpen();
-                           return open.empty();
-                         });
+    mesh.Visit([&](const Box& box, const krSlab& slab) { return mayTouch(box, slab); },
+               [&](uint32_t number, const collTri& part) {
+                 if (!mayTouch(part)) return false;
+                 const std::vector<double> before = colliding;
+                 for (const Moving& piece : open) {
+                   piece.VisitContacts(mesh.GetTriangles()[number], [&](double from, double to) {
+                     if (to - from > kShortest) AddInterval(colliding, from, to, kShortest);
+                   });
+                 }
+                 if (colliding != before) findOpen();
+                 return open.empty();
+               });
   }
   return colliding;
 } catch (...) {

@@ -1,7 +1,8 @@
-// Checks the moves of a path one after the other.
+// The moves of a path, checked from coarse to fine.
 //
-// Most pieces of a tool are far from the part most of the time. What is known to be free round one of them is
-// remembered, and no question is asked until it has left that room.
+// Most pieces of a tool are far from the part most of the time. A whole stretch of the path is close to one
+// straight move: where a piece has that much room around it on this move, none of the stretch is looked at
+// again.
 #pragma once
 
 #include <vector>
@@ -10,35 +11,35 @@
 
 namespace cc {
 
-// The set must outlive it and stay as it is. Serves one thread.
 class KR_EXPORT krMoveSeries {
  public:
-  explicit krMoveSeries(const krCollOpMeshSet& meshes);
+  explicit krMoveSeries(std::vector<krStaticPos> path);
 
-  // The same as that of the set, quicker where the last moves were near.
-  bool CheckMove(const krDynamicPos& move);
+  // One answer for each move from a position to the next, the same as that of the set.
+  std::vector<bool> CheckMoves(const krCollOpMeshSet& meshes) const;
 
  private:
-  class Piece {
-   public:
-    Piece(const CollOptMesh& mesh, const krCollPrimitive& primitive);
-    bool CheckMove(const krDynamicPos& move);
-
-   private:
-    // How far any point of the piece gets from where it is at a position.
-    double GetWay(const krStaticPos& from, const krDynamicPos& move) const;
-    bool FindRoom(const krDynamicPos& move);
-
-    const CollOptMesh* mesh_;
-    const krCollPrimitive* primitive_;
-    double height_, radius_;  // of a ball around the piece; the radius is 0 if it is one itself
-    krStaticPos middle_;
-    double room_ = -1;  // round the piece in the middle
-    double growth_;     // of the next room, in ways of a move
-    int pause_ = 0;     // moves without a look for room
+  // How far a position is from another: of a tool, no point gets farther than both together tell.
+  struct Deviation {
+    double tip = 0;   // mm
+    double axis = 0;  // for each mm between the tip and the point
+  };
+  // Two stretches of the level below, or what is left of them at the end of the path.
+  struct Stretch {
+    double length;        // of the path
+    Deviation deviation;  // from the straight move between its ends, which may be too much to be worth a look
   };
 
-  std::vector<Piece> pieces_;
+  void AddLevel();
+  krDynamicPos GetMove(size_t level, size_t index) const;
+  // False only if the piece touches nothing on the whole stretch.
+  bool MayCollide(const CollOptMesh& mesh, const krCollPrimitive& primitive, size_t level,
+                  size_t index) const;
+  void CheckPiece(const CollOptMesh& mesh, const krCollPrimitive& primitive,
+                  std::vector<bool>& isColliding) const;
+
+  std::vector<krStaticPos> path_;
+  std::vector<std::vector<Stretch>> levels_;  // the first are the moves themselves
 };
 
 }  // namespace cc

@@ -151,6 +151,34 @@ struct Cylinder {
   }
 };
 
+// From where to where a piece reaches along a direction, at one position or at several.
+class Extent {
+ public:
+  Extent(const krCollPrimitive& primitive, const Vektor& direction)
+      : direction_(direction),
+        isBall_(primitive.GetPiece().As<krCollSphere>()),
+        bottom_(isBall_ ? Ball::GetHeight(primitive) : primitive.GetBottom()),
+        top_(isBall_ ? bottom_ : primitive.GetTop()),
+        radius_(isBall_ ? Ball::GetRadius(primitive.GetPiece()) : primitive.GetPiece().GetMaxRadius()) {}
+
+  void Add(const Tippunkt& tip) {
+    const double height = direction_.Dot(tip.ursprung), slope = direction_.Dot(tip.z);
+    const double reach = isBall_ ? radius_ : radius_ * std::sqrt(std::max(0.0, 1 - slope * slope));
+    low_ = std::min(low_, height + std::min(slope * bottom_, slope * top_) - reach);
+    high_ = std::max(high_, height + std::max(slope * bottom_, slope * top_) + reach);
+  }
+  // What lies in the slab, or so near to it.
+  bool MayTouch(const cadcam::krSlab& slab, double distance) const {
+    return low_ - distance <= slab.high && high_ + distance >= slab.low;
+  }
+
+ private:
+  const Vektor& direction_;
+  bool isBall_;
+  double bottom_, top_, radius_;
+  double low_ = 1e308, high_ = -1e308;
+};
+
 // A piece of a tool at one position.
 class Standing {
  public:
@@ -163,11 +191,13 @@ class Standing {
         isCylinder_(primitive.GetPiece().As<krCollCylinder>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
-  // False only where nothing within the box can be touched.
-  bool MayTouch(const Box& box) const {
-    if (isCylinder_) return cylinder_.CanReach(box);
-    if (!ball_.MayTouch(box)) return false;
-    if (!hasEnds_) return true;
+  // False only where nothing within the box and the slab can be touched.
+  bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
+    if (!(isCylinder_ ? cylinder_.CanReach(box) : ball_.MayTouch(box))) return false;
+    Extent extent(primitive_, slab.normal);
+    extent.Add(tip_);
+    if (!extent.MayTouch(slab, kLeft)) return false;
+    if (isCylinder_ || !hasEnds_) return true;
     const BoxReach reach(box);
     const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
     return !IsBeyondEnds(height - half, height + half) && (isBall_ || MayTouch(reach));

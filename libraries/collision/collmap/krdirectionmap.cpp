@@ -23,18 +23,18 @@ inline double FastAcos(double cosine) {
   const double x = std::abs(cosine);
   const double low = 1.5707963050 + x * (-0.2145988016 + x * (0.0889789874 + x * -0.0501743046));
   const double high = 0.0308918810 + x * (-0.0170881256 + x * (0.0066700901 + x * -0.0012624911));
-  const double angle = std::sqrt(1 - x) * (low + x * x * (x * x) * high);
+  const double angle = std::sqrt(std::max(0.0, 1 - x)) * (low + x * x * (x * x) * high);
   return cosine < 0 ? kPi - angle : angle;
 }
 
 class Cap {
  public:
-  Cap(const cadcam::krTPoint3d<double>& axis, double angle)
-      : azimuth(std::atan2(axis.y, axis.x)), capCosine_(std::cos(angle)) {
+  Cap(const cadcam::krTPoint3d<double>& axis, double angle) : capCosine_(std::cos(angle)) {
     const double across = std::sqrt(axis.x * axis.x + axis.y * axis.y), length = axis.Length();
-    polar = std::atan2(across, axis.z);
     sine_ = across / length;
     cosine_ = axis.z / length;
+    polar = FastAcos(cosine_);
+    azimuth = across > 0 ? std::copysign(FastAcos(axis.x / across), axis.y) : 0;
   }
   // What it covers in the row's middle, to both sides of its azimuth.
   double GetWidth(const krSectorTable::krRow& row) const {
@@ -44,7 +44,7 @@ class Cap {
     return cosine > -1 ? FastAcos(cosine) : kPi;
   }
 
-  double polar, azimuth;
+  double polar = 0, azimuth = 0;
 
  private:
   double sine_, cosine_, capCosine_;
@@ -56,8 +56,9 @@ template <class Visitor>
 bool VisitCap(const krSectorTable& table, const std::vector<Boundaries>& rows, size_t first, size_t end,
               const cadcam::krTPoint3d<double>& axis, double angle, const Visitor& visit) {
   const Cap cap(axis, angle);
-  const double from = std::max(0.0, (cap.polar - angle) / table.GetStep() + 0.5);
-  const double to = std::max(0.0, (cap.polar + angle) / table.GetStep() + 0.5);
+  constexpr double kSlack = 1e-6;  // rows beyond the cone have no width
+  const double from = std::max(0.0, (cap.polar - angle - kSlack) / table.GetStep() + 0.5);
+  const double to = std::max(0.0, (cap.polar + angle + kSlack) / table.GetStep() + 0.5);
   const auto count = static_cast<double>(end);
   first = std::max(first, static_cast<size_t>(std::min(from, count)));
   end = std::min(end, static_cast<size_t>(std::min(to, count)));
@@ -79,11 +80,16 @@ void SubtractAzimuths(Boundaries& row, double low, double high) {
   if (high > kPi) SubtractInterval(row, -kPi, high - 2 * kPi);
 }
 
-bool IsFreeBetween(const Boundaries& row, double low, double high) {
-  for (size_t i = 0; i < row.size(); i += 2) {
-    if (row[i] < high && low < row[i + 1]) return true;
-  }
-  return false;
+// One end may lie beyond the circle.
+bool HasFreeAzimuth(const Boundaries& row, double low, double high) {
+  const auto isFreeBetween = [&row](double from, double to) {
+    for (size_t i = 0; i < row.size(); i += 2) {
+      if (row[i] < to && from < row[i + 1]) return true;
+    }
+    return false;
+  };
+  return isFreeBetween(low, high) || (low < -kPi && isFreeBetween(low + 2 * kPi, kPi)) ||
+         (high > kPi && isFreeBetween(-kPi, high - 2 * kPi));
 }
 
 }  // namespace
@@ -117,7 +123,7 @@ krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet&
 
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
   VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
-    SubtractAzimuths(rows_[i], low, high);
+    if (HasFreeAzimuth(rows_[i], low, high)) SubtractAzimuths(rows_[i], low, high);  // in few rows
     return false;
   });
   SkipEmptyRows();
@@ -153,11 +159,8 @@ void krDirectionMap::SkipEmptyRows() {
 }
 
 bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) const {
-  return VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
-    const Boundaries& row = rows_[i];
-    return IsFreeBetween(row, low, high) || (low < -kPi && IsFreeBetween(row, low + 2 * kPi, kPi)) ||
-           (high > kPi && IsFreeBetween(row, -kPi, high - 2 * kPi));
-  });
+  return VisitCap(*table_, rows_, first_, end_, direction, angle,
+                  [&](size_t i, double low, double high) { return HasFreeAzimuth(rows_[i], low, high); });
 }
 
 krSweepPolySet krDirectionMap::ToSweepPolySet(double azimuthMargin, double polarMargin) const {

@@ -200,7 +200,7 @@ class TriangleShadow {
 
 }  // namespace
 
-void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const Tool& tool,
+void krTiltRotaryMapCreator::AddTool(const krObstacles& obstacles, const Tool& tool,
                                      const krToolParams& params) {
   cc::krCollOpPartsParams parts = params.parts;
   parts.clearance += kExtraClearance;
@@ -212,7 +212,7 @@ void krTiltRotaryMapCreator::AddTool(const std::vector<Point>& obstacles, const 
   cc::krToolManager manager(params.tolerance);
   manager.SetTool(tool, parts, tool->GetUnits(), false);
 
-  krToolEntry entry{{obstacles, [](const Point& p) { return Box(p, p); }, {.maxLeafSize = 16}},
+  krToolEntry entry{obstacles,
                     {*manager.GetCollTool(params.offsets), radius, params.pivotHeight, params.tolerance / 4},
                     0.5 / std::sqrt((2 * radius - params.tolerance) * params.tolerance),
                     1.1 * radius};
@@ -230,7 +230,7 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
     const auto getSize = [](const Box& box) { return (box.max - box.min).Length(); };
     // Near obstacles stand for many far ones behind them. What only blocks what is blocked already is left
     // out.
-    entry.obstacles.VisitLargest(
+    entry.obstacles.GetTree().VisitLargest(
         [&](const Box& box) { return getSize(box) / getWay(box).Length(); },
         [&](const Box& box) {
           const Point way = getWay(box);

@@ -1,10 +1,10 @@
 // Which directions of its axis a tool may take while it turns about its ball's centre.
 #pragma once
 
-#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "cadcam/toolparts/krtool.h"
 #include "collision/checking/krcollopparams.h"
 #include "collision/collmap/krdirectionmap.h"
+#include "collision/collmap/krobstacles.h"
 #include "collision/collmap/krtooldisttoanglemapper.h"
 #include "collision/collmap/krvirtualrotator.h"
 
@@ -31,7 +31,7 @@ class KR_EXPORT krTiltRotaryMapCreator {
   };
   // The tool with the obstacles that it is kept clear of, sampled at most as far apart as the tolerance
   // allows.
-  void AddTool(const std::vector<Point>& obstacles, const Tool& tool, const krToolParams& params);
+  void AddTool(const krObstacles& obstacles, const Tool& tool, const krToolParams& params);
   size_t GetToolCount() const { return entries_.size(); }
 
   const krVirtualRotator& GetRotator() const { return rotator_; }
@@ -49,7 +49,7 @@ class KR_EXPORT krTiltRotaryMapCreator {
 
  private:
   struct krToolEntry {
-    cadcam::krBinarySpatialTree<Point, cadcam::kr3dBoundingBox<double>> obstacles;
+    krObstacles obstacles;
     krToolDistToAngleMapper mapper;
     double density;     // samples per length
     double nearRadius;  // where triangles need more

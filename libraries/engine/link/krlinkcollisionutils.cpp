@@ -16,10 +16,14 @@ void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double dis
   std::ranges::copy_if(meshes, std::back_inserter(filled),
                        [](const Mesh& mesh) { return !std::as_const(*mesh).GetTriangles().empty(); });
   if (filled.empty()) return;
+  AddBody(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), filled.front()->GetUnits(), distance);
+}
+
+void krLinkCollisionUtils::AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh,
+                                   measures::krUnitsFactory::Units units, double distance) {
   cc::krCollOpPartsParams parts;
   parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
-  cc::CollOperation operation(filled.front()->GetUnits(),
-                              misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), parts, tolerance_);
+  cc::CollOperation operation(units, mesh, parts, tolerance_);
   operation.SetTool(tool_);
   bodies_.push_back({std::move(operation), distance});
 }

@@ -15,6 +15,10 @@ class krLinkCollisionUtils {
 
   // The tool keeps the distance, or may reach as deep into the meshes if it is negative.
   void AddMeshes(const std::vector<Mesh>& meshes, double distance);
+  // The same for meshes that were made ready before, in the units of the tool.
+  void AddMesh(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance) {
+    AddBody(mesh, tool_->GetUnits(), distance);
+  }
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
   // than the clearance.
@@ -25,6 +29,8 @@ class krLinkCollisionUtils {
     cc::CollOperation operation;
     double distance;
   };
+  void AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh, measures::krUnitsFactory::Units units,
+               double distance);
 
   misc::krAutoPointer<cadcam::krTool> tool_;
   double tolerance_;

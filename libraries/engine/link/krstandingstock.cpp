@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "mathdef/krangles.h"
 
 using Point = CIntersectionPoint::Point;
@@ -16,7 +17,7 @@ constexpr double kThinnest = 0.05;
 }  // namespace
 
 bool krTurnedBlank::IsInside(const Point& p) const {
-  const auto [radius, height, angle] = space.ToCylindrical(p);
+  const auto [radius, height] = space.ToProfile(p);
   const auto& points = outline.GetPoints();
   bool isInside = false;
   for (size_t i = 1; i < points.size(); ++i) {
@@ -25,6 +26,16 @@ bool krTurnedBlank::IsInside(const Point& p) const {
     if (radius < a.x + (b.x - a.x) * (height - a.y) / (b.y - a.y)) isInside = !isInside;
   }
   return isInside;
+}
+
+bool krTurnedBlank::ComesNear(const Point& p, double distance) const {
+  const cadcam::krTPoint2d<double> place = space.ToProfile(p);
+  const auto& points = outline.GetPoints();
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (cadcam::kr2dPolyLineUtils::DistanceToSegment(place, points[i - 1], points[i]) <= distance)
+      return true;
+  }
+  return IsInside(p);
 }
 
 krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts)
@@ -44,7 +55,7 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, cons
       for (int i = 1; i <= steps; ++i) {
         const double share = static_cast<double>(i) / steps;
         places.push_back({last.tip + (next.tip - last.tip) * share,
-                          mathdef::TurnTowards(last.axis, next.axis, share), cut});
+                          i == steps ? next.axis : mathdef::TurnTowards(last.axis, next.axis, share), cut});
       }
     }
     ++cut;
@@ -79,6 +90,10 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDon
   constexpr int kSides = 16;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
   const double thinnest = kThinnest * cutter_.radius, corner = cutter_.cornerRadius;
+  // On most of its way the tool is far above the blank.
+  if (!blank_.ComesNear(place.position + axis * (corner / 2 + thinnest),
+                        std::hypot(cutter_.radius, corner / 2)))
+    return false;
   const auto isStanding = [&](const Point& p) {
     return blank_.IsInside(p) &&
            !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },

@@ -15,6 +15,8 @@ struct krTurnedBlank {
   cadcam::kr2dPolyLine<double> outline;  // radius and height, closed
 
   bool IsInside(const CIntersectionPoint::Point& p) const;
+  // Whether any of it lies so near to the point.
+  bool ComesNear(const CIntersectionPoint::Point& p, double distance) const;
 };
 
 class krStandingStock {

@@ -256,12 +256,11 @@ class RayCreator {
 
   // The next ray that is worth following, or the ray itself. Where an outline runs along the rays, those
   // within its roughness cross it at ever more places the more often they are scanned: two of them would send
-  // each other back without end. Where outlines may turn back between two rays, hardly any lie in there.
+  // each other back without end.
   int32_t FindNeighbour(const std::vector<RayIterator>& order, int32_t ray, int32_t step) const {
     const auto count = static_cast<int32_t>(order.size());
-    const double least = params_.HasEndDeviation() ? 0 : GetRoughness();
     for (int32_t i = ray + step; 0 <= i && i < count; i += step) {
-      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= least) return i;
+      if (std::abs(order[i]->GetV() - order[ray]->GetV()) >= GetRoughness()) return i;
     }
     return ray;
   }

@@ -9,6 +9,7 @@
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/edgeenvelope.h"
 #include "meshtools/revolved/krsequence.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace RotConfSpace {
 namespace {
@@ -56,10 +57,9 @@ std::vector<Edge> GetEdges(const Mesh& mesh) {
   return edges;
 }
 
-// Appends the images of edges that may be part of the outline. The others have a triangle on each side there
-// too.
-void AddOutlineEdges(const Point& origin, const Point& axis, const Mesh& source,
-                     std::vector<Segment>& segments) {
+// The images of edges that may be part of the outline. The others have a triangle on each side there too.
+std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, const Mesh& source) {
+  std::vector<Segment> segments;
   Mesh mesh(source);
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   const auto toPlane = [&](const Point& point) {
@@ -77,6 +77,7 @@ void AddOutlineEdges(const Point& origin, const Point& axis, const Mesh& source,
     meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
     for (size_t i = 1; i < places.size(); ++i) segments.push_back({places[i - 1], places[i]});
   }
+  return segments;
 }
 
 PlanePoint Turn(const PlanePoint& p, double sine, double cosine) {
@@ -123,8 +124,11 @@ double GetWidestGap(const Chains& chains) {
 
 cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
                                                        const meshtools::krMeshes& meshes, double tolerance) {
+  std::vector<std::vector<Segment>> edges(meshes.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()),
+                      [&](int32_t i) { edges[i] = GetOutlineEdges(origin, axis, *meshes[i]); });
   std::vector<Segment> segments;
-  for (const meshtools::krMeshPointer& mesh : meshes) AddOutlineEdges(origin, axis, *mesh, segments);
+  for (const auto& part : edges) segments.insert(segments.end(), part.begin(), part.end());
 
   const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);
   Chains best;

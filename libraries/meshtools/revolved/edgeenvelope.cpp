@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <utility>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/spatial/requiremeasurable.h"
@@ -33,18 +35,21 @@ std::vector<Block> SplitIntoBlocks(const std::vector<const krTMesh<double>*>& me
   return blocks;
 }
 
-// Recognises most edges that were seen not long ago: the triangles at an edge mostly stand near each other.
-class RecentEdges {
+constexpr uint64_t Mix(uint64_t value) {
+  return value * 0x9E3779B97F4A7C15;
+}
+
+// Recognises most that was seen not long ago: triangles mostly stand near their neighbours.
+template <class Item>
+class Recent {
  public:
-  bool Insert(uint32_t a, uint32_t b) {
-    const uint64_t edge = uint64_t(std::min(a, b)) << 32 | std::max(a, b);
-    uint64_t& place = edges_[edge * 0x9E3779B97F4A7C15 >> (64 - kBits)];
-    return std::exchange(place, edge) != edge;
+  bool Insert(uint64_t hash, const Item& item) {
+    return std::exchange(items_[Mix(hash) >> (64 - kBits)], item) != item;
   }
 
  private:
   static constexpr int kBits = 12;
-  std::array<uint64_t, 1 << kBits> edges_{};  // no edge joins point 0 with itself
+  std::vector<Item> items_ = std::vector<Item>(size_t{1} << kBits);
 };
 
 // Without the first place. The distance from the line between both ends has one extreme on the way, and at
@@ -78,7 +83,9 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
   const auto& triangles = block.mesh->GetTriangles();
   Segments segments;
   segments.reserve(2 * (block.end - block.begin));
-  RecentEdges recent;
+  Recent<uint64_t> recent;  // no edge joins point 0 with itself
+  // The edges of turned surfaces come to lie on each other.
+  Recent<std::pair<PlanePoint, PlanePoint>> recentPlaces;
   std::vector<PlanePoint> places;
   for (size_t i = block.begin; i < block.end; ++i) {
     PlacedPoint corners[3];
@@ -91,10 +98,16 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
       corners[k] = {point, toPlane(point)};
     }
     for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 1}, {1, 2, 0}}) {
-      if (vertices[a] == vertices[b] || HidesBehind(corners[a], corners[b], corners[c])) continue;
-      if (!recent.Insert(vertices[a], vertices[b])) continue;
+      const auto& [first, last] = std::minmax(vertices[a], vertices[b]);
+      if (first == last || HidesBehind(corners[a], corners[b], corners[c])) continue;
+      const uint64_t edge = uint64_t{first} << 32 | last;
+      if (!recent.Insert(edge, edge)) continue;
       FollowEdge(corners[a], corners[b], toPlane, deviation, places);
-      for (size_t k = 1; k < places.size(); ++k) AddSegment(segments, places[k - 1], places[k]);
+      for (size_t k = 1; k < places.size(); ++k) {
+        const auto& [from, to] = std::minmax(places[k - 1], places[k]);
+        const uint64_t hash = std::bit_cast<uint64_t>(from.x) ^ Mix(std::bit_cast<uint64_t>(to.x));
+        if (recentPlaces.Insert(hash, {from, to})) AddSegment(segments, from, to);
+      }
     }
   }
   return segments;

@@ -199,6 +199,21 @@ bool MustSwap(const PlanePoint& a, const PlanePoint& b) {
   return ratio < 2.0 / 3 || (ratio <= 1.5 && b.y <= a.y);
 }
 
+// 0 if the points reach as far to all four sides of the axis, 1 if they lie on one side.
+double GetUnevenness(const Point& axis, const std::vector<Point>& points) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const Point& point : points) box.Extend(point);
+  double nearest = 1e308, farthest = 0;
+  for (int i = 0; i < 3; ++i) {
+    if (axis[i] != 0) continue;
+    for (const double reach : {-box.min[i], box.max[i]}) {
+      nearest = std::min(nearest, reach);
+      farthest = std::max(farthest, reach);
+    }
+  }
+  return farthest > 0 ? 1 - std::max(0.0, nearest) / farthest : 1;
+}
+
 }  // namespace
 
 krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, const Point& axis,
@@ -235,9 +250,12 @@ misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, co
 std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
   const Meshes pointers = GetMeshes(meshes);
   const std::vector<Point> points = GetUsedPoints(pointers);
+  std::array<std::pair<double, Point>, 3> axes = {{{0, {1, 0, 0}}, {0, {0, 1, 0}}, {0, {0, 0, 1}}}};
+  for (auto& [unevenness, axis] : axes) unevenness = GetUnevenness(axis, points);
+  std::ranges::stable_sort(axes, {}, &std::pair<double, Point>::first);
   std::optional<Point> best;
   double smallest = 1e308;
-  for (const Point& axis : {Point(1, 0, 0), Point(0, 1, 0), Point(0, 0, 1)}) {
+  for (const auto& [unevenness, axis] : axes) {
     const std::vector<PlanePoint> profile = ToProfile(axis, {}, points);
     const auto ends = FindEnds(profile);
     if (!ends) continue;
@@ -249,6 +267,9 @@ std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
     if (!(deviation < smallest)) continue;
     smallest = deviation;
     best = a.y > b.y ? -axis : axis;
+    // What goes all round one axis this closely could only do so round another if it were a ball.
+    constexpr double kEven = 0.01, kClose = 0.001;
+    if (unevenness < kEven && deviation < kClose * (b - a).Length()) break;
   }
   return best;
 }

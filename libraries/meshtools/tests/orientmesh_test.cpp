@@ -75,6 +75,28 @@ TEST(OrientMesh, PartsSeparateWhereThreeTrianglesMeet) {
   EXPECT_THROW(orient({{0, 1, 5}}, {}), misc::krIdxRangeException<size_t>);
 }
 
+TEST(IsOriented, PromisesThatNothingIsLeftToDo) {
+  EXPECT_TRUE(IsOriented(cadcam::test::MakeTorus(40, 30)));
+  EXPECT_TRUE(IsOriented(cadcam::test::MakeSoup(cadcam::test::MakeTorus(40, 30))));
+  std::mt19937 random(3);
+  const std::vector<cadcam::krTPoint3d<double>> points = {{0, 0, 0}, {3, 0, 1}, {1, 2, 0},
+                                                          {0, 1, 5}, {4, 4, 0}, {1, 0, 3}};
+  int count = 0;
+  for (int i = 0; i < 20'000; ++i) {
+    Triangles triangles;
+    for (size_t k = 0; k < 2 + random() % 4; ++k) {
+      triangles.emplace_back(random() % 6, random() % 6, random() % 6);
+    }
+    const auto mesh = Mesh(std::vector(points), std::move(triangles), measures::krUnitsFactory::Metric);
+    if (!IsOriented(mesh)) continue;
+    ++count;
+    const krOrientedMesh oriented = OrientMesh(mesh, {.byArea = true, .uniqueTriangles = true});
+    EXPECT_FALSE(oriented.isChanged);
+    EXPECT_EQ(oriented.mesh.GetNumberOfTriangles(), mesh.GetNumberOfTriangles());
+  }
+  EXPECT_GT(count, 1000);
+}
+
 TEST(OrientMesh, HalfEdgeMeshesGetNormals) {
   const Mesh torus = Spoil(cadcam::test::MakeTorus(40, 30), 0.2);
   const auto mesh = CreateOpenMesh(torus, true);

@@ -401,8 +401,10 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   const Distance distance(job);
+  Distance toHub(job);
+  toHub.tool.emplace(std::map<int, const Mesh*>{{0, job.hub.Get()}});
   double deepest = 0;
-  int touching = 0, all = 0;
+  int touching = 0, onHub = 0, all = 0;
   for (const auto& position : cutcheck::GetPositions(path)) {
     if (position.isLink) continue;
     const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
@@ -411,9 +413,12 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
     deepest = std::max(deepest, depth);
     ++all;
     touching += depth > -0.02;
+    // Its cuts beside the blades, too.
+    onHub += MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toHub) > -0.1;
   }
   EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
   EXPECT_GT(touching, 0.8 * all);
+  EXPECT_GT(onHub, 0.7 * all);
   // The holder comes down with the tip.
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
 

@@ -1,4 +1,4 @@
-// What is remembered on the way must never change an answer.
+// What is told of whole stretches must never change an answer.
 #include "collision/checking/krmoveseries.h"
 
 #include <gtest/gtest.h>
@@ -68,7 +68,6 @@ TEST(krMoveSeries, AnswersAsTheSetDoes) {
     for (int seed = 0; seed < 60; ++seed) {
       std::mt19937 random(seed);
       std::uniform_real_distribution<double> draw(-1, 1);
-      cc::krMoveSeries series(set);
       // From wandering slowly to jumping about.
       const double step = 0.02 * std::exp2(seed % 8);
       Point place(8 * draw(random), 40 * draw(random), 4 + 5 * draw(random));
@@ -79,16 +78,19 @@ TEST(krMoveSeries, AnswersAsTheSetDoes) {
             Point(0, 1, 0));
       };
       const Point way(0.3 * draw(random), draw(random), 0.1 * draw(random));
+      std::vector path{stand()};
       for (int i = 0; i < 200; ++i) {
-        const cc::krStaticPos from = stand();
         place += way * step + Point(draw(random), draw(random), draw(random)) * (0.3 * step);
         lean += 0.02 * step * draw(random);
         turn += 0.05 * step;
-        const cc::krDynamicPos move(from, stand());
-        const bool expected = set.CheckMove(move);
+        path.push_back(stand());
+      }
+      const std::vector<bool> answers = cc::krMoveSeries(path).CheckMoves(set);
+      ASSERT_EQ(answers.size(), 200);
+      for (size_t i = 0; i < answers.size(); ++i) {
+        const bool expected = set.CheckMove({path[i], path[i + 1]});
         ++(expected ? touching : free);
-        ASSERT_EQ(series.CheckMove(move), expected)
-            << "corner " << corner << ", path " << seed << ", move " << i;
+        ASSERT_EQ(answers[i], expected) << "corner " << corner << ", path " << seed << ", move " << i;
       }
     }
     EXPECT_GT(touching, 1000);

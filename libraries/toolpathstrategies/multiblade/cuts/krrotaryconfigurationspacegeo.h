@@ -9,6 +9,7 @@
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/krtmesh.h"
 #include "collision/checking/colloptmesh.h"
+#include "collision/collmap/krobstacles.h"
 #include "collision/primitives/krdynamicpos.h"
 
 namespace RotConfSpace {
@@ -70,7 +71,7 @@ class krRotaryConfigurationSpaceGeo {
 
   // Points on the surfaces, close enough for tilting the tool clear of them. Lists of missing surfaces are
   // empty.
-  std::vector<Point> bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints;
+  collMap::krObstacles bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints;
 
   // The tool's ways along the blades when it cuts with its side.
   std::vector<std::vector<cc::krStaticPos>> swarfCurves;

@@ -117,6 +117,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
   if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
@@ -171,6 +172,29 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
 }
 
+// Of a flat tip that stands where it cuts: nothing comes down any more.
+cc::krCollOpPartsParams krImpellerLayerCreator::MakeLoweredToolBlock() const {
+  cc::krCollOpPartsParams tool = MakeToolPartsBlock(0, 0);
+  for (auto* parts : {&tool.holderOffsets, &tool.arborOffsets, &tool.shoulderOffsets}) parts->axial = 0;
+  return tool;
+}
+
+void krImpellerLayerCreator::AddToolBodyToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams body = MakeLoweredToolBlock();
+  body.checkCuttingPart = body.checkTip = false;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) toolRetractor_->AddToBody(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  };
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
+    add(mesh, offsets.GetBladeOffset());
+  add(geo.hubMesh, offsets.GetHubOffset());
+  add(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  add(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+}
+
 void krImpellerLayerCreator::SetUpBladeApproach() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
@@ -182,10 +206,8 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   if (Helper::IsBlendFinish(*GetParams())) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
-  cc::krCollOpPartsParams body = MakeToolPartsBlock(0, 0);
-  // It isn't lowered any more.
-  for (auto* parts : {&body.holderOffsets, &body.arborOffsets, &body.shoulderOffsets}) parts->axial = 0;
-  cc::krCollOpPartsParams tool = body;
+  const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
+  cc::krCollOpPartsParams body = tool;
   body.checkCuttingPart = body.checkTip = false;
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double distance,
                        double clearance) {

@@ -63,6 +63,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
                               const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
+  cc::krCollOpPartsParams MakeLoweredToolBlock() const;
+  void AddToolBodyToRetractor();
   void SetUpBladeApproach();
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians

@@ -211,7 +211,7 @@ void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const
 }
 
 krImpellerLayerCreator::Trim krImpellerLayerCreator::GetTrimStrategy() const {
-  return krResearchProject::GetBoolParam(*GetParams(), L"SmartEdgeRoll", false)
+  return krImpellerParamsHelper::IsTrimmedAtEdges(*GetParams())
              ? Trim::TsTrimSmart
              : impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
 }

@@ -26,6 +26,8 @@ namespace {
 // The numbers by which collisions are traced back to their surfaces.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
 
+constexpr double kLargestSideTiltOfFlatTips = 5 * mathdef::kDegToRad;  // where the hub is finished
+
 // Turns the tool at an end of a cut, and on the way to it as far as the ramp reaches.
 void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, double ramp,
              const krToolPositionCreator& creator) {
@@ -107,7 +109,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*GetVr(), 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto add = [&](MeshId id, const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                       const std::vector<krToolPosition::Point>& points, double offset) {
+                       const collMap::krObstacles& points, double offset) {
     if (!mesh) return;
     params.mapMeshes.AddMesh(id, maps->GetToolCount());
     const double mapOffset = info_.extraBladeOffset + offset;
@@ -145,17 +147,22 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.mapCreator = maps;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
-  auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints);
-  obstacles->insert(obstacles->end(), geo.check2Points.begin(), geo.check2Points.end());
+  auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints.GetTree().GetItems());
+  const auto& others = geo.check2Points.GetTree().GetItems();
+  obstacles->insert(obstacles->end(), others.begin(), others.end());
   params.obstacles = obstacles;
   params.sectorCount = geo.sectorCount;
   params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
+  // On the other side a flat tip that leans away from a blade is high above the hub.
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams()))
+    params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
   params.calcTolerance = GetCalcTol();
   params.impellerSize = GetSize();
-  params.leastShortWay = measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
+  params.leastShortWay =
+      measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();

@@ -53,7 +53,8 @@ class krImpellerMultiLayerCreator {
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
 
-  // The part's axis. Empty before Create.
+  // The surfaces, ready for collision checks, and the part's axis. Empty before Create.
+  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const { return geo_; }
   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
     return cylCoordSpace_;
   }

@@ -33,6 +33,7 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
 // one is enough.
 Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    if (meshtools::IsOriented(*meshes[i])) return;
     const meshtools::krOrientedMesh oriented =
         meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
     if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
@@ -117,6 +118,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   options.splitBlades =
       Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
   options.findEdges = Helper::IsAdaptive(params_);
+  options.findEdgeCurves = Helper::IsTrimmedAtEdges(params_) ||
+                           visualizer_->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   if (hasFlatTip && hasFillets) options.fillets = krImpellerAnalysisOptions::Fillets::Given;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
@@ -183,9 +186,11 @@ void krImpellerMultiLayerCreator::SetCollisionMeshes() {
 // Sectors that differ by less than the slicer can tell are equal.
 void krImpellerMultiLayerCreator::SetSectorCount() {
   constexpr double kSame = 0.05;
-  Meshes surfaces = geo_->GetBladeSurfaces();
-  for (const Meshes& others : {geo_->GetBladeExtensionSurfaces(), geo_->fillets})
-    surfaces.insert(surfaces.end(), others.begin(), others.end());
+  std::vector<const cadcam::krTriangleTree*> surfaces;
+  for (const auto& mesh :
+       {geo_->GetBladeSurfacesCollOpt(), geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
+    if (mesh) surfaces.push_back(&mesh->GetTree());
+  }
   geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());
 }
 

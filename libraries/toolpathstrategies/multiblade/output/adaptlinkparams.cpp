@@ -45,23 +45,23 @@ void ForEachContour(const TPCuts& cuts, const Function& function) {
 class Profile {
  public:
   Profile(const Space& space, const std::vector<Mesh>& meshes, const TPCuts& cuts) {
-    std::vector<cadcam::krTCylPoint<double>> points;
+    std::vector<cadcam::krTPoint2d<double>> points;  // radius and height
     for (const Mesh& mesh : meshes) {
-      for (const Point& p : std::as_const(*mesh).GetPoints()) points.push_back(space.ToCylindrical(p));
+      for (const Point& p : std::as_const(*mesh).GetPoints()) points.push_back(space.ToProfile(p));
     }
     ForEachContour(cuts, [&](const CContour& contour) {
-      for (const CIntersectionPoint& p : contour.points) points.push_back(space.ToCylindrical(p.position));
+      for (const CIntersectionPoint& p : contour.points) points.push_back(space.ToProfile(p.position));
     });
     if (points.empty()) return;
-    const auto [lowest, highest] = std::ranges::minmax(points, {}, &cadcam::krTCylPoint<double>::height);
-    low = lowest.height - 1e-12;
-    high = highest.height + 1e-12;
+    const auto [lowest, highest] = std::ranges::minmax(points, {}, &cadcam::krTPoint2d<double>::y);
+    low = lowest.y - 1e-12;
+    high = highest.y + 1e-12;
     width_ = (high - low) / kSlices;
     for (const auto& p : points) {
-      const int i = std::clamp(static_cast<int>((p.height - low) / width_), 0, kSlices - 1);
+      const int i = std::clamp(static_cast<int>((p.y - low) / width_), 0, kSlices - 1);
       // Both borders of the slice get it.
-      for (const int k : {i, i + 1}) radii_[k] = std::max(radii_[k], p.radius);
-      largestRadius = std::max(largestRadius, p.radius);
+      for (const int k : {i, i + 1}) radii_[k] = std::max(radii_[k], p.x);
+      largestRadius = std::max(largestRadius, p.x);
     }
   }
 

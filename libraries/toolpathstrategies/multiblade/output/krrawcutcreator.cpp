@@ -72,7 +72,7 @@ krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffs
                                  krTPContactInfoStash& contacts, double toolRadius)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
-      roughingCutCreator_(params, offsetter, converter_),
+      roughingCutCreator_(params, offsetter, contacts),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),

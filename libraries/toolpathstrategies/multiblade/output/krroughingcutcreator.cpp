@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
@@ -94,15 +95,29 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
         PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side);
     const std::vector<std::shared_ptr<krSlice>> slices =
         MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
-    for (size_t i = 0; i < plan.size(); ++i) {
-      progress.CheckAbort();
-      const krDirRoughingArea& part = *GetPart(*area, plan[i]);
-      const bool isTorn = part.IsIncomplete() || slices[i]->IsIncomplete();
-      slice built =
-          BuildSlice(layer, part, plan[i], slices[i], MakeAttributes(plan[i], isTorn, areaIndex, layerIndex));
-      if (built.GetContList().empty()) continue;
-      layerPass.GetSliceList().push_back(std::move(built));
-      isIncomplete = isIncomplete || isTorn;
+    struct Built {
+      krTPContactInfoStash contacts;
+      bool isTorn = false;
+      slice cuts{};
+    };
+    std::vector<Built> built(plan.size(), {contacts_.MakePart()});
+    // A retractor keeps what it has found on one level: it is asked for one cut after the other.
+    misc::krParallelFor({.chunkSize = 1, .enabled = !layer.toolRetractor}, 0,
+                        static_cast<int32_t>(plan.size()), [&](int32_t i) {
+                          const auto& cut = plan[static_cast<size_t>(i)];
+                          const auto& cutSlice = slices[static_cast<size_t>(i)];
+                          auto& [contacts, isTorn, cuts] = built[static_cast<size_t>(i)];
+                          progress.CheckAbort();
+                          const krDirRoughingArea& part = *GetPart(*area, cut);
+                          isTorn = part.IsIncomplete() || cutSlice->IsIncomplete();
+                          cuts = BuildSlice(layer, part, cut, cutSlice,
+                                            MakeAttributes(cut, isTorn, areaIndex, layerIndex), contacts);
+                        });
+    for (Built& each : built) {
+      if (each.cuts.GetContList().empty()) continue;
+      contacts_.Append(each.contacts, each.cuts.GetContList());
+      layerPass.GetSliceList().push_back(std::move(each.cuts));
+      isIncomplete = isIncomplete || each.isTorn;
     }
     progress.SetFraction(++areaIndex / static_cast<double>(order.size()));
   }
@@ -131,7 +146,7 @@ double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const 
 
 slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area,
                                        const krRoughingCut& cut, std::shared_ptr<krSlice> cuts,
-                                       const Attributes& attributes) {
+                                       const Attributes& attributes, krTPContactInfoStash& contacts) const {
   slice result;
   cuts->Filter();
   if (cuts->empty()) return result;
@@ -139,11 +154,17 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 
+  krCutConverter converter(offsetter_, &contacts, params_.GetMaxAngleChange() * mathdef::kDegToRad);
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
+  const bool isHubFinish = krImpellerParamsHelper::IsHubFinish(params_);
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
-    if (layer.toolRetractor) layer.toolRetractor->Retract(cut.level, tool);
+    if (layer.toolRetractor && isHubFinish) {
+      layer.toolRetractor->RetractAside(cut.level, cut.place <= 0.5, tool);
+    } else if (layer.toolRetractor) {
+      layer.toolRetractor->Retract(cut.level, tool);
+    }
     return tool;
   };
   for (const auto& part : *cuts) {
@@ -155,7 +176,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
       if (area.positionFunction) offset += area.positionFunction(*position);
       place.offset = position->GetHubDir() * offset;
-      converter_.AddPosition(tool, place, *contour);
+      converter.AddPosition(tool, place, *contour);
     }
     result.GetContList().push_back(contour);
   }

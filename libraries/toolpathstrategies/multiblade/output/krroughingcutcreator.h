@@ -13,8 +13,8 @@ class krRoughingCutCreator {
  public:
   // All must outlive the creator.
   krRoughingCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                       krCutConverter& converter)
-      : params_(params), offsetter_(offsetter), converter_(converter) {}
+                       krTPContactInfoStash& contacts)
+      : params_(params), offsetter_(offsetter), contacts_(contacts) {}
 
   // One slice for each cut. Returns whether something was cut that can't be reached as a whole.
   bool CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
@@ -25,12 +25,13 @@ class krRoughingCutCreator {
  private:
   void RemoveUnreachableCuts(krRoughingAreas& areas);
   slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
-                   std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes);
+                   std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes,
+                   krTPContactInfoStash& contacts) const;
   double GetFeedRatePercent(const krRoughingCut& cut) const;
 
   const kr5axParams& params_;
   const krVariableOffsetter& offsetter_;
-  krCutConverter& converter_;
+  krTPContactInfoStash& contacts_;
   bool hasEmptiedAreas_ = false;
 };
 

@@ -2,16 +2,20 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 void krTPContactInfoStash::RegisterContact(CIntersectionPoint& point,
                                            const RotConfSpace::krToolPosition& position, bool startsContour) {
-  const uint64_t next = contacts_.size();
+  const uint64_t next = count_;
   if (startsContour) contourStarts_.push_back(next);
   if (position.IsExtended()) {
     const bool isFirst = contourStarts_.empty() || contourStarts_.back() == next;
     point.contactIndex = static_cast<double>(isFirst ? next : next - 1);
     return;
   }
+  ++count_;
+  point.contactIndex = static_cast<double>(next);
+  if (!keepsContacts_) return;
   Contact contact{position.GetSphereCenter(), position.GetHubDir()};
   if (position.referencePoint) {
     contact.point = *position.referencePoint;
@@ -21,7 +25,18 @@ void krTPContactInfoStash::RegisterContact(CIntersectionPoint& point,
     }
   }
   contacts_.push_back(contact);
-  point.contactIndex = static_cast<double>(next);
+}
+
+void krTPContactInfoStash::Append(const krTPContactInfoStash& part, const ContourList& contours) {
+  const uint64_t first = std::exchange(count_, count_ + part.count_);
+  contacts_.insert(contacts_.end(), part.contacts_.begin(), part.contacts_.end());
+  for (const uint64_t start : part.contourStarts_) contourStarts_.push_back(first + start);
+  for (const auto& contour : contours) {
+    for (CIntersectionPoint& point : contour->points) {
+      if (point.contactIndex != CIntersectionPoint::kNoContact)
+        point.contactIndex += static_cast<double>(first);
+    }
+  }
 }
 
 void krTPContactInfoStash::AttachContact(cadcam::kr5axMove& move) const {

@@ -29,6 +29,11 @@ namespace {
 
 constexpr int kCreateLinks = 28;  // an operation of this strategy
 
+// What hosts want to know of contacts: 1 where the tool touches at the end, 2 where it was meant to.
+int GetContactInfo(const kr5axParams& params) {
+  return krResearchProject::GetIntParam(params, L"ContactInfo", 0);
+}
+
 // A job that asks for a spiral gets it, whatever its cut direction.
 void MakeSpiral(kr5axParams& params) {
   using Direction = krImpellerCutParams::CutDirection;
@@ -52,7 +57,8 @@ void StraightenChannelCuts(kr5axParams& params) {
 
 }  // namespace
 
-TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments) : TPCreator(arguments) {
+TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
+    : TPCreator(arguments), contacts_(GetContactInfo(params_) >= 2) {
   progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
                                {krTpOperationsProgressData::Tilt, 0.83},
                                {krTpOperationsProgressData::CollCtrl, 0.9},
@@ -95,6 +101,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
       RotConfSpace::krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
   const auto space = layerCreator.Create();
   axis_ = layerCreator.GetCylCoordSpace();
+  geometry_ = layerCreator.GetGeo();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
 
@@ -134,21 +141,23 @@ krTurnedBlank TPCreatorMultiblade::FindBlank() const {
 void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const auto progress =
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
-  const kr5axImpellerGeos& geometry = arguments_.geoSet.ImpellerGeos;
+  const kr5axImpellerGeos& surfaces = arguments_.geoSet.ImpellerGeos;
   const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
   const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
-  const auto keepOff = [&](const kr5axMeshes& surfaces, double distance) {
-    if (surfaces)
-      collisions.AddMeshes({surfaces->begin(), surfaces->end()}, distance - params_.GetCutTolerance());
+  const auto keepOff = [&](const RotConfSpace::krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+                           double distance) {
+    if (mesh) collisions.AddMesh(mesh, distance - params_.GetCutTolerance());
   };
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  keepOff(geometry.BladeSurfaces, offsets.GetBladeOffset());
-  keepOff(geometry.FilletSurfaces, std::min(offsets.GetBladeOffset(), offsets.GetHubOffset()));
-  keepOff(geometry.HubSurfaces, offsets.GetHubOffset());
-  if (offsets.GetGougeCheckFlg()) keepOff(geometry.CheckSurfaces, offsets.GetCheckSurfacesClearance());
-  if (offsets.GetGougeCheck2Flg()) keepOff(geometry.Check2Surfaces, offsets.GetCheck2SurfacesClearance());
-  const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(geometry, params_),
+  const bool hasOwnFillets = HasNonEmptyGeometry(surfaces.FilletSurfaces);  // else they belong to the blades
+  keepOff(geometry_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  keepOff(geometry_->filletMesh, hasOwnFillets ? std::min(offsets.GetBladeOffset(), offsets.GetHubOffset())
+                                               : offsets.GetBladeOffset());
+  keepOff(geometry_->hubMesh, offsets.GetHubOffset());
+  keepOff(geometry_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
+  keepOff(geometry_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(surfaces, params_),
                                   tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
@@ -161,7 +170,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {
-  const int wanted = krResearchProject::GetIntParam(params_, L"ContactInfo", 0);
+  const int wanted = GetContactInfo(params_);
   if (wanted >= 2)
     contacts_.AttachContacts(*arguments_.toolPath);
   else if (wanted == 1 && contactFinder_)

@@ -3,6 +3,7 @@
 
 #include "engine/cuts/tpcreator.h"
 #include "mathdef/krtcylcoordspace.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
@@ -20,6 +21,7 @@ class TPCreatorMultiblade : public TPCreator {
   void AttachContactInfo();
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
+  misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
   krTPContactInfoStash contacts_;
   misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
 };

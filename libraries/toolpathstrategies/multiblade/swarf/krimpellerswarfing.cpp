@@ -90,6 +90,14 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   };
   std::vector<Turn> turns;
   double length = 0;
+  // Round the blade the last place is the first one.
+  const auto isSame = [&](const Point& a, const Point& b) {
+    return cadcam::Distance(a, b) < params_.GetCutTolerance();
+  };
+  const bool isClosed = places.size() > 2 && isSame(places.front().rails.lower, places.back().rails.lower) &&
+                        isSame(places.front().rails.upper, places.back().rails.upper);
+  const double wayRound = places.empty() ? 0 : places.back().position.way;
+  if (isClosed) places.pop_back();
   for (Place& place : places) {
     const cc::krStaticPos& tool = place.position.tool;
     const Point center = tool.point + tool.axis * tool_.radius;
@@ -98,9 +106,13 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     turns.push_back({&place, center, tool.axis,
                      flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(), height * height});
   }
+  constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
+  constexpr double kFastestPerMm = 4 * mathdef::kDegToRad;
+  using Units = measures::krUnitsFactory;
+  const double millimetre = params_.GetUnits() == Units::Inch ? Units::MetricToInch() : 1;
+  const double fastest = std::min(kFastest / length, kFastestPerMm / millimetre);
   const auto isLevel = [&](Turn& from, Turn& to) {
-    constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
-    const double most = kFastest * cadcam::Distance(from.center, to.center) / length;
+    const double most = fastest * cadcam::Distance(from.center, to.center);
     const double angle = std::acos(std::clamp(from.axis.Dot(to.axis), -1.0, 1.0));
     if (angle <= 1.01 * most) return true;
     const Point way = (to.axis - from.axis).Normalized();
@@ -116,7 +128,7 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   constexpr int kMostRounds = 300;
   bool areLevel = false;
   for (int round = 0; round < kMostRounds && !areLevel; ++round) {
-    areLevel = true;
+    areLevel = !isClosed || isLevel(turns.back(), turns.front());
     for (size_t i = 1; i < turns.size(); ++i) areLevel &= isLevel(turns[i - 1], turns[i]);
     for (size_t i = turns.size(); i-- > 1;) areLevel &= isLevel(turns[i - 1], turns[i]);
   }
@@ -129,6 +141,9 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     rails.keepsDirection = true;
     if (const auto levelled = PlaceTool(rails, dropper)) place = *levelled;
   });
+  if (!isClosed) return;
+  places.push_back(places.front());
+  places.back().rails.way = places.back().position.way = wayRound;
 }
 
 // By the rails, or where the tip would run back from there, by how the tool stands at both places.
@@ -291,8 +306,12 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
   std::vector<Place> places;
   for (const auto& place : found)
     if (place) places.push_back(*place);
-  LevelTurns(dropper, places);
-  KeepTipsInOrder(dropper, places);
+  // Both move places, and so change how near neighbours stand.
+  constexpr int kRounds = 3;
+  for (int round = 0; round < kRounds; ++round) {
+    LevelTurns(dropper, places);
+    KeepTipsInOrder(dropper, places);
+  }
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
     if (i > 0) {

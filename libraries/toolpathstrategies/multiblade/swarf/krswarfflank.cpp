@@ -168,11 +168,19 @@ bool krSwarfFlank::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoin
   const double length =
       std::max(cadcam::Distance(from.tool.point, to.tool.point), cadcam::Distance(getTop(from), getTop(to)));
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(4 * length / tool_.radius)));
+  const auto getDepth = [&](double step) {
+    return FindDeepestGouge(GetBetween(from, to, step / steps)).depth;
+  };
+  const double most = (1 - kBetweenSteps) * tolerance_;
+  double deepest = tolerance_ / 2;  // both ends may be that deep
+  int peak = 0;
   for (int i = 1; i < steps; ++i) {
-    const krSwarfPathPoint between = GetBetween(from, to, static_cast<double>(i) / steps);
-    if (FindDeepestGouge(between).depth > (1 - kBetweenSteps) * tolerance_) return false;
+    const double depth = getDepth(i);
+    if (depth > most) return false;
+    if (depth > deepest) deepest = depth, peak = i;
   }
-  return true;
+  // A corner of the blade may stand out beside the deepest step.
+  return peak == 0 || (getDepth(peak - 0.5) <= most && getDepth(peak + 0.5) <= most);
 }
 
 // Deepest in the middle of its way a tool cuts into the hub.

@@ -78,18 +78,29 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
     from.isColliding = to.isColliding = true;
     isFree = false;
   };
-  cc::krMoveSeries moves(meshes_);
-  for (auto position = cut.begin(); position != cut.end(); ++position) {
-    krToolPosition& to = **position;
+  std::vector<krToolPosition*> path;  // a run of moves of which one end at least may still turn
+  const auto checkMoves = [&] {
+    std::vector<cc::krStaticPos> frames;
+    if (path.size() > 1) {
+      for (const krToolPosition* position : path) frames.push_back(GetFrame(*position));
+    }
+    const std::vector<bool> isColliding = cc::krMoveSeries(std::move(frames)).CheckMoves(meshes_);
+    for (size_t i = 0; i < isColliding.size(); ++i) {
+      if (isColliding[i]) mark(*path[i], *path[i + 1]);
+    }
+    path.clear();
+  };
+  for (const auto& position : cut) {
+    krToolPosition& to = *position;
     if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
     if (params_.checkPositionsOnly) {
       if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
-    } else if (position != cut.begin()) {
-      krToolPosition& from = **std::prev(position);
-      if (!(from.keepsDirection && to.keepsDirection) && moves.CheckMove({GetFrame(from), GetFrame(to)}))
-        mark(from, to);
+      continue;
     }
+    if (!path.empty() && path.back()->keepsDirection && to.keepsDirection) checkMoves();
+    path.push_back(&to);
   }
+  checkMoves();
   cut.SwellFlagByHeight(&krToolPosition::isColliding, params_.swellDistance);
   for (const auto& position : cut) position->keepsDirection |= !position->isColliding;
   return isFree;

@@ -19,7 +19,7 @@ class Refiner {
   }
 
  private:
-  static constexpr int kMostHalvingsOfJump = 6;
+  static constexpr int kMostHalvingsOfJump = 6, kFewestHalvingsOfJump = 2;
 
   void AddBetween(const krToolStop& from, const krToolStop& middle, const krToolStop& to, int halvings) {
     const krToolStop before = FindStop(from, middle, 0.5), after = FindStop(middle, to, 0.5);
@@ -47,7 +47,8 @@ class Refiner {
                         to.tool.reference)};
     const auto straight = middle.tool.point;
     retractor_.LiftOff(middle.tool);
-    if (halvings == 0 || Distance(middle.tool.point, straight) <= accuracy_.tolerance) return;
+    const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;
+    if (halvings == 0 || (isFree && halvings <= kMostHalvingsOfJump - kFewestHalvingsOfJump)) return;
     AddOverJump(from, middle, halvings - 1);
     stops_.push_back(middle);
     AddOverJump(middle, to, halvings - 1);

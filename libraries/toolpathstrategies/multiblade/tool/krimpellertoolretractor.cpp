@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace RotConfSpace {
@@ -11,8 +12,35 @@ void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) 
   }
 }
 
+// Onto the layer again after each step, as that bends. What can't be passed that way is left to the way up.
+void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool toLargerAngles,
+                                        cc::krStaticPos& position) const {
+  constexpr int kMostSteps = 3;
+  constexpr double kFarthest = 0.25;  // of the tool's radius: else it would go round the ends of blades
+  const auto around = space_.GetRotationAxis().Cross(position.point - space_.GetOrigin());
+  const auto level = around - position.axis * around.Dot(position.axis);
+  if (level.SquaredLength() == 0) return;
+  const auto aside = level.Normalized() * (toLargerAngles ? 1 : -1);
+  cc::krStaticPos moved = position;
+  for (int step = 0; step < kMostSteps; ++step) {
+    double way = 0;
+    for (const Surface& surface : surfaces_) {
+      if (surface.isOnTheWayDown) way = std::max(way, surface.obstacle.GetWayOut(moved, aside));
+    }
+    if (way == 0) break;
+    moved.point += aside * way;
+    if (Distance(moved.point, position.point) > kFarthest * (bullMajor_ + bullMinor_)) return;
+    dropper.Drop(moved);
+  }
+  if (moved.point == position.point) return;
+  const auto isInTheWay = [&](const krToolObstacle& obstacle) {
+    return obstacle.GetWayOut(moved, moved.axis) > 0;
+  };
+  if (std::ranges::none_of(bodies_, isInTheWay)) position = moved;
+}
+
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
-  LiftOff(position, false);
+  LiftOff(position, !bodies_.empty());  // on the hub's layer there are only tools that were lowered
 }
 
 krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {
@@ -32,6 +60,14 @@ krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double leve
 void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
   if (!contourCreator_) return LiftOff(position);
   GetDropper(level)->Drop(position);
+  LiftOff(position, true);
+}
+
+void krImpellerToolRetractor::RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) {
+  if (!contourCreator_) return LiftOff(position);
+  const Dropper dropper = GetDropper(level);
+  dropper->Drop(position);
+  StepAside(*dropper, toLargerAngles, position);
   LiftOff(position, true);
 }
 

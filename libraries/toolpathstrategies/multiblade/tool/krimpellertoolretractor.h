@@ -30,8 +30,14 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     surfaces_.push_back({obstacle, isOnTheWayDown});
   }
 
+  // For jobs whose tools all stand on the layer: what they have to keep off above their tips.
+  void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
+
   // Quick as long as the level stays the same.
   void Retract(double level, cc::krStaticPos& position) override;
+  // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
+  // smaller angles about the part, rather than to stay above.
+  void RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position);
   void LiftOff(cc::krStaticPos& position) override;
   Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
 
@@ -48,9 +54,11 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   };
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
+  void StepAside(const krBullNoseDropper& dropper, bool toLargerAngles, cc::krStaticPos& position) const;
   Dropper GetDropper(double level);
 
   std::vector<Surface> surfaces_;
+  std::vector<krToolObstacle> bodies_;
   std::mutex mutex_;  // of what follows
   double level_ = 0;
   Dropper dropper_;  // onto this level; empty before the first question

@@ -1,10 +1,9 @@
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 
+#include <algorithm>
 #include <atomic>
-#include <utility>
-#include <vector>
+#include <cmath>
 
-#include "cadcam/spatial/krtriangletree.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -12,39 +11,24 @@ namespace RotConfSpace {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
+using Triangle = cadcam::krTriangleCorners;
 
 constexpr int kMostSectors = 200;
 
+Point GetMiddle(const Triangle& triangle) {
+  return (triangle.p0 + triangle.p1 + triangle.p2) / 3;
+}
+
 class Repetition {
  public:
-  Repetition(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space,
-             double tolerance)
-      : space_(space), tolerance_(tolerance) {
-    size_t triangleCount = 0, cornerCount = 0;
-    for (const auto& mesh : surfaces) {
-      triangleCount += mesh->GetTriangles().size();
-      cornerCount += mesh->GetPoints().size();
-    }
-    std::vector<cadcam::krTriangleCorners> triangles;
-    triangles.reserve(triangleCount);
-    points_.reserve(triangleCount + cornerCount);
-    for (const auto& mesh : surfaces) {
-      std::vector<char> isTaken(mesh->GetPoints().size(), false);
-      for (const auto& triangle : mesh->GetTriangles()) {
-        Point corners[3];
-        for (int i = 0; i < 3; ++i) {
-          const auto corner = triangle.vertices[i];
-          corners[i] = mesh->GetPoints()[corner];
-          if (!std::exchange(isTaken[corner], true)) points_.push_back(space.ToCylindrical(corners[i]));
-        }
-        triangles.push_back({corners[0], corners[1], corners[2]});
-        points_.push_back(space.ToCylindrical((corners[0] + corners[1] + corners[2]) / 3));
-      }
-    }
-    tree_ = cadcam::krTriangleTree(std::move(triangles));
-  }
+  Repetition(const std::vector<const cadcam::krTriangleTree*>& surfaces,
+             const cadcam::krTCylCoordSpace<double>& space, double tolerance)
+      : surfaces_(surfaces), space_(space), tolerance_(tolerance) {}
 
-  bool IsEmpty() const { return points_.empty(); }
+  bool IsEmpty() const {
+    return std::ranges::all_of(surfaces_,
+                               [](const auto* surface) { return surface->GetTriangles().empty(); });
+  }
 
   // What stood out anywhere would have to stand out one sector on, and so all round. But on a wheel that runs
   // out of true, little steps from sector to sector add up to the other side.
@@ -54,35 +38,103 @@ class Repetition {
   }
 
  private:
+  struct Place {
+    const cadcam::krTriangleTree* surface = nullptr;
+    size_t triangle = 0;
+  };
+  class Turn {
+   public:
+    Turn(const cadcam::krTCylCoordSpace<double>& space, double angle)
+        : origin_(space.GetOrigin()),
+          axis_(space.GetRotationAxis()),
+          sine_(std::sin(angle)),
+          cosine_(std::cos(angle)) {}
+    Point operator()(const Point& p) const {
+      const Point way = p - origin_, along = axis_ * way.Dot(axis_);
+      return origin_ + along + (way - along) * cosine_ + axis_.Cross(way) * sine_;
+    }
+
+   private:
+    Point origin_, axis_;
+    double sine_, cosine_;
+  };
+
   // Whether all surfaces come to lie on others when they are turned by the angle.
   bool RepeatsAfter(double angle) const {
+    constexpr size_t kFew = 16, kBlock = 1000;
+    const Turn turn(space_, angle);
+    for (const cadcam::krTriangleTree* surface : surfaces_) {
+      // A few places tell most angles that are wrong.
+      const auto& triangles = surface->GetTriangles();
+      for (size_t i = 0; i < triangles.size(); i += triangles.size() / kFew + 1) {
+        if (!Find(turn(GetMiddle(triangles[i]))).surface) return false;
+      }
+    }
     std::atomic<bool> repeats = true;
-    misc::krParallelFor({.chunkSize = 1000}, 0, static_cast<int32_t>(points_.size()), [&](int32_t i) {
-      if (repeats && !IsOnSurface(points_[static_cast<size_t>(i)], angle)) repeats = false;
-    });
+    for (const cadcam::krTriangleTree* surface : surfaces_) {
+      const auto& triangles = surface->GetTriangles();
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock),
+                          [&](int32_t block) {
+                            const size_t begin = static_cast<size_t>(block) * kBlock;
+                            const size_t end = std::min(begin + kBlock, triangles.size());
+                            if (repeats && !Repeats(triangles, begin, end, turn)) repeats = false;
+                          });
+    }
     return repeats;
   }
 
-  bool IsOnSurface(cadcam::krTCylPoint<double> place, double angle) const {
-    place.angle += angle;
-    const Point point = space_.ToCartesian(place);
-    return tree_.Visit(
-        [&](const auto& box) { return box.GetSquaredDistance(point) <= tolerance_ * tolerance_; },
-        [&](uint32_t, const cadcam::krTriangleCorners& triangle) {
-          return cadcam::Distance(cadcam::ClosestPointOnTriangle3d(triangle, point), point) <= tolerance_;
-        });
+  // Sectors are mostly parted into the same triangles, in the same order: then each one lies on the next.
+  bool Repeats(const std::vector<Triangle>& triangles, size_t begin, size_t end, const Turn& turn) const {
+    Place place;
+    for (size_t i = begin; i < end; ++i) {
+      const Triangle turned{turn(triangles[i].p0), turn(triangles[i].p1), turn(triangles[i].p2)};
+      ++place.triangle;
+      if (place.surface && place.triangle < place.surface->GetTriangles().size() &&
+          LiesOn(turned, place.surface->GetTriangles()[place.triangle]))
+        continue;
+      place = Find(GetMiddle(turned));
+      if (!place.surface) return false;
+      if (LiesOn(turned, place.surface->GetTriangles()[place.triangle])) continue;
+      for (const Point& corner : {turned.p0, turned.p1, turned.p2}) {
+        if (!Find(corner).surface) return false;
+      }
+    }
+    return true;
   }
 
+  bool IsNear(const Point& point, const Triangle& triangle) const {
+    return SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, point), point) <=
+           tolerance_ * tolerance_;
+  }
+  bool LiesOn(const Triangle& a, const Triangle& b) const {
+    return IsNear(a.p0, b) && IsNear(a.p1, b) && IsNear(a.p2, b);
+  }
+
+  // A triangle on which the point lies.
+  Place Find(const Point& point) const {
+    Place place;
+    for (const cadcam::krTriangleTree* surface : surfaces_) {
+      const bool isFound = surface->Visit(
+          [&](const auto& box) { return box.GetSquaredDistance(point) <= tolerance_ * tolerance_; },
+          [&](uint32_t number, const Triangle& part) {
+            if (!IsNear(point, part)) return false;
+            place = {surface, number};
+            return true;
+          });
+      if (isFound) break;
+    }
+    return place;
+  }
+
+  const std::vector<const cadcam::krTriangleTree*>& surfaces_;
   const cadcam::krTCylCoordSpace<double>& space_;
   double tolerance_;
-  std::vector<cadcam::krTCylPoint<double>> points_;  // corners and middles of all triangles
-  cadcam::krTriangleTree tree_;
 };
 
 }  // namespace
 
-int CountSectors(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space,
-                 double tolerance) {
+int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
+                 const cadcam::krTCylCoordSpace<double>& space, double tolerance) {
   const Repetition repetition(surfaces, space, tolerance);
   if (repetition.IsEmpty()) return 1;
   for (int count = kMostSectors; count > 1; --count) {

@@ -1,14 +1,16 @@
 // Most wheels repeat themselves round their axis: what is found in one sector holds in the others, too.
 #pragma once
 
+#include <vector>
+
+#include "cadcam/spatial/krtriangletree.h"
 #include "mathdef/krtcylcoordspace.h"
-#include "meshtools/krmeshes.h"
 
 namespace RotConfSpace {
 
 // The largest number of equal sectors that the surfaces have together, 1 where they don't repeat themselves.
 // How they are parted into meshes and triangles doesn't matter.
-int CountSectors(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space,
-                 double tolerance);
+int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
+                 const cadcam::krTCylCoordSpace<double>& space, double tolerance);
 
 }  // namespace RotConfSpace

@@ -169,7 +169,9 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
 
   Meshes bladesAndFillets = input.blades;
   bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
-  ExtractBladeContours(bladesAndFillets, input.toolRadius);
+  ExtractBladeContours(bladesAndFillets);
+  if (options.findEdgeCurves)
+    bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, input.toolRadius);
   checkAbort();
 
   if (fillets == Fillets::Detected) {
@@ -299,11 +301,10 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   throw misc::krException(3134, L"Could not extract shroud contour");
 }
 
-void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets, double edgeRadius) {
+void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets) {
   silhouette_ = PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), bladesAndFillets,
                                          *hubContour_, kTolerance);
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
-  bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, edgeRadius);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
   if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kHubTolerance * hubContour_->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");

@@ -18,8 +18,9 @@ struct krImpellerAnalysisOptions {
   enum class Fillets { PartOfBlades, Given, Detected };
   // Where they aren't part of the blades, these are continued to the hub without them.
   Fillets fillets = Fillets::PartOfBlades;
-  bool splitBlades = false;  // sort the surfaces by blades; the other options do so where they need it
-  bool findEdges = false;    // of the blades
+  bool splitBlades = false;    // sort the surfaces by blades; the other options do so where they need it
+  bool findEdges = false;      // of the blades
+  bool findEdgeCurves = true;  // where their surfaces meet along these edges
   // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
   // it from the other side. The fillets of parts that need it are detected.
   bool nonRotary = false;
@@ -98,7 +99,7 @@ class krImpellerAnalysis {
   bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                          const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
-  void ExtractBladeContours(const Meshes& bladesAndFillets, double toolRadius);
+  void ExtractBladeContours(const Meshes& bladesAndFillets);
   std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
   void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);

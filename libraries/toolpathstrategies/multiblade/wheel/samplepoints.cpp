@@ -16,6 +16,9 @@ class TriangleRefiner {
  public:
   TriangleRefiner(double step, Points& target) : step_(step), target_(target) {}
 
+  bool IsSmall(const Point& a, const Point& b, const Point& c) const {
+    return GetSegmentCount(a, b) == 1 && GetSegmentCount(b, c) == 1 && GetSegmentCount(c, a) == 1;
+  }
   void Refine(const Point& a, const Point& b, const Point& c) {
     const int ab = GetSegmentCount(a, b), bc = GetSegmentCount(b, c), ca = GetSegmentCount(c, a);
     if (ab == 1 && bc == 1 && ca == 1) {
@@ -85,9 +88,10 @@ class TriangleRefiner {
   Points& target_;
 };
 
-void SortOnce(Points& points) {
-  std::sort(points.begin(), points.end());
-  points.erase(std::unique(points.begin(), points.end()), points.end());
+template <class Item>
+void SortOnce(std::vector<Item>& items) {
+  std::sort(items.begin(), items.end());
+  items.erase(std::unique(items.begin(), items.end()), items.end());
 }
 
 Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
@@ -97,9 +101,19 @@ Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
   const auto count = static_cast<int32_t>(parts.size());
   misc::krParallelFor({}, 0, count, [&](int32_t part) {
     TriangleRefiner refiner(step, parts[part]);
+    std::vector<uint32_t> corners;  // of small triangles, which share most of them: numbers are sorted sooner
     for (size_t i = part * kSize; i < std::min(triangles, (part + 1) * kSize); ++i) {
-      refiner.Refine(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2));
+      const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
+                  c = mesh.GetTrianglePoint(i, 2);
+      if (refiner.IsSmall(a, b, c)) {
+        const auto& vertices = mesh.GetTriangles()[i].vertices;
+        corners.insert(corners.end(), std::begin(vertices), std::end(vertices));
+      } else {
+        refiner.Refine(a, b, c);
+      }
     }
+    SortOnce(corners);
+    for (const uint32_t corner : corners) parts[part].push_back(mesh.GetPoints()[corner]);
     SortOnce(parts[part]);
   });
   for (int32_t step = 1; step < count; step *= 2) {

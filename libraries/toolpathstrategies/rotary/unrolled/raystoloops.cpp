@@ -33,8 +33,8 @@ Loops GetEndsOfRings(const std::list<krRay>& rays) {
   return lines;
 }
 
-// Where an outline turns back round the end of an area, that end lies between two rays. Loops run on the free
-// one of them.
+// Where an outline turns back round the end of an area, that end lies between two rays. Loops run outside of
+// it: they go on as they came, up to the free ray.
 class OutlineWriter {
  public:
   explicit OutlineWriter(const std::list<krRay>& rays) {
@@ -47,8 +47,7 @@ class OutlineWriter {
 
   std::vector<Point> GetPoints(const std::vector<const krPosition*>& outline) const {
     std::vector<Point> points{{outline.front()->u, outline.front()->GetV()}};
-    for (size_t i = 0; i < outline.size(); ++i)
-      AppendWay(*outline[i], *outline[(i + 1) % outline.size()], points);
+    for (const krPosition* position : outline) AppendWay(*position, points);
     const auto repeated = std::ranges::unique(points);
     points.erase(repeated.begin(), repeated.end());
     return points;
@@ -59,22 +58,48 @@ class OutlineWriter {
     return from.ray == to.ray && !(from.opens ? from.turnsAcrossGapAbove : from.turnsAcrossGapBelow);
   }
 
+  static void AppendPoint(double u, double v, std::vector<Point>& points) {
+    points.emplace_back(mathdef::PositiveModulo(u, kTurn), v);
+  }
+
+  void AppendWay(const krPosition& from, std::vector<Point>& points) const {
+    const krPosition& to = from.GetNext();
+    const double way = RotConfSpace::GetWayToNext(from, kTurn);
+    if (TurnsRoundEnd(from, to)) {
+      AppendEnd(from, to, way, points);
+    } else {
+      AppendLongWay(from.u, way, to.GetV(), points);
+    }
+    points.emplace_back(to.u, to.GetV());
+  }
+
   // The outline may go a long way round to its next position: no segment spans more than a third of a turn
   // then.
-  void AppendWay(const krPosition& from, const krPosition& to, std::vector<Point>& points) const {
-    double v = to.GetV();
-    if (TurnsRoundEnd(from, to)) {
-      const auto& [below, above] = neighbours_.at(from.ray);
-      v = from.opens ? above : below;
-      points.emplace_back(from.u, v);
+  static void AppendLongWay(double u, double way, double v, std::vector<Point>& points) {
+    if (std::abs(way) <= mathdef::kPi / 2) return;
+    for (int k = 1; k < 3; ++k) AppendPoint(u + way * k / 3, v, points);
+  }
+
+  // How far an outline gets along the rays, as a share of the way, while it goes on by the height.
+  static double GetShare(const krPosition& start, double height, double way) {
+    const double rise = std::abs(start.GetNext().GetV() - start.GetV());
+    return rise > 0 ? std::clamp(RotConfSpace::GetWayToNext(start, kTurn) * height / rise / way, 0.0, 1.0)
+                    : 0;
+  }
+
+  void AppendEnd(const krPosition& from, const krPosition& to, double way, std::vector<Point>& points) const {
+    const auto& [below, above] = neighbours_.at(from.ray);
+    const double height = (from.opens ? above : below) - from.GetV();
+    const double first = GetShare(from.GetPrevious(), std::abs(height), way),
+                 last = GetShare(to, std::abs(height), way);
+    if (first + last >= 1) {
+      const double part = 1 / (first + last);
+      return AppendPoint(from.u + way * first * part, from.GetV() + height * part, points);
     }
-    const double way = RotConfSpace::GetWayToNext(from, kTurn);
-    if (std::abs(way) > mathdef::kPi / 2) {
-      for (int k = 1; k < 3; ++k)
-        points.emplace_back(mathdef::PositiveModulo(from.u + way * k / 3, kTurn), v);
-    }
-    points.emplace_back(to.u, v);
-    points.emplace_back(to.u, to.GetV());
+    const double v = from.GetV() + height, start = from.u + way * first, left = way * (1 - first - last);
+    AppendPoint(start, v, points);
+    AppendLongWay(start, left, v, points);
+    AppendPoint(start + left, v, points);
   }
 
   std::unordered_map<const krRay*, std::pair<double, double>> neighbours_;  // the heights of those beside it

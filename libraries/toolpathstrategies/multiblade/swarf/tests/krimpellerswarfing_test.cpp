@@ -346,8 +346,44 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
 }
 
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
-TEST(ImpellerSwarfing, RoundingMovesNothing) {
+// Of a wheel whose lengths are divided, as single precision keeps them.
+krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double divisor,
+                                       measures::krUnitsFactory::Units units) {
   constexpr double kTolerance = 0.01;
+  const double tolerance = units == measures::krUnitsFactory::Inch ? kTolerance / 25.4 : kTolerance;
+  const auto divide = [&](const Point& p) -> Point {
+    return {static_cast<float>(p.x / divisor), static_cast<float>(p.y / divisor),
+            static_cast<float>(p.z / divisor)};
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  std::vector<Point> lower, upper, before;
+  for (int place = 0; place <= Wheel::kPlaces; ++place) {
+    std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+    for (Point& point : column) point = divide(point);
+    lower.push_back(column.front());
+    upper.push_back(column.back());
+    for (size_t i = 1; i < before.size(); ++i) {
+      triangles.AddTriangle(before[i - 1], column[i - 1], column[i]);
+      triangles.AddTriangle(before[i - 1], column[i], before[i]);
+    }
+    before = column;
+  }
+  const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(units);
+  blade->Assign(triangles);
+  std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
+  for (auto& point : profile) point = point / divisor;
+  radius /= divisor;
+  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
+                                  krVirtualContour::CreateReal(krContour::FromPoints(profile)), 2 * radius,
+                                  radius, tolerance / 2);
+  krSwarfParams params;
+  params.SetUnits(units);
+  params.SetCutTolerance(tolerance);
+  return krImpellerSwarfing({radius, radius}, params, {blade}, lower, upper).CalculateToolpath(dropper);
+}
+
+TEST(ImpellerSwarfing, RoundingMovesNothing) {
+  constexpr double kTolerance = 0.01, kInch = 25.4;
   const struct {
     Wheel wheel;
     double radius;
@@ -357,51 +393,50 @@ TEST(ImpellerSwarfing, RoundingMovesNothing) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto calculate = [&](double unit) {
-      const auto scale = [&](const Point& p) -> Point {
-        return {static_cast<float>(p.x / unit), static_cast<float>(p.y / unit),
-                static_cast<float>(p.z / unit)};
-      };
-      cadcam::krTriangleCollector<double> triangles(1e-9);
-      std::vector<Point> lower, upper, before;
-      for (int place = 0; place <= Wheel::kPlaces; ++place) {
-        std::vector<Point> column = c.wheel.MakeColumn(0, place % Wheel::kPlaces);
-        for (Point& point : column) point = scale(point);
-        lower.push_back(column.front());
-        upper.push_back(column.back());
-        for (size_t i = 1; i < before.size(); ++i) {
-          triangles.AddTriangle(before[i - 1], column[i - 1], column[i]);
-          triangles.AddTriangle(before[i - 1], column[i], before[i]);
-        }
-        before = column;
-      }
-      const auto blade =
-          misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
-      blade->Assign(triangles);
-      std::vector<Wheel::PlanePoint> profile = c.wheel.MakeProfile(Wheel::GetHub, 0, 90);
-      for (auto& point : profile) point = point / unit;
-      const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
-                                      krVirtualContour::CreateReal(krContour::FromPoints(profile)),
-                                      2 * c.radius / unit, c.radius / unit, kTolerance / unit / 2);
-      krSwarfParams params;
-      params.SetCutTolerance(kTolerance / unit);
-      auto section = krImpellerSwarfing({c.radius / unit, c.radius / unit}, params, {blade}, lower, upper)
-                         .CalculateToolpath(dropper);
-      for (auto& position : section) position.tool.point = position.tool.point * unit;
-      return section;
-    };
-    const auto metric = calculate(1), inch = calculate(25.4);
+    const auto metric = CutDivided(c.wheel, c.radius, 1, measures::krUnitsFactory::Metric);
+    const auto inch = CutDivided(c.wheel, c.radius, kInch, measures::krUnitsFactory::Inch);
     ASSERT_GT(metric.size(), 100);
     for (const auto& position : metric) {
       double away = 1e308;
       for (size_t i = 1; i < inch.size(); ++i) {
-        const Point from = inch[i - 1].tool.point, way = inch[i].tool.point - from;
+        const Point from = inch[i - 1].tool.point * kInch, way = inch[i].tool.point * kInch - from;
         const double share = std::clamp(
             (position.tool.point - from).Dot(way) / std::max(way.SquaredLength(), 1e-12), 0.0, 1.0);
         away = std::min(away, cadcam::Distance(position.tool.point, from + way * share));
       }
       EXPECT_LT(away, kTolerance / 2);
     }
+  }
+}
+
+// Round the low ends of small blades, whose sides are little more than fillets, too.
+TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
+  constexpr double kMost = 8;  // degrees within a millimetre
+  const struct {
+    Wheel wheel;
+    double radius, divisor;
+  } cases[] = {
+      {{.thickness = 2, .twist = -0.76, .from = 3, .to = 75, .fillet = 6, .lean = 0.15}, 5, 2.1},
+      {{.thickness = 2.6, .twist = -1.16, .from = 3, .to = 75, .fillet = 6.4}, 8.7, 2.3},
+      {{.thickness = 1.6, .twist = 0.69, .from = 3, .to = 75, .fillet = 6.3}, 5.3, 3.1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric);
+    ASSERT_GT(section.size(), 50);
+    const auto getCenter = [&](size_t i) {
+      return section[i].tool.point + section[i].tool.axis * (c.radius / c.divisor);
+    };
+    double worst = 0;
+    for (size_t from = 0; from < section.size(); ++from) {
+      double way = 0;
+      for (size_t to = from + 1; to < section.size(); ++to) {
+        way += cadcam::Distance(getCenter(to - 1), getCenter(to));
+        if (way > 1) break;
+        worst = std::max(worst, std::acos(std::min(1.0, section[from].tool.axis.Dot(section[to].tool.axis))));
+      }
+    }
+    EXPECT_LT(worst, kMost * mathdef::kDegToRad);
   }
 }
 

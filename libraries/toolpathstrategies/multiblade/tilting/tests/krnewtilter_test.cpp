@@ -447,10 +447,11 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
       krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const krVariableOffsetter noOffsets;
-  krCutConverter converter(noOffsets, nullptr, 0);
+  krTPContactInfoStash contacts;
+  job.SetMaxAngleChange(0);
   pass cuts;
   auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, converter).CreateRoughingCuts(layer, 0, progress, cuts));
+  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts));
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);

@@ -19,6 +19,19 @@ meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth
                                                         blade.GetUnits());
 }
 
+int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space) {
+  std::vector<cadcam::krTriangleCorners> triangles;
+  for (const auto& mesh : surfaces) {
+    const auto& points = std::as_const(*mesh).GetPoints();
+    for (const auto& triangle : std::as_const(*mesh).GetTriangles()) {
+      const auto& v = triangle.vertices;
+      triangles.push_back({points[v[0]], points[v[1]], points[v[2]]});
+    }
+  }
+  const cadcam::krTriangleTree tree(std::move(triangles));
+  return CountSectors({&tree}, space, kTolerance);
+}
+
 TEST(CountSectors, FindsWhatRepeatsItself) {
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
   const Wheel wheel{.bladeCount = 6};
@@ -39,15 +52,13 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
                {"a short blade", alone, 1},   {"a blade missing", without, 1},
                {"a dent", dented, 1},         {"less than the tolerance", rounded, 6},
                {"one blade", {blades[0]}, 1}, {"nothing", {}, 1}};
-  for (const auto& c : cases) EXPECT_EQ(CountSectors(c.surfaces, space, kTolerance), c.count) << c.name;
+  for (const auto& c : cases) EXPECT_EQ(Count(c.surfaces, space), c.count) << c.name;
 }
 
 // The nearest blades hardly differ, those on the other side do.
 TEST(CountSectors, WheelsOutOfTrueDontRepeatThemselves) {
   const meshtools::krMeshes blades = Wheel{.bladeCount = 24}.MakeBlades();
-  const auto count = [&](double offset) {
-    return CountSectors(blades, {{offset, 0, 0}, {0, 0, 1}}, kTolerance);
-  };
+  const auto count = [&](double offset) { return Count(blades, {{offset, 0, 0}, {0, 0, 1}}); };
   EXPECT_EQ(count(0.2 * kTolerance), 24);
   EXPECT_EQ(count(3 * kTolerance), 1);
 }
