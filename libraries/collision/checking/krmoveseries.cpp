@@ -15,9 +15,11 @@ constexpr double kMostTurn = 0.5;  // of the axis on a stretch
 // Where moves have to be checked one by one, so many pass before the next stretch is tried.
 constexpr int kPause = 8;
 
-// From the tip to the farthest point that a turn about it can move.
+// From the tip to the farthest point that a turn about it can move. A whole ball moves as its centre does;
+// what is left of a cut one has a rim.
 double GetLever(const krCollPrimitive& primitive) {
-  if (primitive.GetPiece().As<krCollSphere>()) return std::abs(detail_::Ball::GetHeight(primitive));
+  const krCollPiece& piece = primitive.GetPiece();
+  if (piece.As<krCollSphere>() && !piece.cut) return std::abs(detail_::Ball::GetHeight(primitive));
   return primitive.GetElement().GetHuellradius();
 }
 

@@ -163,7 +163,8 @@ class Extent {
 
   void Add(const Tippunkt& tip) {
     const double height = direction_.Dot(tip.ursprung), slope = direction_.Dot(tip.z);
-    const double reach = isBall_ ? radius_ : radius_ * std::sqrt(std::max(0.0, 1 - slope * slope));
+    // The cross product also tells how little an axis leans that is almost parallel.
+    const double reach = isBall_ ? radius_ : radius_ * direction_.Cross(tip.z).Length();
     low_ = std::min(low_, height + std::min(slope * bottom_, slope * top_) - reach);
     high_ = std::max(high_, height + std::max(slope * bottom_, slope * top_) + reach);
   }

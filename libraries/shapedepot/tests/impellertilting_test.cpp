@@ -106,6 +106,20 @@ TEST(ImpellerTilting, HelicalPathsKeepToExactContacts) {
   EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
 }
 
+// By less than 10 degrees within a millimetre of a cut.
+void ExpectEvenTurns(const std::vector<cutcheck::Position>& positions, double ballRadius) {
+  size_t from = 0;
+  for (size_t to = 1; to < positions.size(); ++to) {
+    const auto getWay = [&] {
+      return cadcam::Distance(positions[from].tip + positions[from].axis * ballRadius,
+                              positions[to].tip + positions[to].axis * ballRadius);
+    };
+    while (getWay() > 1) ++from;
+    if (positions[from].isLink || positions[to].isLink) continue;
+    EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
+  }
+}
+
 TEST(ImpellerTilting, PathsDontJerk) {
   const struct {
     const char* name;
@@ -154,17 +168,39 @@ TEST(ImpellerTilting, PathsDontJerk) {
         krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
     krShapeDepot::krCollisionsReport report;
     const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-    size_t from = 0;
-    for (size_t to = 1; to < positions.size(); ++to) {
-      const auto getWay = [&] {
-        return cadcam::Distance(positions[from].tip + positions[from].axis * kBallRadius,
-                                positions[to].tip + positions[to].axis * kBallRadius);
-      };
-      while (getWay() > 1) ++from;
-      if (positions[from].isLink || positions[to].isLink) continue;
-      EXPECT_GT(positions[from].axis.Dot(positions[to].axis), std::cos(10 * mathdef::kDegToRad)) << to;
-    }
+    ExpectEvenTurns(positions, kBallRadius);
   }
+}
+
+// There a millimetre is a long way; tools turn as slowly on it as on other wheels.
+TEST(ImpellerTilting, PathsDontJerkOnSmallWheels) {
+  constexpr double kScale = 0.4;
+  SmallJob job(L"", 1, {.bladeCount = 2, .thickness = 2.2, .twist = 1.3, .from = 9, .to = 78, .lean = -0.2});
+  const auto shrink = [](const Mesh& mesh) {
+    auto points = mesh.GetPoints();
+    for (Point& point : points) point = point * kScale;
+    return Mesh(std::move(points), mesh.GetTriangles(), kMetric);
+  };
+  krMeshArray blades, hubs;
+  for (const auto& blade : job.wheel.MakeBlades()) blades.AddMesh(shrink(*blade));
+  hubs.AddMesh(shrink(*job.hub));
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hubs);
+  job.SetImpellerGeos(geometry);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      .units = kMetric,
+      .diameter = kScale * kMill.diameter,
+      .fluteLength = kScale * kMill.fluteLength,
+      .shoulderLength = kScale * kMill.shankLength,
+      .holder = cadcam::CreateCylindricalHolder(kScale * kMill.holderDiameter, kScale * 20, kMetric),
+      .arbor = cadcam::CreateCylindricalArbor(kScale * kMill.holderDiameter, kScale * 20, kMetric)}));
+  job.impeller.GetMachLayerDefParams().SetDistBetwLayers(kScale * 5);
+  job.impeller.GetTiltParams().SetMinLeadAngle(-30);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  EXPECT_GT(positions.size(), 100);
+  ExpectEvenTurns(positions, kScale * kBallRadius);
 }
 
 // Round the edges the tool has to turn, but only there.

@@ -98,6 +98,26 @@ TEST(krMoveSeries, AnswersAsTheSetDoes) {
   }
 }
 
+// A mushroom whose ball has its centre in the tip: when the tool rocks, the ball stays where it is and the
+// rim dips.
+TEST(krMoveSeries, RimsOfCutBallsAreSeen) {
+  cc::krCollOpMeshSet set = MakeSet(0);
+  set.GetEntries().pop_back();
+  const cc::krCollPiece dome{cc::krCollSphere{10}, 0, cc::krCollOrigin::Side, cc::krCollCut{10, 14}};
+  set.GetEntries()[0].tool = misc::MakeAutoPointer<const cc::krCollTool>(
+      std::array<std::vector<cc::krCollPrimitive>, cc::krCollTool::PartCount>{
+          std::vector{cc::krCollPrimitive(dome)}},
+      0, 10);
+  std::vector<cc::krStaticPos> path;
+  for (int i = 0; i <= 64; ++i) {
+    const double lean = i % 2 ? 0.05 : 0;
+    path.emplace_back(Point(-40, 0.1 * i, -0.3), Point(std::sin(lean), 0, std::cos(lean)), Point(0, 1, 0));
+  }
+  EXPECT_FALSE(set.CheckPosition(path[0]));
+  EXPECT_TRUE(set.CheckPosition(path[1]));
+  EXPECT_EQ(cc::krMoveSeries(path).CheckMoves(set), std::vector<bool>(64, true));
+}
+
 // Balls are asked about whole surroundings.
 TEST(krCollOpMeshSet, BallsKnowWhatIsNear) {
   cc::krCollOpPartsParams parts;

@@ -117,6 +117,12 @@ TEST(SweepPolySet, NearestPointsGoTheShorterWayRound) {
       const krNearestPoint nearest = FindNearestPoint(set, to, axis);
       EXPECT_NEAR(std::sqrt(nearest.squaredDistance), expected, 1e-9);
       EXPECT_TRUE(IsInside(set, nearest.point, true));
+
+      const krNearestPoint best{{9, 9}, std::pow(angle(random), 2) / 4};  // some nearer, some farther
+      const krNearestPoint expectedOne = nearest.squaredDistance < best.squaredDistance ? nearest : best;
+      const krNearestPoint found = FindNearestPoint(set, to, axis, best);
+      EXPECT_EQ(found.squaredDistance, expectedOne.squaredDistance);
+      EXPECT_EQ(found.point, expectedOne.point);
     }
   }
 }
