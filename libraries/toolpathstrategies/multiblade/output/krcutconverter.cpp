@@ -43,9 +43,12 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     LiftOffBlade(creator, options.contacts, position, tool);
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);
-    if (approach && !approach->MoveToBlade(position, blade, tool)) {
+    if (approach) {
+      const bool isTouching = approach->MoveToBlade(position, blade, tool);
       const std::lock_guard lock(mutex);
-      untouched.insert(&position);
+      // Positions that were only tried are gone, and others may stand in their memory.
+      untouched.erase(&position);
+      if (!isTouching) untouched.insert(&position);
     }
     return tool;
   };

@@ -270,7 +270,7 @@ class EvenPath {
       const std::vector<uint16_t> way = FindWay(fine, candidates);
       path_.clear();
       for (size_t i = 0; i < way.size(); ++i) {
-        const Station& station = stations_[i];
+        const Station& station = stations_[isClosed_ ? i % count_ : i];  // whose candidates were taken
         path_.push_back(station.fixed ? *station.fixed : *FindFree(station, fine, way[i]));
       }
       return !way.empty();

@@ -57,16 +57,25 @@ krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double leve
   return dropper_;
 }
 
+// The tool's ball stands on the layer already: what a flat tip would only meet far below lies beyond an end
+// of the hub that it leans over.
+void krImpellerToolRetractor::PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const {
+  cc::krStaticPos lowered = position;
+  dropper.Drop(lowered);
+  const double depth = position.axis.Dot(position.point - lowered.point);
+  if (depth <= 2 * (bullMajor_ + bullMinor_)) position = lowered;
+}
+
 void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
   if (!contourCreator_) return LiftOff(position);
-  GetDropper(level)->Drop(position);
+  PutDown(*GetDropper(level), position);
   LiftOff(position, true);
 }
 
 void krImpellerToolRetractor::RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) {
   if (!contourCreator_) return LiftOff(position);
   const Dropper dropper = GetDropper(level);
-  dropper->Drop(position);
+  PutDown(*dropper, position);
   StepAside(*dropper, toLargerAngles, position);
   LiftOff(position, true);
 }

@@ -54,6 +54,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   };
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
+  void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
   void StepAside(const krBullNoseDropper& dropper, bool toLargerAngles, cc::krStaticPos& position) const;
   Dropper GetDropper(double level);
 
