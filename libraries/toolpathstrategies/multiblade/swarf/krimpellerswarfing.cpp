@@ -43,6 +43,8 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   const double height = cadcam::Distance(rails.lower, rails.upper);
   Place place{rails, rails.lower, rails.upper, {}};
   place.position.way = rails.way;
+  const Point lowerOut = flank_.FindWayOut(rails.lower).Normalized(),
+              upperOut = flank_.FindWayOut(rails.upper).Normalized();
   double lift = 0;
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
@@ -72,7 +74,14 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     const double share = rails.keepsDirection
                              ? 0.5
                              : std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
-    const Point push = gouge.way * (gouge.depth / (share * share + (1 - share) * (1 - share)));
+    Point push = gouge.way * gouge.depth;
+    // Where the blade bulges by more than the radius, the axis lies in it, and the way on leads to its other
+    // side.
+    if (!rails.keepsDirection && gouge.way.Dot(lowerOut * (1 - share) + upperOut * share) < -0.8) {
+      const double radius = flank_.GetRadius((gouge.place - tool.point).Dot(tool.axis));
+      push = gouge.way * (gouge.depth - 2 * radius);
+    }
+    push = push / (share * share + (1 - share) * (1 - share));
     place.lower += push * (1 - share);
     place.upper += push * share;
   }

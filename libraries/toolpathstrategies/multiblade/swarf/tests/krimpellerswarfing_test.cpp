@@ -181,6 +181,7 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
     Wheel wheel;
     double radius;
     bool isFlat = false;
+    double bulge = 1.3;
   } cases[] = {
       {"standing on a fillet larger than the ball", {.twist = 0.5, .from = 15, .fillet = 4}, 2},
       {"flat, on a fillet",
@@ -190,6 +191,16 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
       {"small enough to fit into the blade",
        {.thickness = 4.2, .twist = -0.46, .from = 11, .to = 78, .lean = -0.09},
        1.1},
+      {"small beside a blade that bulges",
+       {.thickness = 3.46, .twist = -0.01, .from = 11, .to = 67, .lean = -0.26},
+       1.05,
+       false,
+       4},
+      {"flat beside a blade that bulges",
+       {.thickness = 4.83, .twist = -0.12, .from = 7, .to = 78, .lean = -0.19},
+       1.22,
+       true,
+       4},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -206,7 +217,7 @@ TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
       for (double height = c.radius; height < position.reach; height += 0.25) {
         const double gap = distance.GetDistance(position.tool.point + position.tool.axis * height) - c.radius;
         EXPECT_GT(gap, -kTolerance);
-        EXPECT_LT(gap, 1.3);
+        EXPECT_LT(gap, c.bulge);
       }
     }
   }
