@@ -25,6 +25,13 @@ struct RoughingJob : Job {
     cuts.SetStepover(3);
     cuts.SetCutDirection(Cuts::CutDirection::CdZigZagStartFromLeadEdge);
   }
+
+  void ClearOneLayer(krImpellerPatternParams::RoughingType type) {
+    krImpellerParams& impeller = GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetRoughingType(type);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetCutParams().SetStepover(5);
+  }
 };
 
 // The ways of the ball's centre on cuts.
@@ -176,10 +183,7 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
 // All channels are alike, but beside one of them stands something that the tool would pass through.
 TEST(ImpellerRoughing, KeepsOffAClampBesideOneChannel) {
   RoughingJob job;
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
-  impeller.GetCutParams().SetStepover(5);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
   krShapeDepot::krCollisionsReport report;
   const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   const cutcheck::Position& inTheWay = positions[positions.size() * 3 / 4];
@@ -199,9 +203,7 @@ TEST(ImpellerRoughing, ClearsTheChannelsBetweenClamps) {
                           krImpellerPatternParams::RoughingType::RtAdaptive}) {
     RoughingJob job(Wheel{.twist = 0});
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-    impeller.GetPatternParams().SetRoughingType(type);
-    impeller.GetMachLayerDefParams().SetNoLayers(1);
-    impeller.GetCutParams().SetStepover(5);
+    job.ClearOneLayer(type);
     impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
     const double spacing = 2 * std::numbers::pi / job.wheel.bladeCount;
     krShapeDepot::krCollisionsReport report;
@@ -266,10 +268,7 @@ TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
                           krImpellerPatternParams::RoughingType::RtAdaptive}) {
     RoughingJob job(Wheel{.bladeCount = 1});
-    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-    impeller.GetPatternParams().SetRoughingType(type);
-    impeller.GetMachLayerDefParams().SetNoLayers(1);
-    impeller.GetCutParams().SetStepover(5);
+    job.ClearOneLayer(type);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     const Distance distance(job);
@@ -282,10 +281,7 @@ TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
 // From wall to wall round a single blade it's nearly a whole turn, and the way back over the blade is short.
 TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   RoughingJob job(Wheel{.bladeCount = 1});
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
-  impeller.GetCutParams().SetStepover(5);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
   krShapeDepot::krCollisionsReport report;
   const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   double forwards = 0, backwards = 0;
@@ -308,10 +304,7 @@ TEST(ImpellerRoughing, ChannelsEndWithTheBladesThoughTheseDifferALittle) {
   krImpellerGeos geometry = job.GetImpellerGeos();
   geometry.SetBladeSurfaces(blades);
   job.SetImpellerGeos(geometry);
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
-  impeller.GetCutParams().SetStepover(5);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
   krShapeDepot::krCollisionsReport report;
   const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   ASSERT_FALSE(positions.empty());

@@ -109,10 +109,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) {
     AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
-    if (geo.GetCheckSurfacesCollOpt())
-      AddToRetractor(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance(), true);
-    if (geo.GetCheck2SurfacesMesh())
-      AddToRetractor(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance(), true);
+    for (const auto& [mesh, clearance] : GetCheckSurfaces()) AddToRetractor(mesh, clearance, true);
   }
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
@@ -120,13 +117,10 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
   if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
-  if (geo.GetCheckSurfacesCollOpt() || geo.GetCheck2SurfacesMesh()) {
+  if (const auto surfaces = GetCheckSurfaces(); !surfaces.empty()) {
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-    if (geo.GetCheckSurfacesCollOpt())
-      checkSurfaceChecker_->AddMesh(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-    if (geo.GetCheck2SurfacesMesh())
-      checkSurfaceChecker_->AddMesh(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+    for (const auto& [mesh, clearance] : surfaces) checkSurfaceChecker_->AddMesh(mesh, clearance);
   }
 
   krToolPositionCreator::Layer layer;
@@ -165,6 +159,16 @@ krToolObstacle krImpellerLayerCreator::MakeObstacle(const krRotaryConfigurationS
   return {mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(clearance))};
 }
 
+std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>>
+krImpellerLayerCreator::GetCheckSurfaces() const {
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> surfaces{
+      {GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance()},
+      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()}};
+  std::erase_if(surfaces, [](const auto& surface) { return !surface.first; });
+  return surfaces;
+}
+
 void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
                                             double clearance, bool isOnTheWayDown) {
   cc::krCollOpPartsParams parts;
@@ -191,8 +195,7 @@ void krImpellerLayerCreator::AddToolBodyToRetractor() {
        {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
     add(mesh, offsets.GetBladeOffset());
   add(geo.hubMesh, offsets.GetHubOffset());
-  add(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  add(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
 }
 
 void krImpellerLayerCreator::SetUpBladeApproach() {
@@ -221,11 +224,8 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
     add(mesh, bladeOffset, offsets.GetBladeOffset());
   // On the hub it may stand already.
   add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
-  const auto keepOff = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
-    if (mesh) approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
-  };
-  keepOff(geo.GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  keepOff(geo.GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  for (const auto& [mesh, clearance] : GetCheckSurfaces())
+    approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
   staticPosCreator_->bladeApproach = approach;
 }
 

@@ -61,6 +61,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
   krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
                               const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
+  // What tools have to keep off besides the wheel, and by how much.
+  std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> GetCheckSurfaces() const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
                       bool isOnTheWayDown);
   cc::krCollOpPartsParams MakeLoweredToolBlock() const;

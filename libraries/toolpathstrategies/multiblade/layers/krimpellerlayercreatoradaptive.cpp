@@ -141,9 +141,8 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
 }
 
 std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
-  cc::krCollOpPartsParams parts = MakeToolPartsBlock(0, 0);
+  cc::krCollOpPartsParams parts = MakeLoweredToolBlock();
   parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = false;
-  parts.holderOffsets.axial = parts.arborOffsets.axial = 0;  // the tip is on its layer already
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
@@ -151,8 +150,7 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   };
   add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
   add(GetGeo()->hubMesh, offsets.GetHubOffset());
-  add(GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  add(GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
   return checker;
 }
 
