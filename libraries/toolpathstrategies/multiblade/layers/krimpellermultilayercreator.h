@@ -68,10 +68,9 @@ class krImpellerMultiLayerCreator {
   void Setup();
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
-  void SetCollisionMeshes();
+  void PrepareSurfaces();
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
-  void SetSampledPoints();
   void SetSwarfCurves();
   // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
   bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
