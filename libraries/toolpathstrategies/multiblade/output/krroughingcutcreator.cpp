@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
 
 namespace RotConfSpace {
 
@@ -101,6 +102,8 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
       slice cuts{};
     };
     std::vector<Built> built(plan.size(), {contacts_.MakePart()});
+    if (layer.untouchedHub)
+      layer.untouchedHub->SetSpacing(area->maxWidth.value_or(0) / std::max(1u, *area->cutCount - 1));
     // A retractor keeps what it has found on one level: it is asked for one cut after the other.
     misc::krParallelFor({.chunkSize = 1, .enabled = !layer.toolRetractor}, 0,
                         static_cast<int32_t>(plan.size()), [&](int32_t i) {
@@ -170,7 +173,9 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
+    const std::vector<krToolStop> stops = FollowTool(*part, layer.toolRetractor.Get(), placeTool);
+    if (layer.untouchedHub && cut.level == 0) layer.untouchedHub->AddCut(stops);
+    for (const auto& [position, tool] : stops) {
       place.position = position.get();
       double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
