@@ -4,6 +4,7 @@
 // and what the ball would have touched may be left to no cut at all.
 #pragma once
 
+#include <mutex>
 #include <vector>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
@@ -20,8 +21,9 @@ class krUntouchedHub {
                  const misc::krAutoPointer<krBallOnContourCollisionChecker>& fillets)
       : bullMajor_(bullMajor), bullMinor_(bullMinor), fillets_(fillets) {}
 
-  // How far apart the next cuts lie.
-  void SetSpacing(double spacing);
+  // Cuts lie as far apart as this, or as was allowed before.
+  void AllowSpacing(double spacing);
+  // Several threads may add cuts at once.
   void AddCut(const std::vector<krToolStop>& stops);
 
   // Of all cuts, the longest stretch below which more is left than balls would leave between them.
@@ -32,13 +34,13 @@ class krUntouchedHub {
   struct Stand {
     Point center, place;  // of the ball, and where it touches the hub
     Point tip, axis;
-    double limit;   // what may be left
     double length;  // from the cut's start
   };
   double GetGap(const Point& place, const Stand& stand) const;
 
   double bullMajor_, bullMinor_;
-  double limit_ = 0;
+  double limit_ = 0;  // what may be left
+  std::mutex mutex_;  // of what follows
   misc::krAutoPointer<krBallOnContourCollisionChecker> fillets_;
   std::vector<Stand> stands_;
 };
