@@ -1,9 +1,11 @@
 #include "engine/link/krlayerlinker.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krlastexit.h"
@@ -31,14 +33,6 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
-size_t CountContours(TPCuts& cuts) {
-  size_t count = 0;
-  for (pass& p : cuts.GetPassList()) {
-    for (slice& s : p.GetSliceList()) count += s.GetContList().size();
-  }
-  return count;
-}
-
 // Where there is no room above the end of a lead, the tool may go back as far as the cut.
 CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
   CContour whole = cut;
@@ -50,32 +44,42 @@ CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
 
 void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   RemoveEmptyContours(cuts);
-  const size_t count = CountContours(cuts);
   PrepareStock(cuts);
-  cutsDone_ = 0;
+  // A place in front of a contour; the first one is reached from outside.
+  struct Gap {
+    ContourList& contours;
+    ContourList::iterator to;
+    Contour from;
+    Area area;
+    Contours links{};
+  };
+  std::vector<Gap> gaps;
   Contour previous;
-  slice* lastSlice = nullptr;
   for (pass& cutsPass : cuts.GetPassList()) {
     bool startsPass = true;
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
       ContourList& contours = cutsSlice.GetContList();
       bool startsSlice = true;
       for (auto contour = contours.begin(); contour != contours.end(); ++contour) {
-        progress.SetFraction(static_cast<double>(cutsDone_) / static_cast<double>(count));
-        const Contours links =
-            previous ? BuildLink(*previous, **contour,
-                                 GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
-                     : BuildFirstEntry(**contour);
-        contours.insert(contour, links.begin(), links.end());
+        const Area area = previous ? GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass)
+                                   : Area::Passes;
+        gaps.push_back({contours, contour, previous, area});
         previous = *contour;
-        ++cutsDone_;
-        lastSlice = &cutsSlice;
         startsSlice = startsPass = false;
       }
     }
   }
-  if (!previous) return;
-  for (const Contour& link : BuildLastExit(*previous)) lastSlice->GetContList().push_back(link);
+  if (gaps.empty()) return;
+  std::atomic<size_t> done = 0;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(gaps.size()), [&](int32_t i) {
+    progress.SetFraction(static_cast<double>(done++) / static_cast<double>(gaps.size()));
+    Gap& gap = gaps[static_cast<size_t>(i)];
+    SetCutsDone(static_cast<size_t>(i));
+    gap.links = gap.from ? BuildLink(*gap.from, **gap.to, gap.area) : BuildFirstEntry(**gap.to);
+  });
+  for (Gap& gap : gaps) gap.contours.insert(gap.to, gap.links.begin(), gap.links.end());
+  SetCutsDone(gaps.size());
+  for (const Contour& link : BuildLastExit(*previous)) gaps.back().contours.push_back(link);
   progress.SetFraction(1);
 }
 
@@ -130,8 +134,12 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
     case krMoveHandling::Action::ActionGapBlendSpline: {
       if (!MayStayDown(from, to)) break;
       const bool isBlended = moves.GetAction() == krMoveHandling::Action::ActionGapBlendSpline;
-      const Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to);
-      if (collisions_.IsCollide(*link)) break;
+      Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to, 0);
+      if (collisions_.IsCollide(*link)) {
+        // The edges of facets stand a little out of a layer.
+        link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance());
+        if (collisions_.IsCollide(*link)) break;
+      }
       MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }
@@ -216,9 +224,13 @@ int krLayerLinker::GetTurnCount(const CIntersectionPoint& from, const CIntersect
   return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
 }
 
-krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to) const {
-  const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
+krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to,
+                                                      double height) const {
+  const CIntersectionPoint &first = from.points.back(), last = MoveNear(to.points.front(), first);
+  const CIntersectionPoint start = height > 0 ? Lift(first, height) : first,
+                           end = height > 0 ? Lift(last, height) : last;
   CContour link;
+  if (height > 0) link.AddTail(first);
   link.AddTail(start);
   const int count = GetTurnCount(start, end);
   for (int i = 1; i < count; ++i) {
@@ -230,6 +242,7 @@ krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, cons
     link.AddTail(point);
   }
   link.AddTail(end);
+  if (height > 0) link.AddTail(last);
   return ConvertToJob(link);
 }
 

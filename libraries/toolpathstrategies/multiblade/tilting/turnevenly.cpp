@@ -25,6 +25,7 @@ constexpr int kMostSteps = 4;
 // The path goes back to its targets within about this part of the wheel's size.
 constexpr double kWayBack = 0.08;
 constexpr double kTargetWeight = 0.25;  // against that of the lead
+constexpr double kLimitWeight = 100;    // of what lies outside the limits, against turns
 constexpr float kBlocked = std::numeric_limits<float>::infinity();
 
 krAnglePair ToAngles(const Point& d) {
@@ -115,25 +116,27 @@ using Candidates = std::vector<std::vector<Candidate>>;
 class EvenPath {
  public:
   EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-           bool isEvenAlready, int& steps)
+           krEvenTurns& turns)
       : tilter_(tilter),
         params_(tilter.GetParams()),
         cut_(cut),
         infos_(infos),
         isClosed_(isClosed),
-        isEvenAlready_(isEvenAlready),
-        steps_(steps) {
+        turns_(turns) {
     const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep();
-    lowestLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin));
-    highestLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin));
+    leastLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle));
+    mostLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle));
+    lowestLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin - turns.leadSlack));
+    highestLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin + turns.leadSlack));
   }
 
   bool Run() {
     const double length = cut_.GetLength();
     if (!(length > 0)) return false;
-    for (; steps_ <= kMostSteps; steps_ *= 2) {
-      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps_ / tilter_.GetShortWay())));
+    for (int& steps = turns_.steps; steps <= kMostSteps; steps *= 2) {
+      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
+      turnWeight_ = std::pow(kWayBack * params_.impellerSize / step_, 2);
       MakeStations();
       if (!FindPath()) continue;
       Smooth();
@@ -243,8 +246,13 @@ class EvenPath {
                     std::vector<Candidate>& candidates) const {
     const double lead = station.hasLead ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
-    candidates.push_back(
-        {cell, static_cast<float>(lead * lead + (station.hasLead ? kTargetWeight : 1) * away)});
+    double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
+    if (turns_.leadSlack > 0 && station.isLimited) {
+      const double along = d.Dot(station.cut);
+      const double outside = std::max({0.0, leastLead_ - along, along - mostLead_});
+      cost += kLimitWeight * turnWeight_ * outside * outside;
+    }
+    candidates.push_back({cell, static_cast<float>(cost)});
   }
 
   bool FindPath() {
@@ -275,7 +283,7 @@ class EvenPath {
       }
       return !way.empty();
     };
-    if (isEvenAlready_ && refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
+    if (turns_.isFound && refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
     for (size_t i = 0; i <= count_; ++i) collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
     const std::vector<uint16_t> way = FindWay(coarse, candidates);
     if (way.empty()) return false;
@@ -309,8 +317,7 @@ class EvenPath {
   // The cheapest one from station to station, round the end of a closed cut. Both ends may be given.
   std::vector<uint16_t> FindWay(const Lattice& lattice, const Candidates& candidates, size_t first,
                                 size_t length, std::optional<uint16_t> end) const {
-    const double reach = kWayBack * params_.impellerSize / step_;
-    const auto weight = static_cast<float>(reach * reach);
+    const auto weight = static_cast<float>(turnWeight_);
     // Where the tool has to turn faster, it's to do so evenly.
     const double share = step_ / tilter_.GetShortWay();
     const auto sharp = static_cast<float>(std::pow(kLargestTurn * share, 2)), sharpWeight = 100 * weight;
@@ -398,11 +405,11 @@ class EvenPath {
   const krNewTilterParams& params_;
   krCut& cut_;
   krPositionTiltInfos& infos_;
-  bool isClosed_, isEvenAlready_;
-  int& steps_;
-  double lowestLead_, highestLead_;  // as sines
+  bool isClosed_;
+  krEvenTurns& turns_;
+  double leastLead_, mostLead_, lowestLead_, highestLead_;  // as sines: as asked for, and what may be
   size_t count_ = 0;
-  double step_ = 0;
+  double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;
   std::vector<Point> path_;  // in the rotator's frame
 };
@@ -410,8 +417,8 @@ class EvenPath {
 }  // namespace
 
 bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                bool isEvenAlready, int& steps) {
-  return EvenPath(tilter, cut, infos, isClosed, isEvenAlready, steps).Run();
+                krEvenTurns& turns) {
+  return turns.isFound = EvenPath(tilter, cut, infos, isClosed, turns).Run();
 }
 
 }  // namespace RotConfSpace
