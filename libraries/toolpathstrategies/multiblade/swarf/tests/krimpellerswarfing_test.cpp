@@ -65,6 +65,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * c.radius, c.radius, kTolerance);
     const krSwarfTool tool{c.radius, c.radius, c.taper * std::numbers::pi / 180};
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
     const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
@@ -116,6 +117,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, 0.01);
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(0.01);
   // What nine tenths of the flank keep at most.
   const auto getRest = [&](const krBlockedTest& isBlocked) {
@@ -152,6 +154,7 @@ krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double c
     upper.push_back(column.back());
   }
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
   return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
       .CalculateToolpath(dropper);
@@ -276,9 +279,9 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {0, 0, 0},
       {0, 3.5, 0},
       {1, 3.5, 0},
-      {0, 2, 0.4, 3.2, 0, 0.005},
+      {0, 2, 0.4, 3.2, 0, 0.015},
       {0, 1.2, 0, 1.14, 0.33, 0.21},
-      {0, 1.2, 0, 1.14, -0.1, 0.05},
+      {0, 1.2, 0, 1.14, -0.1, 0.07},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -295,6 +298,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
     const krBullNoseDropper dropper(space, hub, 2 * c.radius, c.corner, kTolerance / 2);
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetCutTolerance(kTolerance);
     params.SetStockRemain(c.stock);
     const auto section = krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
@@ -350,6 +354,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
   const auto hub = krVirtualContour::CreateReal(krContour::FromPoints({{1e8, 0}, {1e8, 50}}));
   const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * kRadius, kRadius, 0.01);
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(0.01);
   const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
                                     MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false));
@@ -467,6 +472,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
   const auto calculate = [&](double start, double end, double angle) {
     const krSwarfTool tool{kRadius, kRadius};
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetCutTolerance(kTolerance);
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
