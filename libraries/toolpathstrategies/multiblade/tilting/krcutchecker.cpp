@@ -169,7 +169,7 @@ std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToo
                                                                      krPositionTiltInfo& info) {
   krToolPosition turned = position;
   for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
-    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
+    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestDirection(info.rawMap, wanted)));
     if (!IsTiltColliding(turned)) return turned.GetToolDir();
     RemoveTouchedDirections(turned, info);
   }

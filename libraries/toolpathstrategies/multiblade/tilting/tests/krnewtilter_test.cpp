@@ -308,6 +308,21 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
+// tool would have to jump from one to the other.
+TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
+  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9});
+  krNewTilterParams params = setup.params;
+  params.maxLeadAngle = 90 * kDegToRad;
+  params.leastShortWay = 1;
+  krImpellerLayer layer = setup.MakeLayer(3);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  const krNewTilterInterface tilter(params);
+  tilter(slice);
+  EXPECT_FALSE(slice.IsIncomplete());
+  for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+}
+
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
 TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   const test::Channel channel;
