@@ -142,9 +142,14 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
 
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
-  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad,
-                         tool_.GetTool()->GetFluteLength(),
-                         tool_.GetTool()->GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2};
+  const cadcam::krTool& mill = *tool_.GetTool();
+  const bool hasShank = mill.GetShoulderLength() > mill.GetFluteLength();
+  const krSwarfTool tool{.radius = ball_.GetRadius(),
+                         .centerHeight = ball_.GetCenterHeight(),
+                         .taperAngle = ball_.taperAngle * mathdef::kDegToRad,
+                         .fluteLength = mill.GetFluteLength(),
+                         .shankRadius = hasShank ? mill.GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2
+                                                 : ball_.GetRadius()};
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance);
   const cc::krCollOpMeshSet bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
