@@ -106,20 +106,32 @@ std::optional<Chord> FindChord(const std::vector<PlanePoint>& points, const krPr
                                         : Chord(a, b, options.seenFromLeft);
 }
 
-// Steps of the mesh that are short against the whole profile would only make it rough.
-std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoint>>& lists, double step) {
-  std::vector<PlanePoint> points;
-  for (const auto& list : lists) {
-    for (const PlanePoint& p : list) {
-      if (points.empty() || (p - points.back()).SquaredLength() > step * step) points.push_back(p);
-    }
-  }
-  return points;
-}
-
 // The cosine of the turn from the first to the second leg.
 double GetTurnCosine(const PlanePoint& a, const PlanePoint& b, const PlanePoint& c) {
   return (b - a).Normalized().Dot((c - b).Normalized());
+}
+
+// Steps of the mesh that are short against the whole profile would only make it rough. A corner stays, and
+// what stands shortly before it goes: facets of an end face reach less far between their corners than there.
+std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoint>>& lists, double step) {
+  const double cosine = std::cos(15 * mathdef::kDegToRad);
+  const auto isShort = [&](const PlanePoint& a, const PlanePoint& b) {
+    return (b - a).SquaredLength() <= step * step;
+  };
+  std::vector<PlanePoint> all, points;
+  for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
+  for (auto p = all.begin(); p != all.end(); ++p) {
+    if (points.empty() || !isShort(points.back(), *p)) {
+      points.push_back(*p);
+      continue;
+    }
+    const auto next = std::find_if(p, all.end(), [&](const PlanePoint& q) { return !isShort(*p, q); });
+    if (points.size() < 2 || next == all.end() || *p == points.back()) continue;
+    const PlanePoint &before = points.end()[-2], &last = points.back();
+    if (GetTurnCosine(before, *p, *next) < cosine && GetTurnCosine(before, last, *p) > cosine)
+      points.back() = *p;
+  }
+  return points;
 }
 
 // Where an end face was seen as well, the profile starts with a short hook.
