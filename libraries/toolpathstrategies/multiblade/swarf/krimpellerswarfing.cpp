@@ -106,7 +106,8 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   if (isClosed) places.pop_back();
   for (Place& place : places) {
     const cc::krStaticPos& tool = place.position.tool;
-    const Point center = tool.point + tool.axis * tool_.radius;
+    // Flat tips may hardly move while the tool turns.
+    const Point center = tool.point + tool.axis * std::max(tool_.centerHeight, tool_.radius / 3);
     if (!turns.empty()) length += cadcam::Distance(turns.back().center, center);
     const double height = std::max(cadcam::Distance(place.rails.lower, place.rails.upper), tool_.radius / 50);
     turns.push_back({&place, center, tool.axis,

@@ -124,6 +124,10 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
       heights.push_back(tool_.centerHeight + up);
   }
   for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
+  // So is the lower edge of a thick shank.
+  if (const double shank = tool_.fluteLength + tool_.radius / 1000;
+      tool_.shankRadius > tool_.radius && shank < top && shank > tool_.centerHeight)
+    heights.insert(std::ranges::upper_bound(heights, shank), shank);
   std::vector<Sample> samples;
   for (size_t i = 0; i < heights.size(); ++i) {
     const double height = heights[i];

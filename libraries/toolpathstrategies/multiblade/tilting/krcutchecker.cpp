@@ -155,6 +155,8 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
     const uint64_t triangle = triangles[i];
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
     if (i % step != 0) continue;
+    // Touched again and again, whatever the direction: the ball lies in the part.
+    if (widening >= mathdef::kPi) return info.rawMap.Clear();
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
     const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
     creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),

@@ -364,7 +364,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
 // Of a wheel whose lengths are divided, as single precision keeps them.
 krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double divisor,
-                                       measures::krUnitsFactory::Units units) {
+                                       measures::krUnitsFactory::Units units, bool isFlat = false) {
   constexpr double kTolerance = 0.01;
   const double tolerance = units == measures::krUnitsFactory::Inch ? kTolerance / 25.4 : kTolerance;
   const auto divide = [&](const Point& p) -> Point {
@@ -389,13 +389,14 @@ krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double
   std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
   for (auto& point : profile) point = point / divisor;
   radius /= divisor;
+  const double corner = isFlat ? 0 : radius;
   const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
                                   krVirtualContour::CreateReal(krContour::FromPoints(profile)), 2 * radius,
-                                  radius, tolerance / 2);
+                                  corner, tolerance / 2);
   krSwarfParams params;
   params.SetUnits(units);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, radius}, params, {blade}, lower, upper).CalculateToolpath(dropper);
+  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper).CalculateToolpath(dropper);
 }
 
 TEST(ImpellerSwarfing, RoundingMovesNothing) {
@@ -431,17 +432,19 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
   const struct {
     Wheel wheel;
     double radius, divisor;
+    bool isFlat = false;
   } cases[] = {
       {{.thickness = 2, .twist = -0.76, .from = 3, .to = 75, .fillet = 6, .lean = 0.15}, 5, 2.1},
       {{.thickness = 2.6, .twist = -1.16, .from = 3, .to = 75, .fillet = 6.4}, 8.7, 2.3},
       {{.thickness = 1.6, .twist = 0.69, .from = 3, .to = 75, .fillet = 6.3}, 5.3, 3.1},
+      {{.thickness = 0.8, .twist = 1.03, .from = 3, .to = 80, .fillet = 6.5}, 8, 1, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric);
+    const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric, c.isFlat);
     ASSERT_GT(section.size(), 50);
     const auto getCenter = [&](size_t i) {
-      return section[i].tool.point + section[i].tool.axis * (c.radius / c.divisor);
+      return section[i].tool.point + section[i].tool.axis * (c.isFlat ? 0 : c.radius / c.divisor);
     };
     double worst = 0;
     for (size_t from = 0; from < section.size(); ++from) {

@@ -715,6 +715,27 @@ TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
   }
 }
 
+// A ball that lies in the part touches it however the tool leans: no direction is left to try.
+TEST(NewTilter, MapsOfBallsInThePartAreEmptySoon) {
+  MillSetup setup({0, 0, 1}, 3, 60);
+  cadcam::krTriangleCollector<double> floor(1e-9);
+  floor.AddTriangle({-0.5, -0.5, 0}, {0.5, -0.5, 0}, {0, 0.5, 0});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(floor);
+  setup.AddMeshes(0, {mesh}, false);
+  const auto position = std::make_shared<krToolPosition>();
+  position->SetSphereCenter({0, 0, 2.9});
+  position->SetToolDir({0, 0, 1});
+  position->SetHubDir({0, 0, 1});
+  krPositionTiltInfo info(*position, false);
+  info.rawMap.AddCrossSection(-mathdef::kPi, {0.1, 0.9});
+  info.rawMap.AddCrossSection(mathdef::kPi, {});
+
+  const krNewTilter tilter(setup.params);
+  EXPECT_FALSE(krCutChecker(tilter).FindFreeDirection(*position, {0, 0.5}, info));
+  EXPECT_TRUE(info.rawMap.IsEmpty());
+}
+
 // The ball rolls over the ridge of a roof, which the cut tells by what was taken out between two positions.
 // The tool goes straight there: no deeper into the ridge than the ball may lie between positions.
 TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
