@@ -87,6 +87,20 @@ TEST(ExtractProfileContour, KeepsTheRimBesideASide) {
   }
 }
 
+// Between its corners the end face of a hub doesn't reach as far out: tools would cut into the corners.
+TEST(ExtractProfileContour, KeepsTheCornerBesideAnEndFace) {
+  const PlanePoint corners[] = {{60, 0}, {87, 0}, {87.2, 1}, {88, 20}, {88, 60}};
+  constexpr int kFacets = 82;
+  const auto mesh = meshtools::test::MakeGrid(5, kFacets, true, [&](uint32_t i, uint32_t j) {
+    return Wheel().GetPoint(corners[i], j * 2 * std::numbers::pi / kFacets);
+  });
+  const auto contour = RotConfSpace::ExtractProfileContour({mesh}, {}, {0, 0, 1}).contour;
+  double nearest = 1e308;
+  for (const auto& element : contour->GetElements())
+    nearest = std::min(nearest, (element.GetPoint() - corners[1]).Length());
+  EXPECT_LT(nearest, 1e-6);
+}
+
 TEST(ExtractProfileContour, TellsWhatDoesNotTurn) {
   const auto box = meshtools::test::MakeGrid(
       10, 10, false, [](uint32_t i, uint32_t j) { return Point(20, i * 5.0, j * 10.0); });
