@@ -110,7 +110,7 @@ void krMoveFinishingPositionsIntoReservoir::operator()(krSlice& slice, krCut& cu
   if (slice.IsClockwise()) cut = *cut.Reverse();
   cut.SetHeights();
   if (cut.GetLength() > 0) Distribute(cut);
-  if (slice.IsClockwise()) cut = *cut.Reverse();
+  if (slice.IsClockwise()) cut.TurnRound();
 }
 
 std::set<double>& krMoveFinishingPositionsIntoReservoir::GetBladePointSet() {
