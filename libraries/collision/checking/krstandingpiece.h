@@ -198,10 +198,9 @@ class Standing {
     Extent extent(primitive_, slab.normal);
     extent.Add(tip_);
     if (!extent.MayTouch(slab, kLeft)) return false;
-    if (isCylinder_ || !hasEnds_) return true;
+    if (!hasEnds_) return true;
     const BoxReach reach(box);
-    const double height = tip_.z.Dot(reach.middle - tip_.ursprung), half = reach(tip_.z);
-    return !IsBeyondEnds(height - half, height + half) && (isBall_ || MayTouch(reach));
+    return !IsBeyondEnds(reach, slab) && (isBall_ || isCylinder_ || MayTouch(reach));
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
@@ -261,6 +260,16 @@ class Standing {
   }
 
  protected:
+  // Mills with a flat end stand close to round surfaces, whose boxes reach far into them. Their slabs don't.
+  bool IsBeyondEnds(const BoxReach& box, const cadcam::krSlab& slab) const {
+    const double height = tip_.z.Dot(box.middle - tip_.ursprung), half = box(tip_.z);
+    const double along = tip_.z.Dot(slab.normal);
+    const Vektor across = tip_.z - slab.normal * along;
+    const double aside = across.Dot(box.middle) - tip_.z.Dot(tip_.ursprung), reach = box(across) + kLeft;
+    const auto [low, high] = std::minmax({along * slab.low, along * slab.high});
+    return IsBeyondEnds(std::max(height - half, low + aside - reach),
+                        std::min(height + half, high + aside + reach));
+  }
   bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }

@@ -1,9 +1,11 @@
 #include "engine/link/krlayerlinker.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krlastexit.h"
@@ -31,14 +33,6 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
-size_t CountContours(TPCuts& cuts) {
-  size_t count = 0;
-  for (pass& p : cuts.GetPassList()) {
-    for (slice& s : p.GetSliceList()) count += s.GetContList().size();
-  }
-  return count;
-}
-
 // Where there is no room above the end of a lead, the tool may go back as far as the cut.
 CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
   CContour whole = cut;
@@ -50,32 +44,42 @@ CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
 
 void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   RemoveEmptyContours(cuts);
-  const size_t count = CountContours(cuts);
   PrepareStock(cuts);
-  cutsDone_ = 0;
+  // A place in front of a contour; the first one is reached from outside.
+  struct Gap {
+    ContourList& contours;
+    ContourList::iterator to;
+    Contour from;
+    Area area;
+    Contours links{};
+  };
+  std::vector<Gap> gaps;
   Contour previous;
-  slice* lastSlice = nullptr;
   for (pass& cutsPass : cuts.GetPassList()) {
     bool startsPass = true;
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
       ContourList& contours = cutsSlice.GetContList();
       bool startsSlice = true;
       for (auto contour = contours.begin(); contour != contours.end(); ++contour) {
-        progress.SetFraction(static_cast<double>(cutsDone_) / static_cast<double>(count));
-        const Contours links =
-            previous ? BuildLink(*previous, **contour,
-                                 GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass))
-                     : BuildFirstEntry(**contour);
-        contours.insert(contour, links.begin(), links.end());
+        const Area area = previous ? GetLinkConnectionAreaType(*previous, **contour, startsSlice, startsPass)
+                                   : Area::Passes;
+        gaps.push_back({contours, contour, previous, area});
         previous = *contour;
-        ++cutsDone_;
-        lastSlice = &cutsSlice;
         startsSlice = startsPass = false;
       }
     }
   }
-  if (!previous) return;
-  for (const Contour& link : BuildLastExit(*previous)) lastSlice->GetContList().push_back(link);
+  if (gaps.empty()) return;
+  std::atomic<size_t> done = 0;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(gaps.size()), [&](int32_t i) {
+    progress.SetFraction(static_cast<double>(done++) / static_cast<double>(gaps.size()));
+    Gap& gap = gaps[static_cast<size_t>(i)];
+    SetCutsDone(static_cast<size_t>(i));
+    gap.links = gap.from ? BuildLink(*gap.from, **gap.to, gap.area) : BuildFirstEntry(**gap.to);
+  });
+  for (Gap& gap : gaps) gap.contours.insert(gap.to, gap.links.begin(), gap.links.end());
+  SetCutsDone(gaps.size());
+  for (const Contour& link : BuildLastExit(*previous)) gaps.back().contours.push_back(link);
   progress.SetFraction(1);
 }
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
+
 namespace {
 
 cc::krStaticPos GetPosition(const CIntersectionPoint& point) {
@@ -25,7 +28,8 @@ void krLinkCollisionUtils::AddBody(const misc::krAutoPointer<cc::CollOptMesh>& m
   parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
   cc::CollOperation operation(units, mesh, parts, tolerance_);
   operation.SetTool(tool_);
-  bodies_.push_back({std::move(operation), distance});
+  operation.HasExtenderFlag(cc::krCollOpToolParams::FromOffset(distance));  // builds the grown tool for all
+  bodies_.push_back({std::vector(krOpenMPParams::GetWorkerCount(), operation), distance});
 }
 
 bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) {
@@ -36,7 +40,7 @@ bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) 
     const cc::krDynamicPos move(GetPosition(points[i - 1]), GetPosition(points[i]));
     for (Body& body : bodies_) {
       const auto offsets = cc::krCollOpToolParams::FromOffset(body.distance + clearance);
-      if (body.operation.CheckMove(move, offsets)) return true;
+      if (body.operations[misc::GetWorkerNumber()].CheckMove(move, offsets)) return true;
     }
   }
   return false;

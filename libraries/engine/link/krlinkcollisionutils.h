@@ -21,12 +21,12 @@ class krLinkCollisionUtils {
   }
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
-  // than the clearance.
+  // than the clearance. Several threads may ask at once.
   bool IsCollide(const CContour& contour, double clearance = 0);
 
  private:
   struct Body {
-    cc::CollOperation operation;
+    std::vector<cc::CollOperation> operations;  // each thread has its own
     double distance;
   };
   void AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh, measures::krUnitsFactory::Units units,

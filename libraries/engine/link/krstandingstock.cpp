@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 
 using Point = CIntersectionPoint::Point;
@@ -40,12 +41,10 @@ bool krTurnedBlank::ComesNear(const Point& p, double distance) const {
 
 krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts)
     : blank_(std::move(blank)), cutter_(cutter) {
-  std::vector<Place> places;
-  size_t cut = 0;
-  const auto addContour = [&](const CContour& contour) {
+  const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
     for (const CIntersectionPoint& point : contour.points) {
       const Place next{point.position, Point(point.toolAxis), cut};
-      const bool isFirst = places.empty() || places.back().cut != cut;
+      const bool isFirst = places.empty();
       const Place last = isFirst ? next : places.back();
       const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * cutter.length;
       // So close that less than the thinnest stock stands between them.
@@ -58,14 +57,8 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, cons
                           i == steps ? next.axis : mathdef::TurnTowards(last.axis, next.axis, share), cut});
       }
     }
-    ++cut;
   };
-  for (const pass& p : cuts.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) addContour(*contour);
-    }
-  }
-  places_ = {std::move(places), [&](const Place& place) {
+  places_ = {CollectPlaces<Place>(cuts, addPlaces), [&](const Place& place) {
                Box box(place.tip, place.tip);
                box.Extend(place.tip + place.axis * cutter.length);
                return box.Inflate(cutter.radius, cutter.radius, cutter.radius);

@@ -3,32 +3,28 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/link/collectplaces.h"
+
 using Box = cadcam::kr3dBoundingBox<double>;
 
 krUncutStock::krUncutStock(const TPCuts& cuts, double toolRadius, double layerHeight)
     : toolRadius_(toolRadius), layerHeight_(layerHeight) {
-  std::vector<Place> places;
-  size_t cut = 0;
-  for (const pass& p : cuts.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) {
-        const CIntersectionPoint* last = nullptr;
-        for (const CIntersectionPoint& point : contour->points) {
-          const Point center = GetCenter(point), from = last ? GetCenter(*last) : center;
-          const double way = Distance(from, center);
-          // Close enough that no tool passes between them.
-          if (last && way < toolRadius / 2 && &point != &contour->points.back()) continue;
-          const int steps = std::max(1, static_cast<int>(std::ceil(way / toolRadius)));
-          for (int i = 1; i <= steps; ++i)
-            places.push_back(
-                {from + (center - from) * (static_cast<double>(i) / steps), Point(point.normal), cut});
-          last = &point;
-        }
-        ++cut;
-      }
+  const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
+    const CIntersectionPoint* last = nullptr;
+    for (const CIntersectionPoint& point : contour.points) {
+      const Point center = GetCenter(point), from = last ? GetCenter(*last) : center;
+      const double way = Distance(from, center);
+      // Close enough that no tool passes between them.
+      if (last && way < toolRadius / 2 && &point != &contour.points.back()) continue;
+      const int steps = std::max(1, static_cast<int>(std::ceil(way / toolRadius)));
+      for (int i = 1; i <= steps; ++i)
+        places.push_back(
+            {from + (center - from) * (static_cast<double>(i) / steps), Point(point.normal), cut});
+      last = &point;
     }
-  }
-  places_ = {std::move(places), [](const Place& place) { return Box(place.center, place.center); }};
+  };
+  places_ = {CollectPlaces<Place>(cuts, addPlaces),
+             [](const Place& place) { return Box(place.center, place.center); }};
 }
 
 double krUncutStock::GetHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const {

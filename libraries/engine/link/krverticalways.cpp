@@ -63,7 +63,7 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
   const double height = std::min(GetClearanceHeight(end), rise.limit);
   const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
   // A tool that leans over may touch what stands beside the cut.
-  const double feedHeight = std::min(height, rise.lean == Point() ? GetUncutHeight(end, cutsDone_, lowest)
+  const double feedHeight = std::min(height, rise.lean == Point() ? GetUncutHeight(end, GetCutsDone(), lowest)
                                                                   : std::max(GetMaterialHeight(end), lowest));
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
@@ -80,8 +80,8 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   const double height = std::min(GetClearanceHeight(start), rise.limit);
   const double safety = params_.GetLinkParams().GetApproachFeedPlaneIncremental();
   double feedHeight = std::min(height, GetMaterialHeight(start) + safety);
-  const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); }, cutsDone_,
-                                            feedHeight, height);
+  const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); },
+                                            GetCutsDone(), feedHeight, height);
   if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));

@@ -1,12 +1,14 @@
 // Ways up from a cut and down to it, along the tool's axis.
 //
-// They may be built in coordinates of their own, as long as a point moves along its lift direction when the
-// tool retracts. The result is in the job's coordinates at once.
+// Several threads may build them at once. They may be built in coordinates of their own, as long as a point
+// moves along its lift direction when the tool retracts. The result is in the job's coordinates at once.
 #pragma once
 
 #include <functional>
 
 #include "engine/link/krlinkcollisionutils.h"
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 
 class krLeadController;
@@ -66,8 +68,13 @@ class krVerticalWays {
   const kr5axParams& params_;
   const double toolDiameter_;
   krLinkCollisionUtils& collisions_;
-  size_t cutsDone_ = 0;  // before the link that is built
+
+  // How many cuts come before the link that the calling thread builds next.
+  void SetCutsDone(size_t count) { cutsDone_[misc::GetWorkerNumber()] = count; }
 
  private:
+  size_t GetCutsDone() const { return cutsDone_[misc::GetWorkerNumber()]; }
   Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
+
+  std::vector<size_t> cutsDone_ = std::vector<size_t>(krOpenMPParams::GetWorkerCount());  // by each thread
 };

@@ -46,6 +46,8 @@ int32_t GetPriority() {
   }
 }
 
+thread_local uint32_t helperNumber = 0;
+
 class HelperThreads {
  public:
   explicit HelperThreads(int32_t priority) : priority_(priority) {}
@@ -74,7 +76,12 @@ class HelperThreads {
   // The work goes on with fewer threads when the system gives no more.
   void StartThreads(int count) {
     try {
-      for (; started_ < count; ++started_) std::thread([this] { Help(); }).detach();
+      for (; started_ < count; ++started_) {
+        std::thread([this, number = static_cast<uint32_t>(started_ + 1)] {
+          helperNumber = number;
+          Help();
+        }).detach();
+      }
     } catch (const std::system_error&) {
     }
   }
@@ -132,6 +139,10 @@ void RunWithHelpers(int helpers, const std::function<void()>& work) {
     pthread_atfork(nullptr, nullptr, RenewAfterFork);
   });
   threads->Run(helpers, work);
+}
+
+uint32_t GetHelperNumber() {
+  return helperNumber;
 }
 
 }  // namespace misc

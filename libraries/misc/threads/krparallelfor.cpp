@@ -9,6 +9,7 @@
 #include <exception>
 #include <limits>
 #include <mutex>
+#include <utility>
 
 #include "misc/krexception.h"
 #include "misc/threads/krfloatingpointstate.h"
@@ -109,11 +110,13 @@ class NoInnerLoops {
   int levels_;
 };
 
-thread_local uint32_t workerNumber = 0;
+// Whether the calling thread works on a loop that shares its inner ones.
+thread_local bool sharesLoops = false;
 
 int GetThreadCount(const krParallelForSettings& settings) {
-  const bool isInner = omp_get_num_threads() != 1 || omp_get_active_level() >= omp_get_max_active_levels();
-  return settings.enabled && !isInner ? static_cast<int>(krOpenMPParams::GetWorkerCount()) : 1;
+  const bool isAlone =
+      omp_get_num_threads() == 1 && (sharesLoops || omp_get_active_level() < omp_get_max_active_levels());
+  return settings.enabled && isAlone ? static_cast<int>(krOpenMPParams::GetWorkerCount()) : 1;
 }
 
 }  // namespace
@@ -130,19 +133,19 @@ void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t
   } else {
     const NoInnerLoops scope;
     const krFloatingPointState callerState;
-    std::atomic<uint32_t> workers = 0;
+    const bool shares = sharesLoops || settings.sharesInnerLoops;
     RunWithHelpers(static_cast<int>(std::min<int64_t>(threads, iterations)) - 1, [&] {
       const krFloatingPointState workerState(callerState);
-      workerNumber = workers++;
+      const bool sharedBefore = std::exchange(sharesLoops, shares);
       loop.Work();
-      workerNumber = 0;
+      sharesLoops = sharedBefore;
     });
   }
   loop.RethrowFailure();
 }
 
 uint32_t GetWorkerNumber() {
-  return workerNumber;
+  return GetHelperNumber();
 }
 
 }  // namespace misc

@@ -14,10 +14,13 @@ struct krParallelForSettings {
   uint32_t chunkSize = 0;  // iterations that a thread takes at once; 0 chooses by their number
   krParallelSchedule schedule = krParallelSchedule::Dynamic;
   bool enabled = true;  // false runs the loop on the calling thread
+  // Threads that find no iteration left help with the loops inside of the others'. For few and long ones.
+  bool sharesInnerLoops = false;
 };
 
 // Calls body(i) for begin <= i < end. The body must be safe to run for several indices at once; it runs under
-// the caller's floating-point settings. Inside another parallel loop it runs on the calling thread.
+// the caller's floating-point settings. Inside another parallel loop it runs on the calling thread, unless
+// that one shares its inner loops.
 //
 // When iterations throw, the exception of the lowest index is raised after the loop, whatever the number of
 // threads; indices above a failed one are skipped as far as they haven't started. Exceptions outside the
@@ -26,8 +29,7 @@ KR_EXPORT void krParallelFor(const krParallelForSettings& settings, int32_t begi
                              const std::function<void(int32_t)>& body);
 
 // Which worker of the loop runs the caller: 0 to krOpenMPParams::GetWorkerCount() - 1, so that each can have
-// its own of what serves one thread only. Inner loops run under the number of their caller. 0 outside of
-// loops.
+// its own of what serves one thread only. A thread keeps its number in inner loops. 0 outside of loops.
 KR_EXPORT uint32_t GetWorkerNumber();
 
 }  // namespace misc

@@ -154,5 +154,23 @@ TEST(krParallelFor, InnerLoopStaysOnItsThread) {
   });
 }
 
+// The iterations of the inner loop wait for each other: one thread alone would never finish them.
+TEST(krParallelFor, ThreadsWithoutIterationsHelpInInnerLoops) {
+  if (krOpenMPParams::GetWorkerCount() == 1) GTEST_SKIP();
+  std::vector<std::atomic<bool>> isBusy(krOpenMPParams::GetWorkerCount());
+  krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2, [&](int32_t outer) {
+    if (outer == 0) return;
+    std::atomic<int> present = 0;
+    krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t) {
+      EXPECT_FALSE(isBusy.at(GetWorkerNumber()).exchange(true));
+      ++present;
+      const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+      while (present < 2 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+      EXPECT_EQ(present, 2);
+      isBusy[GetWorkerNumber()] = false;
+    });
+  });
+}
+
 }  // namespace
 }  // namespace misc

@@ -10,6 +10,7 @@
 namespace RotConfSpace {
 
 class krBladePointDistributionData;
+class krLayerTurns;
 
 class krImpellerLayerInfo {
  public:
@@ -47,6 +48,9 @@ class krImpellerLayerInfo {
   // Which places of the blades have positions: shared by all layers, so that these lie one above the other.
   const PointDistributionData& GetPointDistributionData() const { return pointDistributionData_; }
   void SetPointDistributionData(const PointDistributionData& data) { pointDistributionData_ = data; }
+  // When it may put its positions there. Missing where no other layer is made at the same time.
+  std::shared_ptr<krLayerTurns> turns;
+  size_t turn = 0;
 
   // Of the layer above, which is machined before.
   double upperHubOffset = 0, upperShroudOffset = 0, upperBlendValue = 0;

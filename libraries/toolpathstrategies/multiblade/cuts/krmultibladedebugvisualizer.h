@@ -25,6 +25,7 @@ class krMultibladeDebugVisualizer {
   explicit krMultibladeDebugVisualizer(uint32_t mask = 0);
 
   bool IsShown(Stage stage) const { return (mask_ & stage) != 0; }
+  bool IsShown() const { return mask_ != 0; }
   // Empty for what is no stage.
   static std::string GetGroupFolder(uint32_t stage);
 

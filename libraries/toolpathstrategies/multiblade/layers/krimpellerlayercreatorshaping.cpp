@@ -14,6 +14,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
 #include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
 #include "toolpathstrategies/multiblade/finishing/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/finishing/kroffsettedtoolsmoother.h"
@@ -307,9 +308,11 @@ void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool cre
   if (Helper::NeedRoughAreas(*GetParams())) {
     krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
   } else {
+    if (info_.turns) info_.turns->Await(info_.turn);
     krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, GetToolRadius(), createsPositions},
                                           info_.GetPointDistributionData())
         .Do(layer.GetBlades());
+    if (info_.turns && !createsPositions) info_.turns->End(info_.turn);
   }
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "mathdef/krangles.h"
+#include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
@@ -10,6 +12,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
@@ -186,6 +189,41 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   return creator.Create();
 }
 
+krImpellerMultiLayerCreator::LayerSeries::LayerSeries(krImpellerMultiLayerCreator& creator, int count,
+                                                      Describe describe)
+    : creator_(creator), describe_(std::move(describe)), count_(count) {}
+
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::LayerSeries::Next() {
+  if (next_ == made_.size()) MakeMore();
+  const Made& made = made_[next_++];
+  if (made.failure) std::rethrow_exception(made.failure);
+  return made.layer;
+}
+
+void krImpellerMultiLayerCreator::LayerSeries::MakeMore() {
+  // The transitions of a helix are made between its layers, and drawings come one after another.
+  const bool isAlone = Helper::IsHelical(creator_.params_) || creator_.visualizer_->IsShown();
+  const int atOnce = isAlone ? 1 : static_cast<int>(krOpenMPParams::GetWorkerCount());
+  made_.assign(static_cast<size_t>(std::clamp(count_ - begun_, 1, atOnce)), {});
+  next_ = 0;
+  const auto turns = std::make_shared<krLayerTurns>();
+  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(made_.size()),
+                      [&](int32_t i) {
+                        Made& made = made_[static_cast<size_t>(i)];
+                        try {
+                          krImpellerLayerInfo info = describe_(begun_ + i);
+                          info.turns = turns;
+                          info.turn = static_cast<size_t>(i);
+                          made.layer = creator_.CreateLayer(info);
+                        } catch (...) {
+                          // Perhaps nobody asks for this layer.
+                          made.failure = std::current_exception();
+                        }
+                        turns->End(static_cast<size_t>(i));
+                      });
+  begun_ += static_cast<int>(made_.size());
+}
+
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransitionLayer(
     krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to) {
   if (!SetReferences(from, to, info)) return {};
@@ -212,10 +250,16 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
                          : 0;
   const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
   SetLayerCount(count * (levels + 1), 4);
+  LayerSeries series(*this, count * (levels + 1), [&](int number) {
+    const int i = number / (levels + 1), level = number % (levels + 1) - 1;
+    if (level < 0) return describer_.DescribeHubOffsetLayer(i, count);
+    const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
+    return describer_.DescribeHubOffsetLayer(i, count, extra);
+  });
   Layers below;  // without the last layer
   for (int i = 0; i < count; ++i) {
     const krImpellerLayerInfo transition = describer_.DescribeHubOffsetTransition(i, count);
-    const Layer layer = CreateLayer(describer_.DescribeHubOffsetLayer(i, count));
+    const Layer layer = series.Next();
     if (!layer->HasIntersections()) {
       if (!Helper::IsHelical(params_) || i == 0) break;
       // The helix begins on the layer below then.
@@ -227,8 +271,7 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
     }
     below = layers;
     for (int level = 0; level < levels; ++level) {
-      const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
-      const Layer shifted = CreateLayer(describer_.DescribeHubOffsetLayer(i, count, extra));
+      const Layer shifted = series.Next();
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
@@ -241,24 +284,29 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
   const int levels =
       Helper::IsFinalCutAlongWall(params_) ? std::max(0, Helper::GetFinalCutShiftedLevels(params_)) : 0;
   SetLayerCount(count * (levels + 1), 5);
+  LayerSeries series(*this, count * (levels + 1), [&](int number) {
+    const int i = number / (levels + 1), level = number % (levels + 1);
+    if (level == levels) return describer_.DescribeBlendBetweenLayer(i, count);
+    const double extra = static_cast<double>(level) / levels +
+                         Helper::GetFinalCutHeightOffset(params_) / hubSideHeight_ * count;
+    return describer_.DescribeBlendBetweenLayer(i, count, extra);
+  });
   for (int i = 0; i < count; ++i) {
     for (int level = 0; level < levels; ++level) {
-      const double extra = static_cast<double>(level) / levels +
-                           Helper::GetFinalCutHeightOffset(params_) / hubSideHeight_ * count;
-      const Layer shifted = CreateLayer(describer_.DescribeBlendBetweenLayer(i, count, extra));
+      const Layer shifted = series.Next();
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
-    InsertLayer(CreateLayer(describer_.DescribeBlendBetweenLayer(i, count)),
-                describer_.DescribeBlendBetweenTransition(i, count), layers);
+    InsertLayer(series.Next(), describer_.DescribeBlendBetweenTransition(i, count), layers);
   }
 }
 
 void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
   const int count = progression_.layerCount;
   SetLayerCount(count, 4);
+  LayerSeries series(*this, count, [&](int i) { return describer_.DescribeShroudOffsetLayer(i); });
   for (int i = 0; i < count; ++i) {
-    const Layer layer = CreateLayer(describer_.DescribeShroudOffsetLayer(i));
+    const Layer layer = series.Next();
     if (Helper::IsHelical(params_) && !layers.empty()) {
       const krImpellerLayerInfo transition = describer_.DescribeShroudOffsetTransition(i);
       if (const Layer between = CreateTransitionLayer(transition, *layers.back(), *layer))

@@ -1,6 +1,9 @@
 // Turns an impeller job into its machining layers.
 #pragma once
 
+#include <exception>
+#include <functional>
+
 #include "collision/collmap/krvirtualrotator.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
@@ -65,10 +68,9 @@ class krImpellerMultiLayerCreator {
   void Setup();
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
-  void SetCollisionMeshes();
+  void PrepareSurfaces();
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
-  void SetSampledPoints();
   void SetSwarfCurves();
   // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
   bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
@@ -84,6 +86,26 @@ class krImpellerMultiLayerCreator {
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
                     krReferenceTool referenceTool = krReferenceTool::None);
+  // Layers one after another, as many made at once as there are threads.
+  class LayerSeries {
+   public:
+    using Describe = std::function<krImpellerLayerInfo(int number)>;
+    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe);
+    Layer Next();  // raises what went wrong with it
+
+   private:
+    struct Made {
+      Layer layer;
+      std::exception_ptr failure;
+    };
+    void MakeMore();
+
+    krImpellerMultiLayerCreator& creator_;
+    Describe describe_;
+    int count_, begun_ = 0;
+    std::vector<Made> made_;
+    size_t next_ = 0;
+  };
   Layer RunLayerCreator(const krImpellerLayerInfo& info, bool isCoarse, krReferenceTool referenceTool);
 
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no

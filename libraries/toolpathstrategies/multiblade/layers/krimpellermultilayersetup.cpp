@@ -1,5 +1,6 @@
 // What the layers of an impeller job work on, made once before them.
 #include <cmath>
+#include <tuple>
 
 #include "meshtools/orientmesh.h"
 #include "misc/krexception.h"
@@ -70,7 +71,7 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   SetAnalysis(Analyse());
-  SetCollisionMeshes();
+  PrepareSurfaces();
   SetSectorCount();
 
   // A first layer tells how far the blades reach.
@@ -79,7 +80,6 @@ void krImpellerMultiLayerCreator::Setup() {
   const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
-  SetSampledPoints();
   if (Helper::IsSwarfTilt(params_)) SetSwarfCurves();
 }
 
@@ -170,17 +170,44 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
                     ball_.GetExtraShroudOffset());
 }
 
-void krImpellerMultiLayerCreator::SetCollisionMeshes() {
+// For exact checks, and as points, by which it's found where a tilted tool collides.
+void krImpellerMultiLayerCreator::PrepareSurfaces() {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
-  geo_->SetBladeSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeSurfaces()));
-  geo_->SetBladeExtensionSurfacesCollOpt(MakeCollisionMesh(geo_->GetBladeExtensionSurfaces()));
-  geo_->filletMesh = MakeCollisionMesh(geo_->fillets);
-  geo_->hubMesh = MakeCollisionMesh(geo_->GetFloorSurface());
-  if (offsets.GetGougeCheckFlg())
-    geo_->SetCheckSurfacesCollOpt(MakeCollisionMesh(GetMeshes(surfaces.CheckSurfaces)));
-  if (offsets.GetGougeCheck2Flg())
-    geo_->SetCheck2SurfacesMesh(MakeCollisionMesh(GetMeshes(surfaces.Check2Surfaces)));
+  struct Surface {
+    Meshes meshes;
+    krRotaryConfigurationSpaceGeo::CollMesh mesh{};
+    collMap::krObstacles points{};
+  };
+  std::vector<Surface> all{{geo_->GetBladeSurfaces()},
+                           {geo_->GetFloorSurface()},
+                           {geo_->fillets},
+                           {geo_->GetBladeExtensionSurfaces()},
+                           {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes()},
+                           {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes()}};
+  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()),
+                      [&](int32_t i) {
+                        Surface& surface = all[static_cast<size_t>(i / 2)];
+                        if (i % 2 == 0) {
+                          surface.mesh = MakeCollisionMesh(surface.meshes);
+                        } else {
+                          surface.points = SamplePoints(tool_.GetDiameter(), *rotator_, surface.meshes);
+                        }
+                      });
+  const auto& [blades, hub, fillets, extensions, check, check2] =
+      std::tie(all[0], all[1], all[2], all[3], all[4], all[5]);
+  geo_->SetBladeSurfacesCollOpt(blades.mesh);
+  geo_->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
+  geo_->filletMesh = fillets.mesh;
+  geo_->hubMesh = hub.mesh;
+  geo_->SetCheckSurfacesCollOpt(check.mesh);
+  geo_->SetCheck2SurfacesMesh(check2.mesh);
+  geo_->bladePoints = blades.points;
+  geo_->bladeExtensionPoints = extensions.points;
+  geo_->filletPoints = fillets.points;
+  geo_->hubPoints = hub.points;
+  geo_->checkPoints = check.points;
+  geo_->check2Points = check2.points;
 }
 
 // Sectors that differ by less than the slicer can tell are equal.
@@ -192,21 +219,6 @@ void krImpellerMultiLayerCreator::SetSectorCount() {
     if (mesh) surfaces.push_back(&mesh->GetTree());
   }
   geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());
-}
-
-// Where a tilted tool collides is found by points.
-void krImpellerMultiLayerCreator::SetSampledPoints() {
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
-  const auto sample = [&](const Meshes& meshes) {
-    return SamplePoints(tool_.GetDiameter(), *rotator_, meshes);
-  };
-  geo_->bladePoints = sample(geo_->GetBladeSurfaces());
-  geo_->bladeExtensionPoints = sample(geo_->GetBladeExtensionSurfaces());
-  geo_->filletPoints = sample(geo_->fillets);
-  geo_->hubPoints = sample(geo_->GetFloorSurface());
-  if (offsets.GetGougeCheckFlg()) geo_->checkPoints = sample(GetMeshes(surfaces.CheckSurfaces));
-  if (offsets.GetGougeCheck2Flg()) geo_->check2Points = sample(GetMeshes(surfaces.Check2Surfaces));
 }
 
 }  // namespace RotConfSpace

@@ -7,7 +7,8 @@ void krMultiLayerRotConfSpaceCreator::SetSteps(uint64_t count) {
   if (count != 0) MakeChild(count, 1);
 }
 
-const krMultiLayerRotConfSpaceCreator::Executant& krMultiLayerRotConfSpaceCreator::GetCreateProgress() {
+krMultiLayerRotConfSpaceCreator::Executant krMultiLayerRotConfSpaceCreator::GetCreateProgress() {
+  const std::lock_guard guard(lock_);
   if (stepCount_ == 0) {
     const double end = done_ + (end_ - done_) / static_cast<double>(expectedLayers_);
     MakeChild(1, end);

@@ -1,6 +1,8 @@
 // How far the layers of an impeller job are made.
 #pragma once
 
+#include <mutex>
+
 #include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 
@@ -26,14 +28,15 @@ class krMultiLayerRotConfSpaceCreator {
   void SetProgressStep(const misc::krAutoPointer<krProgressStep>& step) { progressStep_ = step; }
 
   const Executant& GetParent() const { return parent_; }
-  // For the next layer. Without a known number of layers each has a new one.
-  const Executant& GetCreateProgress();
+  // For the next layer, which may be made beside others. Without a known number of layers each has a new one.
+  Executant GetCreateProgress();
   // Another layer begins.
   void Advance();
 
  private:
   void MakeChild(uint64_t steps, double end);
 
+  std::mutex lock_;  // of the layers' executants
   Executant parent_, child_;
   misc::krAutoPointer<krProgressStep> progressStep_;
   uint64_t stepCount_ = 0;

@@ -1,7 +1,9 @@
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <functional>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -46,33 +48,41 @@ const krDirRoughingArea* GetPart(const krRoughingArea& area, const krRoughingCut
   return (cut.isSecondArea ? area.second : area.first).get();
 }
 
-// Between the slices of the channel, which were tilted already. There the tool leans as they do, unless
+// A cut that is planned in one of the layer's channels.
+struct ChannelCut {
+  int areaIndex;
+  const krRoughingArea* area;
+  krRoughingCut plan;
+  std::shared_ptr<krSlice> slice{};
+  bool isTorn = false;
+  krTPContactInfoStash contacts;
+  ::slice built{};
+};
+
+void ForEach(std::vector<ChannelCut>& cuts, const std::function<void(ChannelCut&)>& work) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()),
+                      [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
+}
+
+// Between the slices of the channels, which were tilted already. There the tool leans as they do, unless
 // something is in the way.
-std::vector<std::shared_ptr<krSlice>> MakeSlices(const krImpellerLayer& layer, const krRoughingArea& area,
-                                                 const std::vector<krRoughingCut>& plan, double tolerance) {
+void MakeSlices(const krImpellerLayer& layer, double tolerance, std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
-  std::vector<std::shared_ptr<krSlice>> slices(plan.size());
-  const auto forEach = [&](const auto& work) {
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(plan.size()), [&](int32_t i) {
-      work(plan[static_cast<size_t>(i)], slices[static_cast<size_t>(i)]);
-    });
-  };
-  forEach([&](const krRoughingCut& cut, std::shared_ptr<krSlice>& slice) {
-    slice = creator.CreateOneSidedSlice(*GetPart(area, cut), cut.place);
-    for (const auto& part : *slice) layer.positionCreator->FollowLayer(*part, tolerance);
+  ForEach(cuts, [&](ChannelCut& cut) {
+    cut.slice = creator.CreateOneSidedSlice(*GetPart(*cut.area, cut.plan), cut.plan.place);
+    for (const auto& part : *cut.slice) layer.positionCreator->FollowLayer(*part, tolerance);
   });
-  for (size_t i = 0; i < plan.size(); ++i) {
-    if (!(plan[i].level > 0)) continue;
-    for (const auto& part : *slices[i])
-      layer.retractToLayer->ApplyRetract(plan[i].level, *part, plan[i].place <= 0.5);
+  for (ChannelCut& cut : cuts) {
+    if (!(cut.plan.level > 0)) continue;
+    for (const auto& part : *cut.slice)
+      layer.retractToLayer->ApplyRetract(cut.plan.level, *part, cut.plan.place <= 0.5);
   }
-  forEach([&](const krRoughingCut&, const std::shared_ptr<krSlice>& slice) {
-    for (const auto& part : *slice) {
-      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *part);
+  ForEach(cuts, [&](ChannelCut& cut) {
+    for (const auto& part : *cut.slice) {
+      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*cut.slice, *part);
     }
-    if (layer.tilter) layer.tilter->TestFinalSlice(*slice);
+    if (layer.tilter) layer.tilter->TestFinalSlice(*cut.slice);
   });
-  return slices;
 }
 
 }  // namespace
@@ -89,37 +99,29 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
   const bool firstSide = krImpellerParamsHelper::IsStartFromLeadingEdge(params_);
   bool side = firstSide, isIncomplete = false;
   int areaIndex = 0;
+  std::vector<ChannelCut> cuts;
   for (const auto& area : order) {
     if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
-    const std::vector<krRoughingCut> plan =
-        PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side);
-    const std::vector<std::shared_ptr<krSlice>> slices =
-        MakeSlices(layer, *area, plan, 0.5 * params_.GetCutTolerance());
-    struct Built {
-      krTPContactInfoStash contacts;
-      bool isTorn = false;
-      slice cuts{};
-    };
-    std::vector<Built> built(plan.size(), {contacts_.MakePart()});
-    // A retractor keeps what it has found on one level: it is asked for one cut after the other.
-    misc::krParallelFor({.chunkSize = 1, .enabled = !layer.toolRetractor}, 0,
-                        static_cast<int32_t>(plan.size()), [&](int32_t i) {
-                          const auto& cut = plan[static_cast<size_t>(i)];
-                          const auto& cutSlice = slices[static_cast<size_t>(i)];
-                          auto& [contacts, isTorn, cuts] = built[static_cast<size_t>(i)];
-                          progress.CheckAbort();
-                          const krDirRoughingArea& part = *GetPart(*area, cut);
-                          isTorn = part.IsIncomplete() || cutSlice->IsIncomplete();
-                          cuts = BuildSlice(layer, part, cut, cutSlice,
-                                            MakeAttributes(cut, isTorn, areaIndex, layerIndex), contacts);
-                        });
-    for (Built& each : built) {
-      if (each.cuts.GetContList().empty()) continue;
-      contacts_.Append(each.contacts, each.cuts.GetContList());
-      layerPass.GetSliceList().push_back(std::move(each.cuts));
-      isIncomplete = isIncomplete || each.isTorn;
-    }
-    progress.SetFraction(++areaIndex / static_cast<double>(order.size()));
+    for (const krRoughingCut& cut :
+         PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side))
+      cuts.push_back(
+          {.areaIndex = areaIndex, .area = area.get(), .plan = cut, .contacts = contacts_.MakePart()});
+    ++areaIndex;
+  }
+  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), cuts);
+  std::atomic<size_t> done = 0;
+  ForEach(cuts, [&](ChannelCut& cut) {
+    const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
+    cut.isTorn = part.IsIncomplete() || cut.slice->IsIncomplete();
+    cut.built = BuildSlice(layer, part, cut.plan, cut.slice,
+                           MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
+    progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
+  });
+  for (ChannelCut& cut : cuts) {
+    if (cut.built.GetContList().empty()) continue;
+    contacts_.Append(cut.contacts, cut.built.GetContList());
+    layerPass.GetSliceList().push_back(std::move(cut.built));
+    isIncomplete = isIncomplete || cut.isTorn;
   }
   return isIncomplete;
 }

@@ -45,16 +45,16 @@ void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
 
 krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {
   const std::lock_guard lock(mutex_);
-  if (!dropper_ || level != level_) {
+  Dropper& dropper = droppers_[level];
+  if (!dropper) {
     const krContourCreator::Contours contours =
         contourCreator_->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
                                        std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
                                        std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level));
-    dropper_ = misc::MakeAutoPointer<krBullNoseDropper>(space_, contours.layer, 2 * (bullMajor_ + bullMinor_),
-                                                        bullMinor_, tolerance_);
-    level_ = level;
+    dropper = misc::MakeAutoPointer<krBullNoseDropper>(space_, contours.layer, 2 * (bullMajor_ + bullMinor_),
+                                                       bullMinor_, tolerance_);
   }
-  return dropper_;
+  return dropper;
 }
 
 // The tool's ball stands on the layer already: what a flat tip would only meet far below lies beyond an end

@@ -1,6 +1,7 @@
 // Puts tools with a flat tip onto their layer, or onto one between it and the layer above.
 #pragma once
 
+#include <map>
 #include <mutex>
 
 #include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
@@ -33,7 +34,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // For jobs whose tools all stand on the layer: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
 
-  // Quick as long as the level stays the same.
   void Retract(double level, cc::krStaticPos& position) override;
   // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
   // smaller angles about the part, rather than to stay above.
@@ -60,9 +60,8 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
 
   std::vector<Surface> surfaces_;
   std::vector<krToolObstacle> bodies_;
-  std::mutex mutex_;  // of what follows
-  double level_ = 0;
-  Dropper dropper_;  // onto this level; empty before the first question
+  std::mutex mutex_;                    // of what follows
+  std::map<double, Dropper> droppers_;  // onto the levels that were asked for: a job has a few
 };
 
 }  // namespace RotConfSpace
