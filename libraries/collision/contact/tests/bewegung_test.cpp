@@ -150,7 +150,7 @@ TEST(Bewegung, SlidesAlongAlmostTouchingFacesInFewSteps) {
     Zaehler triangle(Dreieck({-20, -5, 22 + gap}, {-14, -1, 22 + gap}, {-20, -1, 22 + gap}));
     const auto interval = motion.KollisionsIntervall(shank, triangle);
     EXPECT_LT(triangle.count, 1000) << gap;
-    if (gap == 1e-4) EXPECT_FALSE(interval);
+    EXPECT_TRUE(gap < 1e-4 || !interval);
   }
 }
 
