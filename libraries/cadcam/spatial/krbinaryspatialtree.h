@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "mathdef/krboundingbox.h"
+#include "misc/threads/krlargearray.h"
 #include "misc/threads/krparallelfor.h"
-#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -68,7 +68,7 @@ class krBinarySpatialTree {
       return;
     }
     nodes_.reserve(size / settings.maxLeafSize * 4);
-    std::vector<Keyed> keyed;
+    std::vector<Keyed> keyed(size);
     CreateNode(0, size, boxOf, settings, keyed, nodes_);
   }
 
@@ -149,7 +149,8 @@ class krBinarySpatialTree {
   struct Share {
     uint32_t first, last;
     std::vector<Node> nodes;
-    uint32_t halves = 0;  // the first of two shares that lie below the only node
+    uint32_t halves = 0;      // the first of two shares that lie below the only node
+    uint32_t number = kNone;  // of the first node in the tree; none without any
   };
   // Larger ranges are halved first and their halves built at once.
   static constexpr uint32_t kShare = 10'000;
@@ -157,12 +158,12 @@ class krBinarySpatialTree {
   template <class BoxOf>
   void CreateInShares(const BoxOf& boxOf, const krBinarySpatialTreeSettings& settings) {
     std::vector<Share> shares{{0, static_cast<uint32_t>(items_.size()), {}}};
+    auto keyed = misc::MakeLargeArray<Keyed>(items_.size());
     for (size_t begin = 0; begin < shares.size();) {
       const size_t end = shares.size();
       misc::krParallelFor({.chunkSize = 1}, static_cast<int32_t>(begin), static_cast<int32_t>(end),
                           [&](int32_t i) {
                             Share& share = shares[i];
-                            std::vector<Keyed> keyed;
                             if (share.last - share.first > std::max(kShare, settings.maxLeafSize)) {
                               share.nodes = {SplitRange(share.first, share.last, boxOf, settings, keyed)};
                             } else {
@@ -178,26 +179,29 @@ class krBinarySpatialTree {
         shares.push_back({node.last, last, {}});
       }
     }
-    size_t count = 0;
-    for (const Share& share : shares) count += share.nodes.size();
-    os::ReserveLarge(nodes_, count);
-    AddNodes(shares, 0);
+    uint32_t count = 0;
+    NumberShares(shares, 0, count);
+    nodes_ = misc::MakeLargeArray<Node>(count);
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(shares.size()), [&](int32_t i) {
+      const Share& share = shares[i];
+      for (size_t k = 0; k < share.nodes.size(); ++k) {
+        Node& node = nodes_[share.number + k] = share.nodes[k];
+        for (uint32_t& child : node.child) child += child == kNone ? 0 : share.number;
+      }
+      if (share.halves)
+        SetChildren(nodes_[share.number], shares[share.halves].number, shares[share.halves + 1].number);
+    });
   }
 
-  // In the order in which one thread creates them.
-  uint32_t AddNodes(const std::vector<Share>& shares, uint32_t index) {
-    const Share& share = shares[index];
-    if (share.nodes.empty()) return kNone;
-    const auto number = static_cast<uint32_t>(nodes_.size());
-    for (Node node : share.nodes) {
-      for (uint32_t& child : node.child) child += child == kNone ? 0 : number;
-      nodes_.push_back(node);
-    }
-    if (share.halves) {
-      const uint32_t lower = AddNodes(shares, share.halves);
-      SetChildren(nodes_[number], lower, AddNodes(shares, share.halves + 1));
-    }
-    return number;
+  // In the order in which one thread creates the nodes.
+  static void NumberShares(std::vector<Share>& shares, uint32_t index, uint32_t& count) {
+    Share& share = shares[index];
+    if (share.nodes.empty()) return;
+    share.number = count;
+    count += static_cast<uint32_t>(share.nodes.size());
+    if (share.halves == 0) return;
+    NumberShares(shares, share.halves, count);
+    NumberShares(shares, share.halves + 1, count);
   }
 
   static void SetChildren(Node& node, uint32_t lower, uint32_t upper) {
@@ -241,22 +245,22 @@ class krBinarySpatialTree {
     }
     const int axis = detail_::GetSplitAxis(starts);
     // Side by side the places are compared much faster.
-    keyed.clear();
-    keyed.reserve(last - first);
     for (uint32_t i = first; i < last; ++i) {
-      keyed.push_back({detail_::GetCoordinate(boxOf(items_[i]).min, axis), std::move(items_[i])});
+      const Coordinate low = detail_::GetCoordinate(boxOf(items_[i]).min, axis);
+      keyed[i] = {low, std::move(items_[i])};
     }
-    const uint32_t half = (last - first + 1) >> 1, middle = first + half;
-    std::nth_element(keyed.begin(), keyed.begin() + half, keyed.end(),
+    const uint32_t middle = first + ((last - first + 1) >> 1);
+    const auto own = keyed.begin() + first, end = keyed.begin() + last;
+    std::nth_element(own, keyed.begin() + middle, end,
                      [](const Keyed& a, const Keyed& b) { return a.low < b.low; });
-    const Coordinate split = keyed[half].low;
+    const Coordinate split = keyed[middle].low;
     const auto begin = items_.begin();
-    std::transform(keyed.begin(), keyed.end(), begin + first, [](Keyed& k) { return std::move(k.item); });
+    std::transform(own, end, begin + first, [](Keyed& k) { return std::move(k.item); });
     if (settings.medianSplitOnly) return {box, {kNone, kNone}, middle, middle};
-    const auto own = std::partition(begin + first, begin + middle, [&](const Item& item) {
+    const auto kept = std::partition(begin + first, begin + middle, [&](const Item& item) {
       return detail_::GetCoordinate(boxOf(item).max, axis) <= split;
     });
-    return {box, {kNone, kNone}, static_cast<uint32_t>(own - begin), middle};
+    return {box, {kNone, kNone}, static_cast<uint32_t>(kept - begin), middle};
   }
 
   template <class DistanceTo, class Limit, class Visitor>

@@ -1,13 +1,14 @@
 #include "cadcam/spatial/krtriangletree.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <span>
 #include <utility>
 
 #include "cadcam/spatial/requiremeasurable.h"
+#include "misc/threads/krlargearray.h"
 #include "misc/threads/krparallelfor.h"
-#include "platform/os/largepages.h"
 
 namespace cadcam {
 
@@ -39,13 +40,42 @@ void Cut(const Triangle& triangle, double longest, std::vector<Triangle>& pieces
   Cut({middle, b, c}, longest, pieces);
 }
 
+constexpr size_t kBlock = 4096;
+
+struct Pieces {
+  std::vector<Triangle> triangles;
+  std::vector<uint32_t> owners;
+};
+
+// One for each block of triangles. Nothing if there are too many.
+std::vector<Pieces> CutLongOnes(const std::vector<Triangle>& triangles, const std::vector<Box>& boxes,
+                                double longest, size_t mostPieces) {
+  std::vector<Pieces> blocks((triangles.size() + kBlock - 1) / kBlock);
+  std::atomic<size_t> count = 0;
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+    auto& [pieces, owners] = blocks[block];
+    const size_t end = std::min((block + 1) * kBlock, triangles.size());
+    for (size_t i = block * kBlock; i < end && count <= mostPieces; ++i) {
+      if (GetLongestSide(boxes[i]) <= longest) continue;
+      Cut(triangles[i], longest, pieces);
+      count += pieces.size() - owners.size();
+      owners.resize(pieces.size(), static_cast<uint32_t>(i));
+    }
+  });
+  if (count > mostPieces) blocks.clear();
+  return blocks;
+}
+
 }  // namespace
 
 krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std::move(triangles)) {
+  if (triangles_.empty()) return;
+  // Many long triangles, as of a finely divided cylinder, are cut less.
+  const size_t mostPieces = 100'000 + 2 * triangles_.size();
   std::vector<Box> boxes;
-  os::ReserveLarge(boxes, triangles_.size());
+  os::ReserveLarge(boxes, triangles_.size() + mostPieces);  // what isn't used costs nothing
+  misc::FetchPages(boxes.data(), triangles_.size() * sizeof(Box));
   boxes.resize(triangles_.size());
-  constexpr size_t kBlock = 4096;
   std::vector<Box> blocks((triangles_.size() + kBlock - 1) / kBlock);
   misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
     const size_t end = std::min((block + 1) * kBlock, triangles_.size());
@@ -58,28 +88,22 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   });
   Box all;
   for (const Box& block : blocks) all.Extend(block);
-  std::vector<uint32_t> items;
-  items.reserve(triangles_.size());
-  // Many long triangles, as of a finely divided cylinder, are cut less.
-  const size_t mostPieces = 100'000 + 2 * triangles_.size();
-  for (double longest = GetLongestSide(all) / 10;; longest *= 2) {
-    items.clear();
-    for (uint32_t i = 0; i < triangles_.size() && pieces_.size() <= mostPieces; ++i) {
-      if (GetLongestSide(boxes[i]) <= longest) {
-        items.push_back(i);
-      } else {
-        Cut(triangles_[i], longest, pieces_);
-        owners_.resize(pieces_.size(), i);
-      }
-    }
-    if (pieces_.size() <= mostPieces) break;
-    pieces_.clear();
-    owners_.clear();
+  std::vector<Pieces> cut;
+  for (double longest = GetLongestSide(all) / 10; cut.empty(); longest *= 2)
+    cut = CutLongOnes(triangles_, boxes, longest, mostPieces);
+  for (const auto& [pieces, owners] : cut) {
+    pieces_.insert(pieces_.end(), pieces.begin(), pieces.end());
+    owners_.insert(owners_.end(), owners.begin(), owners.end());
   }
-  for (const Triangle& piece : pieces_) {
-    items.push_back(static_cast<uint32_t>(boxes.size()));
-    boxes.push_back(GetBox(piece));
-  }
+  for (const Triangle& piece : pieces_) boxes.push_back(GetBox(piece));
+  // The triangles that are whole, then the pieces.
+  auto items = misc::MakeLargeArray<uint32_t>(boxes.size());
+  std::iota(items.begin(), items.end(), 0);
+  auto owner = owners_.begin();
+  std::erase_if(items, [&](uint32_t item) {
+    while (owner != owners_.end() && *owner < item) ++owner;
+    return owner != owners_.end() && *owner == item;
+  });
   tree_ = krBinarySpatialTree<uint32_t, Box>(std::move(items),
                                              [&](uint32_t i) -> const Box& { return boxes[i]; });
 }

@@ -1,11 +1,13 @@
 #include "collision/checking/colloptmesh.h"
 
+#include <algorithm>
 #include <cmath>
 #include <new>
 #include <utility>
 
 #include "collision/checking/krcollcontrolexception.h"
-#include "platform/os/largepages.h"
+#include "misc/threads/krlargearray.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace cc {
 
@@ -19,21 +21,42 @@ bool IsDegenerate(const collTri& triangle) {
   return !(area > 1e-9 && std::isfinite(area));
 }
 
+// Enters those of a mesh from a place on, and returns the place behind them.
+size_t AddTriangles(const cadcam::krTMesh<double>& mesh, std::vector<collTri>& triangles, size_t begin) {
+  constexpr size_t kBlock = 4096;
+  const auto& points = mesh.GetPoints();
+  const auto& source = mesh.GetTriangles();
+  std::vector<size_t> counts((source.size() + kBlock - 1) / kBlock);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(counts.size()), [&](int32_t block) {
+    const size_t first = block * kBlock, last = std::min(first + kBlock, source.size());
+    for (size_t i = first; i < last; ++i) {
+      const auto& [a, b, c] = source[i].vertices;
+      const collTri triangle{points[a], points[b], points[c]};
+      if (!IsDegenerate(triangle)) triangles[begin + first + counts[block]++] = triangle;
+    }
+  });
+  const auto start = triangles.begin() + static_cast<std::ptrdiff_t>(begin);
+  auto end = start;
+  for (size_t block = 0; block < counts.size(); ++block) {
+    const auto first = start + static_cast<std::ptrdiff_t>(block * kBlock);
+    const auto last = first + static_cast<std::ptrdiff_t>(counts[block]);
+    end = end == first ? last : std::move(first, last, end);
+  }
+  return static_cast<size_t>(end - triangles.begin());
+}
+
 std::vector<collTri> CollectTriangles(interact::krUpdateHandlerExecutant* progress,
                                       const std::vector<CollOptMesh::Mesh>& meshes) {
   if (meshes.empty()) throw krcollControlException(4000);
   size_t count = 0;
-  for (const CollOptMesh::Mesh& mesh : meshes) count += mesh->GetTriangles().size();
-  std::vector<collTri> triangles;
-  os::ReserveLarge(triangles, count);
+  for (const CollOptMesh::Mesh& mesh : meshes) count += std::as_const(*mesh).GetTriangles().size();
+  auto triangles = misc::MakeLargeArray<collTri>(count);
+  size_t end = 0;
   for (size_t i = 0; i < meshes.size(); ++i) {
     if (progress) progress->SetFraction(0.5 * static_cast<double>(i) / static_cast<double>(meshes.size()));
-    const auto& points = std::as_const(*meshes[i]).GetPoints();
-    for (const auto& [vertices, normals, normal] : std::as_const(*meshes[i]).GetTriangles()) {
-      const collTri triangle{points[vertices[0]], points[vertices[1]], points[vertices[2]]};
-      if (!IsDegenerate(triangle)) triangles.push_back(triangle);
-    }
+    end = AddTriangles(*meshes[i], triangles, end);
   }
+  triangles.resize(end);
   if (progress) progress->SetFraction(0.5);
   return triangles;
 }

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "collision/checking/colloptmesh.h"
@@ -78,6 +80,17 @@ struct TouchingPlane {
   Vektor normal;
 };
 
+// From where to where what lies in a box and a slab may reach along a direction. Mills with a flat end stand
+// close to round surfaces, whose boxes reach far into them: their slabs don't.
+inline std::pair<double, double> GetHeights(const BoxReach& box, const cadcam::krSlab& slab,
+                                            const Vektor& direction) {
+  const double along = direction.Dot(slab.normal);
+  const Vektor across = direction - slab.normal * along;
+  const double aside = across.Dot(box.middle), reach = box(across) + kLeft;
+  const auto [low, high] = std::minmax({along * slab.low, along * slab.high});
+  return {aside + low - reach, aside + high + reach};
+}
+
 // Encloses a piece of a tool: the quickest test of all. Around a part of a ball it is the whole one.
 struct Ball {
   Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
@@ -120,31 +133,88 @@ struct Cylinder {
   }
 
   // For pieces that are cylinders themselves: tells nearly all that they can't touch, in a few steps.
-  bool CanReach(const Box& box) const {
-    const Vektor middle = (box.min + box.max) * 0.5 - bottom, half = (box.max - box.min) * 0.5;
-    const auto getReach = [&](const Vektor& n) {
-      return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
-    };
-    const double above = middle.Dot(axis), reach = getReach(axis);
-    if (above + reach <= 0 || above - reach >= height) return false;
+  bool CanReach(const Box& box, const cadcam::krSlab& slab) const {
+    const BoxReach reach(box);
+    const Vektor middle = reach.middle - bottom;
+    const double above = middle.Dot(axis), half = reach(axis);
+    if (above + half <= 0 || above - half >= height) return false;
     const Vektor aside = middle - axis * above;
-    return !IsBeside(aside, aside.SquaredLength() - getReach(aside));
+    if (IsBeside(aside, aside.SquaredLength() - reach(aside))) return false;
+    if (above - half >= 0 && above + half <= height) return true;
+    const auto [low, high] = GetHeights(reach, slab, axis);
+    const double start = axis.Dot(bottom);
+    return high > start && low < start + height;
   }
-  // The same for a triangle that reaches between the ends.
+  // The same for a triangle.
   bool CanReach(const collTri& triangle) const {
-    const auto getAside = [&](const Vektor& corner) {
-      const Vektor way = corner - bottom;
-      return way - axis * way.Dot(axis);
-    };
-    const Vektor a = getAside(triangle.p0), b = getAside(triangle.p1), c = getAside(triangle.p2);
-    const Vektor aside = cadcam::ClosestPointOnTriangle3d({a, b, c}, {});
-    return !IsBeside(aside, std::min({aside.Dot(a), aside.Dot(b), aside.Dot(c)}));
+    const Outline part(*this, triangle, -kLeft, height + kLeft);
+    return part.count > 0 && !IsBeside(part.nearest, part.GetLeast(part.nearest));
+  }
+  // For solid ones: whether they surely touch it. Else rounding may decide.
+  bool IsTouching(const collTri& triangle) const {
+    const Outline part(*this, triangle, kLeft, height - kLeft);
+    const double enough = radius - 2 * kLeft;
+    return part.count > 0 && part.nearest.SquaredLength() < enough * enough;
   }
 
   Vektor bottom, axis;
   double height, radius;
 
  private:
+  // What of a triangle lies between two heights, seen along the axis.
+  struct Outline {
+    Outline(const Cylinder& cylinder, const collTri& triangle, double low, double high) {
+      std::array<double, 5> heights;
+      for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
+        const Vektor way = corner - cylinder.bottom;
+        heights[count] = way.Dot(cylinder.axis);
+        corners[count] = way - cylinder.axis * heights[count];
+        ++count;
+      }
+      Cut(heights, low, 1);
+      Cut(heights, high, -1);
+      double least = HUGE_VAL;
+      for (int i = 0; i < count; ++i) {
+        const Vektor &a = corners[i], way = corners[i + 1 < count ? i + 1 : 0] - a;
+        const double length = way.SquaredLength();
+        const Vektor place = length > 0 ? a + way * std::clamp(-a.Dot(way) / length, 0.0, 1.0) : a;
+        if (const double distance = place.SquaredLength(); distance < least)
+          least = distance, nearest = place;
+      }
+    }
+
+    double GetLeast(const Vektor& n) const {
+      double least = HUGE_VAL;
+      for (int i = 0; i < count; ++i) least = std::min(least, n.Dot(corners[i]));
+      return least;
+    }
+
+    std::array<Vektor, 5> corners;
+    int count = 0;
+    Vektor nearest;  // on its edge
+
+   private:
+    // Keeps what lies beyond the height on one side.
+    void Cut(std::array<double, 5>& heights, double height, double side) {
+      const auto isKept = [&](double other) { return side * (other - height) >= 0; };
+      if (std::all_of(heights.begin(), heights.begin() + count, isKept)) return;
+      const std::array<Vektor, 5> whole = corners;
+      const std::array<double, 5> wholeHeights = heights;
+      const int before = std::exchange(count, 0);
+      const auto add = [&](const Vektor& corner, double at) {
+        corners[count] = corner;
+        heights[count++] = at;
+      };
+      for (int i = 0; i < before; ++i) {
+        const int next = i + 1 < before ? i + 1 : 0;
+        const double from = wholeHeights[i], to = wholeHeights[next];
+        if (isKept(from)) add(whole[i], from);
+        if (isKept(from) != isKept(to))
+          add(whole[i] + (whole[next] - whole[i]) * ((height - from) / (to - from)), height);
+      }
+    }
+  };
+
   // Whether all lies beyond the side that has a least dot product with this way from the axis.
   bool IsBeside(const Vektor& aside, double least) const {
     return least > 0 && least * least > radius * radius * aside.SquaredLength();
@@ -194,19 +264,19 @@ class Standing {
 
   // False only where nothing within the box and the slab can be touched.
   bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
-    if (!(isCylinder_ ? cylinder_.CanReach(box) : ball_.MayTouch(box))) return false;
+    if (!(isCylinder_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
     Extent extent(primitive_, slab.normal);
     extent.Add(tip_);
     if (!extent.MayTouch(slab, kLeft)) return false;
-    if (!hasEnds_) return true;
+    if (isCylinder_ || !hasEnds_) return true;
     const BoxReach reach(box);
-    return !IsBeyondEnds(reach, slab) && (isBall_ || isCylinder_ || MayTouch(reach));
+    return !IsBeyondEnds(reach, slab) && (isBall_ || MayTouch(reach));
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
-    if (isCylinder_ && !cylinder_.CanReach(triangle)) return false;
+    if (isCylinder_) return cylinder_.CanReach(triangle);
     if (!isBall_) {
-      return (isCylinder_ || MayTouch(TriangleReach(triangle))) &&
+      return MayTouch(TriangleReach(triangle)) &&
              !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
     }
     // Its plane is found quickly, and tells most triangles beside the ball.
@@ -254,21 +324,20 @@ class Standing {
 
   bool IsTouching(const collTri& triangle) const {
     if (IsBeyondEnds(triangle)) return false;
+    if (isCylinder_ && !primitive_.GetHollow() && cylinder_.IsTouching(triangle)) return true;
     prof::Dreieck simplex = MakeSimplex(triangle);
     if (!(simplex.AbstandWerkzeug(tip_, primitive_.GetElement()).abstand <= 0)) return false;
     return !primitive_.GetHollow() || !primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken());
   }
 
  protected:
-  // Mills with a flat end stand close to round surfaces, whose boxes reach far into them. Their slabs don't.
   bool IsBeyondEnds(const BoxReach& box, const cadcam::krSlab& slab) const {
-    const double height = tip_.z.Dot(box.middle - tip_.ursprung), half = box(tip_.z);
-    const double along = tip_.z.Dot(slab.normal);
-    const Vektor across = tip_.z - slab.normal * along;
-    const double aside = across.Dot(box.middle) - tip_.z.Dot(tip_.ursprung), reach = box(across) + kLeft;
-    const auto [low, high] = std::minmax({along * slab.low, along * slab.high});
-    return IsBeyondEnds(std::max(height - half, low + aside - reach),
-                        std::min(height + half, high + aside + reach));
+    const double start = tip_.z.Dot(tip_.ursprung), middle = tip_.z.Dot(box.middle) - start,
+                 half = box(tip_.z);
+    if (IsBeyondEnds(middle - half, middle + half)) return true;
+    if (middle - half >= primitive_.GetBottom() && middle + half <= primitive_.GetTop()) return false;
+    const auto [low, high] = GetHeights(box, slab, tip_.z);
+    return IsBeyondEnds(low - start, high - start);
   }
   bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;

@@ -393,6 +393,32 @@ krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
   return result;
 }
 
+krMapPoint FindNearestDirection(const krSweepPolySet& set, const krMapPoint& to) {
+  const std::vector<Column>& columns = set.GetColumns();
+  const double cosine = std::cos(to.y), sine = std::sin(to.y);
+  krMapPoint nearest = to;
+  double largest = -2;  // cosine of the angle between
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].boundaries.empty()) continue;
+    const double from = columns[i].x, end = GetEnd(columns, i);
+    const double before = std::remainder(from - to.x, 2 * kPi), after = std::remainder(end - to.x, 2 * kPi);
+    const bool isInside = to.x >= from && to.x <= end;
+    const double x = isInside ? to.x : std::abs(before) <= std::abs(after) ? from : end;
+    const double across = sine * (isInside ? 1 : std::cos(x - to.x));
+    const auto getCosine = [&](double y) { return cosine * std::cos(y) + across * std::sin(y); };
+    const double low = columns[i].boundaries.front(), high = columns[i].boundaries.back();
+    // On this side of the axis one angle is the best, on the other side the farthest from it.
+    const double y = across >= 0 ? GetNearest(columns[i].boundaries, std::atan2(across, cosine))
+                     : getCosine(low) >= getCosine(high) ? low
+                                                         : high;
+    const double found = getCosine(y);
+    if (found <= largest) continue;
+    largest = found;
+    nearest = {x, y};
+  }
+  return nearest;
+}
+
 krMapPoint GetCenterPoint(const krSweepPolySet& set) {
   if (set.IsEmpty()) return {};
   const cadcam::kr2dBoundingBox<double> bounds = GetPeriodicBounds(set);

@@ -77,6 +77,8 @@ enum class krXAxis { Angle, Line };
 // The nearest point if it is nearer than the best one so far, else that one.
 KR_EXPORT krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
                                           krXAxis xAxis = krXAxis::Angle, const krNearestPoint& best = {});
+// The nearest one as directions, x being the azimuth and y the angle to the axis; `to` where the set is empty.
+KR_EXPORT krMapPoint FindNearestDirection(const krSweepPolySet& set, const krMapPoint& to);
 // The region's point nearest to the middle of its bounds; (0, 0) for an empty one.
 KR_EXPORT krMapPoint GetCenterPoint(const krSweepPolySet& set);
 

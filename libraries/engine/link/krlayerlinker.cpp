@@ -134,8 +134,12 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
     case krMoveHandling::Action::ActionGapBlendSpline: {
       if (!MayStayDown(from, to)) break;
       const bool isBlended = moves.GetAction() == krMoveHandling::Action::ActionGapBlendSpline;
-      const Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to);
-      if (collisions_.IsCollide(*link)) break;
+      Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to, 0);
+      if (collisions_.IsCollide(*link)) {
+        // The edges of facets stand a little out of a layer.
+        link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance());
+        if (collisions_.IsCollide(*link)) break;
+      }
       MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }
@@ -220,9 +224,13 @@ int krLayerLinker::GetTurnCount(const CIntersectionPoint& from, const CIntersect
   return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
 }
 
-krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to) const {
-  const CIntersectionPoint &start = from.points.back(), end = MoveNear(to.points.front(), start);
+krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to,
+                                                      double height) const {
+  const CIntersectionPoint &first = from.points.back(), last = MoveNear(to.points.front(), first);
+  const CIntersectionPoint start = height > 0 ? Lift(first, height) : first,
+                           end = height > 0 ? Lift(last, height) : last;
   CContour link;
+  if (height > 0) link.AddTail(first);
   link.AddTail(start);
   const int count = GetTurnCount(start, end);
   for (int i = 1; i < count; ++i) {
@@ -234,6 +242,7 @@ krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, cons
     link.AddTail(point);
   }
   link.AddTail(end);
+  if (height > 0) link.AddTail(last);
   return ConvertToJob(link);
 }
 

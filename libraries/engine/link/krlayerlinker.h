@@ -54,7 +54,8 @@ class krLayerLinker : public krAscents {
   Contours BuildFirstEntry(const CContour& to);
   Contours BuildLastExit(const CContour& from);
   int GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
-  Contour BuildDirectLink(const CContour& from, const CContour& to) const;
+  // So high above the layer.
+  Contour BuildDirectLink(const CContour& from, const CContour& to, double height) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);
   // Down to an ascent's parts, from home or from clearance height.
   std::vector<CIntersectionPoint> GetWayDown(const Ascent& ascent, bool startsAtHome) const;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "misc/threads/krparallelfor.h"
 #include "params/krtpengineex.h"
 
 namespace RotConfSpace {
@@ -36,6 +37,31 @@ size_t FindLeap(const std::vector<Sample>& samples, size_t next, double reach) {
   return i;
 }
 
+using Answer = std::optional<krCollCheck2Manifold::krStretch>;
+
+// At the ends of a body single rays have many hints, and take longer than all others of their round. What is
+// asked in any case is then asked at once: the hints, and what follows them where the tool collides.
+template <class Ray>
+std::vector<Answer> AskAhead(const Ray& ray, const std::vector<Sample>& samples, size_t hints) {
+  constexpr size_t kMany = 64;
+  std::vector<Answer> answers(samples.size());
+  if (hints < kMany) return answers;
+  const auto ask = [&](const auto& isWanted) {
+    std::vector<size_t> wanted;
+    for (size_t i = 0; i + 1 < samples.size(); ++i)
+      if (isWanted(i)) wanted.push_back(i);
+    misc::krParallelFor({.chunkSize = 8}, 0, static_cast<int32_t>(wanted.size()),
+                        [&](int32_t i) { answers[wanted[i]] = ray.CheckFrom(samples[wanted[i]].u); });
+  };
+  ask([&](size_t i) { return samples[i].isHint; });
+  bool collides = false;
+  ask([&](size_t i) {
+    if (samples[i].isHint) collides = answers[i]->collides;
+    return collides && !samples[i].isHint;
+  });
+  return answers;
+}
+
 }  // namespace
 
 std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double to,
@@ -49,6 +75,7 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
       GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
   const Ray ray(*this, v);
+  const std::vector<Answer> answers = AskAhead(ray, samples, hints.size());
   krCollCheck2Manifold::krStretch stretch = ray.CheckFrom(from);
   const bool collidesAtStart = stretch.collides;
   double start = from;
@@ -58,7 +85,7 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
     if (closes) return collidesAtStart;
     if (const double u = samples[i].u; u < start || u > stretch.end) {
       start = u;
-      stretch = ray.CheckFrom(u);
+      stretch = answers[i] ? *answers[i] : ray.CheckFrom(u);
     }
     return stretch.collides;
   };

@@ -292,7 +292,7 @@ class RayCreator {
       const std::vector<Gap> round = std::move(gaps);
       gaps.clear();
       std::vector<std::list<krRay>> middles(round.size());
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(round.size()),
+      misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(round.size()),
                           [&](int32_t i) { middles[i] = ScanMiddle(round[i]); });
       for (size_t i = 0; i < round.size(); ++i) InsertIfNeeded(rays, round[i], middles[i], gaps);
     }

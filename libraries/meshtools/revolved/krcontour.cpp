@@ -20,6 +20,15 @@ double Distance(const krContourElement& a, const krContourElement& b) {
   return (b.GetPoint() - a.GetPoint()).Length();
 }
 
+// The second of the two elements between which the curve passes the point sideways, or of the nearest two.
+krContour::Iterator FindSecondAtPoint(const krContour::Elements& elements, const krContour::Point& point) {
+  const auto found =
+      std::partition_point(elements.begin(), elements.end(), [&](const krContourElement& element) {
+        return element.GetTangent().Dot(point) > element.GetTangent().Dot(element.GetPoint());
+      });
+  return std::clamp(found, elements.begin() + 1, elements.end() - 1);
+}
+
 }  // namespace
 
 misc::krAutoPointer<krContour> krContour::FromPolyLine(const cadcam::kr2dPolyLine<double>& polyline) {
@@ -106,12 +115,7 @@ krContourElement krContour::GetDataAtT(const krContourElement& a, const krContou
 double krContour::GetTAtPoint(double x, double y) const {
   RequireElements(*this);
   if (elements_.size() == 1) return 0;
-  const Point point(x, y);
-  const Iterator found =
-      std::partition_point(elements_.begin(), elements_.end(), [&](const krContourElement& element) {
-        return element.GetTangent().Dot(point) > element.GetTangent().Dot(element.GetPoint());
-      });
-  const Iterator second = std::clamp(found, elements_.begin() + 1, elements_.end() - 1);
+  const Iterator second = FindSecondAtPoint(elements_, {x, y});
   return GetTOnElementPair(second[-1], *second, x, y);
 }
 
@@ -144,8 +148,15 @@ double krContour::GetSignedDistance(const cadcam::krTCylCoordSpace<double>& spac
   const cadcam::krTPoint3d<double> offset = point - space.GetOrigin();
   const Point profilePoint(offset.Cross(space.GetRotationAxis()).Length(),
                            offset.Dot(space.GetRotationAxis()));
-  const krContourElement element = FindT(GetTAtPoint(profilePoint.x, profilePoint.y));
-  return element.GetUnitNormal().Dot(profilePoint - element.GetPoint());
+  const auto getDistance = [&](const krContourElement& element) {
+    return element.GetUnitNormal().Dot(profilePoint - element.GetPoint());
+  };
+  if (elements_.size() < 2) return getDistance(FindT(GetTAtPoint(profilePoint.x, profilePoint.y)));
+  const Iterator second = FindSecondAtPoint(elements_, profilePoint), first = second - 1;
+  const double t = GetTOnElementPair(*first, *second, profilePoint.x, profilePoint.y);
+  // Beside a bend it may lie on another pair.
+  const bool isBetween = first->t < t && t < second->t - 1e-12;
+  return getDistance(isBetween ? GetDataAtT(*first, *second, t) : FindT(t));
 }
 
 void krContour::SetBoundaryPoints(double t1, double t2) {

@@ -13,6 +13,10 @@ using namespace impellerjob;
 
 using Cuts = krImpellerCutParams;
 
+const std::wstring kChannelsStayUncut =
+    L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction within "
+    L"the job's limits.";
+
 struct RoughingJob : Job {
   explicit RoughingJob(const Wheel& generated = {}) : Job(generated) {
     GetMachParam().SetResearchProjectSettings(L"");
@@ -253,12 +257,7 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
       krShapeDepot::krCollisionsReport report;
       EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
       os::SetMessageBoxHandler({});
-      EXPECT_EQ(warnings,
-                std::vector<std::wstring>(
-                    isBlocked,
-                    L"Some places of the channels stay uncut: the tool has no room there, or finds no "
-                    L"free direction within the job's limits."))
-          << static_cast<int>(type);
+      EXPECT_EQ(warnings, std::vector<std::wstring>(isBlocked, kChannelsStayUncut)) << static_cast<int>(type);
     }
   }
 }
@@ -369,6 +368,64 @@ TEST(ImpellerRoughing, HubsAreFinishedOnBothSidesOfNarrowPlaces) {
   }
 }
 
+// Of the places where a ball as wide as the tool would touch the hub, the share that a flat tip passes at
+// more than this distance.
+double MeasureHubLeft(const cadcam::krToolPath& path, const Distance& distance, double radius, double limit) {
+  std::vector<std::pair<cutcheck::Position, cutcheck::Position>> moves;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (!positions[i].isLink && !positions[i - 1].isLink) moves.emplace_back(positions[i - 1], positions[i]);
+  }
+  int left = 0, all = 0;
+  for (double degrees = 8; degrees <= 80; degrees += 8) {
+    const auto hub = Wheel::GetHub(degrees);
+    for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2.5 / hub.x) {
+      const Point place(hub.x * std::cos(angle), hub.x * std::sin(angle), hub.y);
+      if (distance(place + Wheel::GetWayFromHub(place).second * radius) < 0.98 * radius) continue;
+      ++all;
+      left += std::ranges::none_of(moves, [&](const auto& move) {
+        const Point way = move.second.tip - move.first.tip;
+        const double t =
+            std::clamp((place - move.first.tip).Dot(way) / std::max(way.SquaredLength(), 1e-12), 0.0, 1.0);
+        const Point toTip = place - move.first.tip - way * t;
+        const double height = toTip.Dot(move.second.axis);
+        return std::hypot(std::min(height, 0.0),
+                          std::max((toTip - move.second.axis * height).Length() - radius, 0.0)) < limit;
+      });
+    }
+  }
+  return left / static_cast<double>(all);
+}
+
+// A flat tip that leans aside with a blade stands on its rim. Below the blade it has to reach the hub all the
+// same, or the job has to say that something stays.
+TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
+  constexpr double kRadius = 4;
+  for (const double lean : {0.2, 0.6}) {
+    RoughingJob job(Wheel{.lean = lean});
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(
+        cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
+                                                .diameter = 2 * kRadius,
+                                                .fluteLength = 20,
+                                                .shoulderLength = 60,
+                                                .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
+                                                .arbor = cadcam::CreateCylindricalArbor(30, 20, kMetric)}));
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    krShapeDepot::krCollisionsReport report;
+    const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(left > 0, lean > 0.5);
+    EXPECT_LT(left, 0.03);
+    EXPECT_EQ(warnings, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
+  }
+}
+
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   const cutcheck::Mill mill{.diameter = 8,
@@ -396,18 +453,20 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   const Distance distance(job);
   Distance toHub(job);
   toHub.tool.emplace(std::map<int, const Mesh*>{{0, job.hub.Get()}});
-  double deepest = 0;
-  int touching = 0, onHub = 0, all = 0;
-  for (const auto& position : cutcheck::GetPositions(path)) {
-    if (position.isLink) continue;
+  double deepest = 0, touching = 0, onHub = 0, all = 0;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const cutcheck::Position& position = positions[i];
+    if (position.isLink || positions[i - 1].isLink) continue;
+    const double way = (position.tip - positions[i - 1].tip).Length();
     const double disc = mill.cornerRadius - distance(position.tip + position.axis * mill.cornerRadius);
     const double depth =
         std::max(disc, MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, distance));
     deepest = std::max(deepest, depth);
-    ++all;
-    touching += depth > -0.02;
+    all += way;
+    if (depth > -0.02) touching += way;
     // Its cuts beside the blades, too.
-    onHub += MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toHub) > -0.1;
+    if (MeasureRingGouge(position, 0, mill.diameter / 2, mill.cornerRadius, toHub) > -0.1) onHub += way;
   }
   EXPECT_LT(deepest, job.GetMachParam().GetCutTolerance());
   EXPECT_GT(touching, 0.8 * all);
@@ -416,7 +475,6 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   EXPECT_LT(MeasureBodyGouge(path, distance, mill), job.GetMachParam().GetCutTolerance());
 
   // Something beside the corner, where the ball has room.
-  const auto positions = cutcheck::GetPositions(path);
   const auto lowered = std::find_if(positions.begin() + positions.size() / 2, positions.end(),
                                     [](const auto& position) { return !position.isLink; });
   ASSERT_NE(lowered, positions.end());

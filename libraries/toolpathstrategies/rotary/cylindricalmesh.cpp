@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "cadcam/measure/krinfinitelines.h"
+#include "misc/threads/krlargearray.h"
 #include "misc/threads/krparallelfor.h"
-#include "platform/os/largepages.h"
 
 namespace rotary {
 namespace {
@@ -48,7 +48,7 @@ struct Polygon {
 // What became of a block of triangles.
 struct Refined {
   std::vector<uint32_t> unchanged;  // by their numbers
-  std::vector<Triangle> triangles;
+  std::vector<std::array<uint32_t, 3>> triangles;
   std::vector<Point> newPoints;  // their indices follow those of the mesh
 };
 
@@ -223,19 +223,18 @@ class Subdivider {
 
   // Quads are cut along the shorter diagonal.
   void Emit(const Polygon& q) {
+    const auto emit = [&](int a, int b, int c) {
+      result_.triangles.push_back({q[a].index, q[b].index, q[c].index});
+    };
     if (q.count == 3) {
-      Emit(q[0], q[1], q[2]);
+      emit(0, 1, 2);
     } else if (SquaredDistance(q[1].place, q[3].place) > SquaredDistance(q[0].place, q[2].place)) {
-      Emit(q[0], q[2], q[3]);
-      Emit(q[2], q[0], q[1]);
+      emit(0, 2, 3);
+      emit(2, 0, 1);
     } else {
-      Emit(q[0], q[1], q[3]);
-      Emit(q[3], q[1], q[2]);
+      emit(0, 1, 3);
+      emit(3, 1, 2);
     }
-  }
-  void Emit(const Corner& a, const Corner& b, const Corner& c) {
-    result_.triangles.emplace_back(a.index, b.index, c.index,
-                                   cadcam::GetFaceNormal(a.place, b.place, c.place));
   }
 
   const krTMesh<double>& mesh_;
@@ -252,7 +251,7 @@ std::vector<double> GetReaches(const krTMesh<double>& mesh, const cadcam::krTCyl
                                double coneAngle) {
   const double slope = mathdef::FastTan(coneAngle);
   const auto& points = mesh.GetPoints();
-  std::vector<double> reaches(points.size());
+  auto reaches = misc::MakeLargeArray<double>(points.size());
   ForEachBlock(points.size(), [&](int32_t, size_t begin, size_t end) {
     for (size_t i = begin; i < end; ++i) {
       const Point offset = points[i] - space.GetOrigin();
@@ -261,7 +260,7 @@ std::vector<double> GetReaches(const krTMesh<double>& mesh, const cadcam::krTCyl
     }
   });
   const auto& triangles = mesh.GetTriangles();
-  std::vector<double> result(triangles.size());
+  auto result = misc::MakeLargeArray<double>(triangles.size());
   ForEachBlock(triangles.size(), [&](int32_t, size_t begin, size_t end) {
     for (size_t i = begin; i < end; ++i) {
       const auto& [a, b, c] = triangles[i].vertices;
@@ -297,29 +296,37 @@ krTMesh<double> SubdivideCylindricalSurface(const krTMesh<double>& mesh, const S
   if (std::ranges::all_of(blocks, [](const Refined& block) { return block.triangles.empty(); })) return mesh;
 
   const auto oldCount = static_cast<uint32_t>(mesh.GetPoints().size());
-  size_t pointCount = oldCount, triangleCount = 0;
+  struct Place {
+    size_t point, triangle;
+  };
+  std::vector<Place> places{{oldCount, 0}};  // where what became of each block begins
   for (const Refined& block : blocks) {
-    pointCount += block.newPoints.size();
-    triangleCount += block.triangles.size() + block.unchanged.size();
+    const auto [point, triangle] = places.back();
+    places.push_back(
+        {point + block.newPoints.size(), triangle + block.triangles.size() + block.unchanged.size()});
   }
-  std::vector<Point> points;
-  std::vector<Triangle> triangles;
-  os::ReserveLarge(points, pointCount);
-  os::ReserveLarge(triangles, triangleCount);
-  points = mesh.GetPoints();
-  for (Refined& block : blocks) {
-    const auto before = static_cast<uint32_t>(points.size()) - oldCount;
-    points.insert(points.end(), block.newPoints.begin(), block.newPoints.end());
-    for (Triangle& triangle : block.triangles) {
-      for (uint32_t& vertex : triangle.vertices) vertex += vertex < oldCount ? 0 : before;
-      triangles.push_back(triangle);
+  auto points = misc::MakeLargeArray<Point>(places.back().point);
+  auto triangles = misc::MakeLargeArray<Triangle>(places.back().triangle);
+  ForEachBlock(source.size(), [&](int32_t block, size_t, size_t) {
+    const auto& [unchanged, refined, newPoints] = blocks[block];
+    const auto [firstPoint, firstTriangle] = places[block];
+    std::ranges::copy(newPoints, points.begin() + static_cast<std::ptrdiff_t>(firstPoint));
+    const auto before = static_cast<uint32_t>(firstPoint) - oldCount;
+    const auto getPoint = [&](uint32_t vertex) -> const Point& {
+      return vertex < oldCount ? mesh.GetPoints()[vertex] : newPoints[vertex - oldCount];
+    };
+    const auto getIndex = [&](uint32_t vertex) { return vertex + (vertex < oldCount ? 0 : before); };
+    Triangle* next = &triangles[firstTriangle];
+    for (const auto& [a, b, c] : refined) {
+      *next++ = {getIndex(a), getIndex(b), getIndex(c),
+                 cadcam::GetFaceNormal(getPoint(a), getPoint(b), getPoint(c))};
     }
-    for (const uint32_t i : block.unchanged) {
+    for (const uint32_t i : unchanged) {
       const auto& [a, b, c] = source[i].vertices;
-      triangles.emplace_back(a, b, c, source[i].normal);
+      *next++ = {a, b, c, source[i].normal};
     }
-    block = {};
-  }
+  });
+  std::ranges::copy(mesh.GetPoints(), points.begin());
   return krTMesh<double>(std::move(points), std::move(triangles), mesh.GetUnits());
 }
 

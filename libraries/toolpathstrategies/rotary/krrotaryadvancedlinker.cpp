@@ -49,7 +49,7 @@ void krRotaryAdvancedLinker::ConvertSegment(const CIntersectionPoint& a, const C
   };
   const CIntersectionPoint end = convert(b);
   const Point chord = (convert(a).position + end.position) * 0.5;
-  if (Distance(convert(middle).position, chord) > params_.GetCutTolerance()) {
+  if (Distance(convert(middle).position, chord) > rotary::GetChordTolerance(params_.GetCutTolerance())) {
     ConvertSegment(a, middle, result);
     ConvertSegment(middle, b, result);
   } else {

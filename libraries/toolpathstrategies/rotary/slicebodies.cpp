@@ -1,6 +1,7 @@
 #include "toolpathstrategies/rotary/slicebodies.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "engine/slicer/krrayprobe.h"
 #include "engine/slicer/krslicer.h"
 #include "misc/threads/kropenmpparams.h"
+#include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
@@ -270,13 +272,52 @@ class BodySlicer {
   std::optional<BodyMap> map_;               // none for cones and for tools beside the axis
 };
 
-const StockAndPartSlices* FindNextOuter(const std::vector<StockAndPartSlices>& slices, double distance) {
-  const StockAndPartSlices* next = nullptr;
-  for (const StockAndPartSlices& slice : slices) {
-    if (slice.layer.distance >= distance && (!next || slice.layer.distance < next->layer.distance))
-      next = &slice;
+// Hands out steps of the progress, also to bodies that are sliced side by side.
+class Steps {
+ public:
+  Steps(const Progress& progress, size_t slices)
+      : progress_(progress), slices_(static_cast<double>(slices)) {}
+
+  Progress StartBody() { return Start(L"Prepare Body", kPrepared / 2); }
+  // Slices begin with what is known from farther out, and take less time the deeper they lie.
+  Progress StartSlice(const wchar_t* name) {
+    const double left = 1 - ++count_ / slices_;
+    return Start(name, (1 - kPrepared) * (2 * left + 1 / slices_) / slices_);
   }
-  return next;
+
+ private:
+  static constexpr double kPrepared = 0.2;
+
+  Progress Start(const wchar_t* name, double share) {
+    if (!progress_.IsSet()) return {};
+    const double end = std::min(1.0, done_ += share);
+    return progress_->CreateChild(name, 0, std::max(0.0, end - share), end);
+  }
+
+  const Progress& progress_;
+  const double slices_;
+  std::atomic<int> count_ = 0;
+  std::atomic<double> done_ = 0;
+};
+
+// One for each layer; nothing where the body doesn't reach.
+std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config, bool isPart,
+                                                   const std::vector<ConeNormalDistance>& layers,
+                                                   Steps& steps) {
+  const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
+  const BodySlicer body(config, isPart, innermost.distance, outermost.distance, steps.StartBody());
+  std::vector<std::optional<SlicerResult>> slices;
+  slices.reserve(layers.size());
+  for (const ConeNormalDistance& layer : layers) {
+    std::optional<size_t> outer;  // the next one that is known
+    for (size_t i = 0; i < slices.size(); ++i) {
+      if (layers[i].distance >= layer.distance && (!outer || layers[i].distance < layers[*outer].distance))
+        outer = i;
+    }
+    slices.push_back(body.Slice(layer.distance, outer && slices[*outer] ? &*slices[*outer] : nullptr,
+                                steps.StartSlice(isPart ? L"Part Slicing" : L"Stock Slicking")));
+  }
+  return slices;
 }
 
 }  // namespace
@@ -286,36 +327,14 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
                                                          const Progress& progress) {
   std::vector<StockAndPartSlices> slices;
   if (layers.empty()) return slices;
-  const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
-  double done = 0;
-  const auto startStep = [&](const wchar_t* name, double end) {
-    const double start = std::exchange(done, end);
-    return progress.IsSet() ? progress->CreateChild(name, 0, start, end) : Progress();
-  };
-  // Slices begin with what is known from farther out, and take less time the deeper they lie.
-  constexpr double kPrepared = 0.2;
-  double count = 0;
-  const auto startSlice = [&](const wchar_t* name) {
-    const double left = 1 - ++count / static_cast<double>(layers.size() * (config.useStock ? 2 : 1));
-    return startStep(name, 1 - (1 - kPrepared) * left * left);
-  };
-  const auto prepare = [&, from = innermost.distance, to = outermost.distance](bool isPart) {
-    return BodySlicer(config, isPart, from, to,
-                      startStep(L"Prepare Body", isPart ? 0.9 * kPrepared : kPrepared));
-  };
-  const BodySlicer part = prepare(true);
-  std::optional<BodySlicer> stock;
-  if (config.useStock) stock.emplace(prepare(false));
-  for (const ConeNormalDistance& layer : layers) {
-    const StockAndPartSlices* outer = FindNextOuter(slices, layer.distance);
-    SlicerResult partSlice =
-        *part.Slice(layer.distance, outer ? &outer->part : nullptr, startSlice(L"Part Slicing"));
-    std::optional<SlicerResult> stockSlice;
-    if (stock) {
-      stockSlice = stock->Slice(layer.distance, outer && outer->stock ? &*outer->stock : nullptr,
-                                startSlice(L"Stock Slicking"));
-    }
-    slices.push_back({std::move(partSlice), std::move(stockSlice), layer});
+  std::vector<std::optional<SlicerResult>> bodies[2];  // the part and its stock
+  const int count = config.useStock ? 2 : 1;
+  Steps steps(progress, count * layers.size());
+  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, count,
+                      [&](int32_t body) { bodies[body] = SliceBody(config, body == 0, layers, steps); });
+  for (size_t i = 0; i < layers.size(); ++i) {
+    slices.push_back(
+        {std::move(*bodies[0][i]), config.useStock ? std::move(bodies[1][i]) : std::nullopt, layers[i]});
   }
   return slices;
 }

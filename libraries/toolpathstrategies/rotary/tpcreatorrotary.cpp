@@ -163,10 +163,10 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       largestRadius = std::max(largestRadius, getRadius(*mesh));
   }
 
-  krLinkCollisionUtils collisions(arguments_.tool, config.cutTolerance);
-  // Cuts touch the walls.
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * config.cutTolerance);
+  // As near as cuts come to the walls.
   collisions.AddMeshes({misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)},
-                       config.wallStockToLeave - 2.5 * config.cutTolerance);
+                       config.wallStockToLeave - config.cutTolerance);
   collisions.AddMeshes(checkSurfaces, 0);
   const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
   krRotaryAdvancedLinker::Settings settings{

@@ -102,8 +102,8 @@ class ContourWriter {
     const double radius =
         kr::Rotary::ConeLayerDefinition::Cone{cone_.angle, distance / mathdef::FastCos(cone_.angle)}
             .GetRadiusAt(config_.coneReferencePosition);
-    const double step = radius > config_.cutTolerance ? 2 * std::acos(1 - config_.cutTolerance / radius)
-                                                      : 10 * mathdef::kDegToRad;
+    const double tolerance = GetChordTolerance(config_.cutTolerance);
+    const double step = radius > tolerance ? 2 * std::acos(1 - tolerance / radius) : 10 * mathdef::kDegToRad;
     return config_.maxAngleChangeEnabled ? std::min(config_.maxAngleChange, step) : step;
   }
 

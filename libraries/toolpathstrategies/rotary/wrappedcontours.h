@@ -19,6 +19,12 @@ using CylinderSpace = cadcam::krTCylCoordSpace<double>;
 void AddContours(const kr::Rotary::CreateCutsForRadiusResult& cuts, const krRotaryConfig& config,
                  double distance, slice& target);
 
+// How far a straight move may leave the arc that it stands for. Tools stand a little lower than where their
+// layer was checked, and that and the facets of the part take the rest of the cut tolerance.
+constexpr double GetChordTolerance(double cutTolerance) {
+  return 0.9 * cutTolerance;
+}
+
 // The point in the job's coordinates.
 CIntersectionPoint ConvertPointToCartesian(const CIntersectionPoint& point, const CylinderSpace& space);
 // All that the linker has not converted already.

@@ -49,6 +49,7 @@ const std::vector<krCollPrimitive> kBullMill = {
 const std::vector<krCollPrimitive> kRing = {
     krCollPrimitive({krCollCylinder{14, 10}, 4, krCollOrigin::Side, {}, krCollBore{11, 12}}),
 };
+const std::vector<krCollPrimitive> kFlatMill = {krCollPrimitive({krCollCylinder{9, 40}, 0})};
 // The tip of a ball mill, which ends where its side begins.
 const std::vector<krCollPrimitive> kHalfBall = {
     krCollPrimitive({krCollSphere{12}, 0, krCollOrigin::Side, krCollCut{0, 12}}),
@@ -156,7 +157,7 @@ bool IsColliding(const std::vector<double>& intervals, double t) {
 
 TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
-  for (const auto* tool : {&kBullMill, &kRing, &kHalfBall, &GetGrownMill()}) {
+  for (const auto* tool : {&kBullMill, &kFlatMill, &kRing, &kHalfBall, &GetGrownMill()}) {
     Random random;
     int colliding = 0;
     for (int i = 0; i < GetCases(1000, *tool); ++i) {
@@ -394,6 +395,16 @@ TEST(CollOptMesh, LeavesOutTrianglesWithoutASide) {
   EXPECT_EQ(both.GetTriangles()[1].p2, Point(0, 0, 30));
   EXPECT_EQ(both.GetTriangles()[2].p2, Point(10, 0, 1));
   EXPECT_EQ(both.GetBoundingBox().max, Point(10, 10, 30));
+
+  std::vector<Point> many;  // every third one is a point
+  for (int i = 0; i < 30'000; ++i) {
+    const Point corner(i, 0, 0);
+    many.insert(many.end(), {corner, corner + b * (i % 3), corner + c});
+  }
+  const CollOptMesh large(
+      nullptr, {misc::MakeAutoPointer<Mesh>(other), misc::MakeAutoPointer<Mesh>(MakeTriangles(many))});
+  ASSERT_EQ(large.GetTriangles().size(), 20'001);
+  for (int i = 0; i < 20'000; ++i) ASSERT_EQ(large.GetTriangles()[i + 1].p0.x, 3 * (i / 2) + i % 2 + 1);
 
   const CollOptMesh empty = MakeMesh(MakeTriangles({a, a, a}));
   EXPECT_TRUE(empty.GetTriangles().empty());

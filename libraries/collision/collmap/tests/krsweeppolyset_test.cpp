@@ -127,6 +127,34 @@ TEST(SweepPolySet, NearestPointsGoTheShorterWayRound) {
   }
 }
 
+// Round the axis far apart angles are near directions.
+TEST(SweepPolySet, FindsTheNearestDirection) {
+  krSweepPolySet set;
+  set.AddCrossSection(-3, {0.1, 0.3, 1, 1.5});
+  set.AddCrossSection(-2.5, {});
+  set.AddCrossSection(0.2, {0.9, 1.2, 2.8, 3.1});
+  set.AddCrossSection(0.9, {});
+  const auto getCosine = [](const krMapPoint& a, const krMapPoint& b) {
+    return std::cos(a.y) * std::cos(b.y) + std::sin(a.y) * std::sin(b.y) * std::cos(a.x - b.x);
+  };
+  std::vector<krMapPoint> inside;
+  for (double x = -3; x < 0.9; x += 0.01) {
+    for (double y = 0; y < kPi; y += 0.01) {
+      if (IsInside(set, {x, y}, true)) inside.emplace_back(x, y);
+    }
+  }
+  for (double x = -3.1; x < 3.1; x += 0.3) {
+    for (double y = 0.02; y < kPi; y += 0.3) {
+      double largest = -1;
+      for (const krMapPoint& point : inside) largest = std::max(largest, getCosine(point, {x, y}));
+      const krMapPoint found = FindNearestDirection(set, {x, y});
+      EXPECT_TRUE(IsInside(set, found, true));
+      EXPECT_NEAR(std::acos(std::min(1.0, getCosine(found, {x, y}))), std::acos(std::min(1.0, largest)),
+                  0.015);
+    }
+  }
+}
+
 TEST(SweepPolySet, BoundsLeaveOutTheWidestGap) {
   krSweepPolySet set;
   set.AddCrossSection(-3, {0.5, 1});

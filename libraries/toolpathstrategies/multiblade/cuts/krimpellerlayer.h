@@ -23,6 +23,7 @@ class krNewTilterInterface;
 class krRetractToLayer;
 class krStaticPosCreator;
 class krToolPositionCreator;
+class krUntouchedHub;
 
 class krImpellerLayer {
  public:
@@ -64,6 +65,7 @@ class krImpellerLayer {
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;
   misc::krAutoPointer<krRetractToLayer> retractToLayer;
   misc::krAutoPointer<krNewTilterInterface> tilter;
+  misc::krAutoPointer<krUntouchedHub> untouchedHub;  // of flat tips that finish it
 
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;

@@ -25,6 +25,7 @@
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
 
 namespace RotConfSpace {
 
@@ -276,6 +277,12 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
                                                                   GetCalcTol(), bladeChecker_);
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
+  if (GetBullMajor() > 0 && Helper::IsHubFinish(job)) {
+    auto fillets =
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
+    if (GetGeo()->filletMesh) fillets->AddMesh(GetGeo()->filletMesh, GetBladeOffset());
+    layer->untouchedHub = misc::MakeAutoPointer<krUntouchedHub>(GetBullMajor(), GetBullMinor(), fillets);
+  }
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize());
@@ -345,16 +352,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);
   DoCheckCollisions(layer);
-  // Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction.
-  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) {
-    for (const auto& area : layer.GetRoughAreas()) {
-      if (area->first && !area->second) {
-        area->second = area->first->Reverse();
-      } else if (area->second && !area->first) {
-        area->first = area->second->Reverse();
-      }
-    }
-  }
+  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
   DoCheckHubCutsOnly(layer);

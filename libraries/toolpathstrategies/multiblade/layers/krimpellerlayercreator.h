@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreatorparams.h"
+#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
@@ -29,6 +30,7 @@ namespace RotConfSpace {
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
 class krSideTiltReportCreator;
+class krSliceExtender;
 class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
@@ -93,6 +95,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
+  std::optional<krSetTiltInfo> MakeSetTiltInfo(const krImpellerLayer& layer) const;  // none for no cuts
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoAssignSwarfCurves(krImpellerLayer& layer) const;
   void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
@@ -100,12 +103,14 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
+  void BeginBeforeRim(const krSliceExtender& extender, const krRoughingAreas& areas) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;
   void DoRotatePatterns(krImpellerLayer& layer) const;
   void DoFindContacts(krImpellerLayer& layer) const;
   void DoTilt(krImpellerLayer& layer) const;
+  void DoCutFromBothEnds(krImpellerLayer& layer) const;
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;

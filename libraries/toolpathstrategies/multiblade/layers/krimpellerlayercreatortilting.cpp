@@ -27,7 +27,11 @@ namespace {
 // the wheel, see krRotaryConfigurationSpaceGeo::sectorCount.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
 
-constexpr double kLargestSideTiltOfFlatTips = 5 * mathdef::kDegToRad;  // where the hub is finished
+// Where the hub is finished. A flat tip that leans aside cuts with the side of its rim alone: it leaves steps
+// between cuts, and a wedge below blades that lean over the hub. Leaning forwards, too, it is as round across
+// the cut as a ball a little larger.
+constexpr double kLargestSideTiltOfFlatTips = 5 * mathdef::kDegToRad;
+constexpr double kLeadOfFlatTips = 20 * mathdef::kDegToRad;
 
 // Turns the tool at an end of a cut, and on the way to it as far as the ramp reaches.
 void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, double ramp,
@@ -74,7 +78,7 @@ void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krTool
 
 }  // namespace
 
-void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
+std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImpellerLayer& layer) const {
   using Strategy = krImpellerTiltParams::TiltStrategy;
   const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
   const double up = tilt.GetLeadAngleTrailingToLeadingEdge() * mathdef::kDegToRad;
@@ -84,16 +88,41 @@ void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
     const double lead = tilt.GetLeadAngle() * mathdef::kDegToRad;
     trailingToLeading = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? up : lead}};
     leadingToTrailing = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? down : lead}};
+    const bool asksForNoLead =
+        trailingToLeading.begin()->second == 0 && leadingToTrailing.begin()->second == 0;
+    if (asksForNoLead && GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams()))
+      trailingToLeading = leadingToTrailing = {{0, kLeadOfFlatTips}};
   } else if (tilt.GetTiltStrategy() == Strategy::TsLeadLagAngleSplitterAndTrailingEdge) {
     double lowest, highest;
-    if (!layer.GetTBounds(lowest, highest)) return;
+    if (!layer.GetTBounds(lowest, highest)) return {};
     lowest = highest - GetSize();
     leadingToTrailing = {{lowest, tilt.GetLeadAngleTrailingEdge() * mathdef::kDegToRad},
                          {highest, tilt.GetLeadAngleLeadingEdge() * mathdef::kDegToRad}};
     trailingToLeading = leadingToTrailing;
     if (tilt.GetSeparateZigZagLeadAngleFlg()) trailingToLeading = {{lowest, up}, {highest, down}};
   }
-  krSetTiltInfo(positionCreator_, trailingToLeading, leadingToTrailing).Do(layer);
+  return krSetTiltInfo(positionCreator_, trailingToLeading, leadingToTrailing);
+}
+
+void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
+  if (auto setTiltInfo = MakeSetTiltInfo(layer)) setTiltInfo->Do(layer);
+}
+
+// Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction. Only
+// there the tool has to find its way anew: it would lean back where it leant forwards.
+void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
+  auto setTiltInfo = MakeSetTiltInfo(layer);
+  for (const auto& area : layer.GetRoughAreas()) {
+    if (!area->first == !area->second) continue;
+    const krDirRoughingArea& known = area->first ? *area->first : *area->second;
+    const auto reversed = known.Reverse();
+    if (Helper::IsHubFinish(*GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
+      setTiltInfo->krForEachSlice::Do(*reversed);
+      layer.cutDirection->krForEachSlice::Do(*reversed);
+      layer.tilter->Do(*reversed);
+    }
+    (area->first ? area->second : area->first) = reversed;
+  }
 }
 
 krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance) const {

@@ -72,8 +72,12 @@ class krImpellerMultiLayerCreator {
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSwarfCurves();
-  // Returns whether the lowest pass cuts all of the blade. One that others run into stands for all of them.
-  bool SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
+  struct SwarfResult {
+    // The lowest pass goes all round the blade. One that others run into stands for all of them.
+    bool isWhole = false;
+    double rest = 0;  // what stays on the blade's sides, but for a twentieth of them
+  };
+  SwarfResult SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
   krSwarfParams MakeSwarfParams() const;
   krBullNoseDropper MakeSwarfDropper(int layer) const;
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.

@@ -86,21 +86,33 @@ bool MoveOff(cc::krCollOpMeshSet& check, double longest, cc::krStaticPos& tool) 
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  bool areCut = true;
+  SwarfResult all{true};
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
-    areCut &= SwarfBlade(i, *progress_.GetCreateProgress());
+    const SwarfResult blade = SwarfBlade(i, *progress_.GetCreateProgress());
+    all = {all.isWhole && blade.isWhole, std::max(all.rest, blade.rest)};
   }
-  if (areCut || !Helper::IsOutputSwarfPass(params_)) return;
+  if (!Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
-      L"edges.",
-      {}, kWarning);
+  // However a straight flank lies, twisted blades keep some tolerances.
+  constexpr double kMostRest = 10;
+  if (!all.isWhole) {
+    os::ShowMessageBox(
+        L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
+        L"edges.",
+        {}, kWarning);
+  } else if (all.rest > kMostRest * params_.GetCutTolerance()) {
+    const bool isInch = params_.GetUnits() == measures::krUnitsFactory::Inch;
+    os::ShowMessageBox(L"The tool's side can't follow some blades: it leaves " +
+                           misc::ToString(all.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
+                           L" and more on some places.",
+                       {}, kWarning);
+  }
 }
 
-bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress) {
+krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade(
+    size_t blade, interact::krUpdateHandlerExecutant& progress) {
   const double size = geo_->GetImpellerSize();
   auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
@@ -130,7 +142,9 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
 
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
-  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad};
+  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad,
+                         tool_.GetTool()->GetFluteLength(),
+                         tool_.GetTool()->GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2};
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance);
   const cc::krCollOpMeshSet bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
@@ -168,7 +182,7 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   // On the lowest layer the tool meets all of the blade. Where tools only lean along the blades, the way
   // there tells how.
   const int last = progression_.layerCount - 1;
-  if (last < 0) return !rails.hasOthers;
+  if (last < 0) return {!rails.hasOthers};
   const krBullNoseDropper lowest = MakeSwarfDropper(last);
   const cc::krCollOpMeshSet roughChecks[] = {MakeSwarfCheck(SwarfParts::Flutes, tolerance, true),
                                              MakeSwarfCheck(SwarfParts::Shoulder, tolerance, true),
@@ -187,27 +201,32 @@ bool krImpellerMultiLayerCreator::SwarfBlade(size_t blade, interact::krUpdateHan
   const bool isOutput = Helper::IsOutputSwarfPass(params_);
   auto swarfing = makeSwarfing(isOutput ? isBlocked : krBlockedTest());
   Pass lowestPass = cut(*swarfing, lowest);
-  if (isOutput && lowestPass.cutWay <= kLeastCut) {
-    // Leaning less along the blade the tool may get farther.
+  const krSwarfRest rest = swarfing->MakeRest();
+  const auto getMean = [&](const Pass& pass) { return rest.Measure({pass.pieces}).mean; };
+  if (const double mean = isOutput ? getMean(lowestPass) : 0; mean > tolerance) {
+    // Leaning less along the blade the tool may leave less.
     auto upright = makeSwarfing({});
     Pass other = cut(*upright, lowest);
-    if (other.cutWay > lowestPass.cutWay) {
+    if (getMean(other) < mean) {
       swarfing = std::move(upright);
       lowestPass = std::move(other);
     }
   }
+  std::vector<krSwarfRest::Pass> passes;
   const auto add = [&](Pass pass) {
     geo_->swarfCurves.push_back(std::move(pass.curve));
-    swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
+    passes.push_back(std::move(pass.pieces));
   };
   for (int layer = isOutput ? 0 : last; layer < last; ++layer) {
     progress.SetFraction((layer + 1.0) / (last + 1));
     add(cut(*swarfing, MakeSwarfDropper(layer)));
   }
-  const bool isCut = lowestPass.cutWay > kLeastCut;
+  const bool isWhole = lowestPass.cutWay > kLeastCut && !rails.hasOthers;
   add(std::move(lowestPass));
+  const double left = isOutput ? rest.Measure(passes).most : 0;
+  for (krSwarfRest::Pass& pass : passes) swarfPaths_.splice(swarfPaths_.end(), pass);
   progress.SetFraction(1);
-  return !rails.hasOthers && isCut;
+  return {isWhole, left};
 }
 
 krSwarfParams krImpellerMultiLayerCreator::MakeSwarfParams() const {

@@ -6,6 +6,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
 
 namespace RotConfSpace {
 
@@ -112,7 +113,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const bool isIncomplete =
         !layer->GetRoughAreas().empty() &&
         roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps = clearsChannels && (isIncomplete || layer->MeasureLength() < layer->plannedLength - toolRadius_);
+    hasGaps =
+        clearsChannels && (isIncomplete || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+                           (layer->untouchedHub && layer->untouchedHub->FindLongest() > 2 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);

@@ -17,6 +17,7 @@
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
 
 namespace RotConfSpace {
 
@@ -106,6 +107,8 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
          PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side))
       cuts.push_back(
           {.areaIndex = areaIndex, .area = area.get(), .plan = cut, .contacts = contacts_.MakePart()});
+    if (layer.untouchedHub)
+      layer.untouchedHub->AllowSpacing(area->maxWidth.value_or(0) / std::max(1u, *area->cutCount - 1));
     ++areaIndex;
   }
   MakeSlices(layer, 0.5 * params_.GetCutTolerance(), cuts);
@@ -172,7 +175,9 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    for (const auto& [position, tool] : FollowTool(*part, layer.toolRetractor.Get(), placeTool)) {
+    const std::vector<krToolStop> stops = FollowTool(*part, layer.toolRetractor.Get(), placeTool);
+    if (layer.untouchedHub && cut.level == 0) layer.untouchedHub->AddCut(stops);
+    for (const auto& [position, tool] : stops) {
       place.position = position.get();
       double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);

@@ -206,8 +206,10 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
     }
   }
   std::vector<krRailPair> fitted;
-  for (int i = 0; i <= count; ++i)
-    fitted.push_back({curves.lower.Evaluate(i * step), curves.GetUpper(i * step + leads[i].value),
-                      static_cast<double>(i) / count});
+  for (int i = 0; i <= count; ++i) {
+    const Point lower = curves.lower.Evaluate(i * step), upper = curves.GetUpper(i * step + leads[i].value);
+    fitted.push_back({lower, upper, static_cast<double>(i) / count, false, flank.FindNearest(lower).wayOut,
+                      flank.FindNearest(upper).wayOut});
+  }
   return fitted;
 }

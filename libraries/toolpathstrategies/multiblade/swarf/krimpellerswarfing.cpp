@@ -5,13 +5,15 @@
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/swarf/layflank.h"
 #include "toolpathstrategies/multiblade/swarf/pairrails.h"
 
 namespace {
 
 krRailPair GetBetween(const krRailPair& from, const krRailPair& to) {
-  return {(from.lower + to.lower) / 2, (from.upper + to.upper) / 2, (from.way + to.way) / 2,
-          from.keepsDirection || to.keepsDirection};
+  return {(from.lower + to.lower) / 2,       (from.upper + to.upper) / 2,
+          (from.way + to.way) / 2,           from.keepsDirection || to.keepsDirection,
+          (from.lowerOut + to.lowerOut) / 2, (from.upperOut + to.upperOut) / 2};
 }
 
 // Whether the tip doesn't run back on its way.
@@ -35,16 +37,14 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
   flatTip_.emplace(driveSurfaces, tool, params, height + 2 * tool.radius);
 }
 
-// The flank is laid against the blade at both ends. Then they are pushed out, each by its share, until it is
-// free everywhere.
+// The flank is laid against the blade. Where it still cuts too deep, both ends are pushed out, each by its
+// share.
 std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     const krRailPair& rails, const krBullNoseDropper& dropper) const {
-  constexpr int kMostRounds = 30, kFits = 3;
+  constexpr int kMostRounds = 30, kFits = 2;
   const double height = cadcam::Distance(rails.lower, rails.upper);
   Place place{rails, rails.lower, rails.upper, {}};
   place.position.way = rails.way;
-  const Point lowerOut = flank_.FindWayOut(rails.lower).Normalized(),
-              upperOut = flank_.FindWayOut(rails.upper).Normalized();
   double lift = 0;
   for (int i = 0; i < kMostRounds; ++i) {
     const Point way = place.upper - place.lower;
@@ -58,8 +58,12 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     if (i < kFits) {
       // Beside low blades, too, the tool leans as they do.
       const double middle = ((rails.lower + rails.upper) / 2 - tool.point).Dot(tool.axis);
-      place.lower = flank_.MoveToTouch(tool, std::min(tool_.centerHeight, middle));
-      place.upper = flank_.MoveToTouch(tool, place.position.reach);
+      krRailPair ends = rails;
+      ends.lower = tool.point + tool.axis * std::min(tool_.centerHeight, middle);
+      ends.upper = tool.point + tool.axis * place.position.reach;
+      const krSwarfShift shift = LayFlank(flank_, tool, ends);
+      place.lower = ends.lower + rails.GetWayOut(0, tool.axis) * shift.lower;
+      place.upper = ends.upper + rails.GetWayOut(1, tool.axis) * shift.upper;
       if (rails.keepsDirection) {
         const Point center = (place.lower + place.upper) / 2;
         const Point half = tool.axis * ((place.upper - place.lower).Dot(tool.axis) / 2);
@@ -74,14 +78,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     const double share = rails.keepsDirection
                              ? 0.5
                              : std::clamp((gouge.place - place.lower).Dot(tool.axis) / length, 0.0, 1.0);
-    Point push = gouge.way * gouge.depth;
-    // Where the blade bulges by more than the radius, the axis lies in it, and the way on leads to its other
-    // side.
-    if (!rails.keepsDirection && gouge.way.Dot(lowerOut * (1 - share) + upperOut * share) < -0.8) {
-      const double radius = flank_.GetRadius((gouge.place - tool.point).Dot(tool.axis));
-      push = gouge.way * (gouge.depth - 2 * radius);
-    }
-    push = push / (share * share + (1 - share) * (1 - share));
+    const Point push = gouge.way * gouge.depth / (share * share + (1 - share) * (1 - share));
     place.lower += push * (1 - share);
     place.upper += push * share;
   }
@@ -109,7 +106,8 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   if (isClosed) places.pop_back();
   for (Place& place : places) {
     const cc::krStaticPos& tool = place.position.tool;
-    const Point center = tool.point + tool.axis * tool_.radius;
+    // Flat tips may hardly move while the tool turns.
+    const Point center = tool.point + tool.axis * std::max(tool_.centerHeight, tool_.radius / 3);
     if (!turns.empty()) length += cadcam::Distance(turns.back().center, center);
     const double height = std::max(cadcam::Distance(place.rails.lower, place.rails.upper), tool_.radius / 50);
     turns.push_back({&place, center, tool.axis,
@@ -117,8 +115,8 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   }
   constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
   constexpr double kFastestPerMm = 4 * mathdef::kDegToRad;
-  using Units = measures::krUnitsFactory;
-  const double millimetre = params_.GetUnits() == Units::Inch ? Units::MetricToInch() : 1;
+  const double millimetre =
+      measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, params_.GetUnits());
   const double fastest = std::min(kFastest / length, kFastestPerMm / millimetre);
   const auto isLevel = [&](Turn& from, Turn& to) {
     const double most = fastest * cadcam::Distance(from.center, to.center);

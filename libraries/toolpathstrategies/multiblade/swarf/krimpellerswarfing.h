@@ -6,6 +6,7 @@
 
 #include "toolpathstrategies/multiblade/swarf/fitrails.h"
 #include "toolpathstrategies/multiblade/swarf/krflattip.h"
+#include "toolpathstrategies/multiblade/swarf/krswarfrest.h"
 
 class krImpellerSwarfing {
  public:
@@ -21,6 +22,9 @@ class krImpellerSwarfing {
 
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;
+
+  // For what passes leave on this blade.
+  krSwarfRest MakeRest() const { return krSwarfRest(flank_, rails_); }
 
  private:
   // Two points of the tool's axis, beside the rails.

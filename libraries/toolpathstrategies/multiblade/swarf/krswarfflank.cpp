@@ -28,6 +28,12 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
           mix(from.way, to.way)};
 }
 
+Point krRailPair::GetWayOut(double share, const Point& axis) const {
+  const Point way = lowerOut * (1 - share) + upperOut * share, out = way - axis * way.Dot(axis);
+  const double length = out.Length();
+  return length > 0 ? out / length : cadcam::GetPerpendicular(axis);
+}
+
 krSwarfFlank::krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params,
                            const meshtools::krMeshes& surfaces)
     : tool_(tool),
@@ -36,6 +42,7 @@ krSwarfFlank::krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params,
       surfaces_(NumberMeshes(surfaces)) {}
 
 double krSwarfFlank::GetRadius(double height) const {
+  if (height > tool_.fluteLength) return tool_.shankRadius + stock_;
   return tool_.radius + stock_ + (height - tool_.centerHeight) * std::sin(tool_.taperAngle);
 }
 
@@ -50,11 +57,15 @@ double krSwarfFlank::GetSlope(const Nearest& nearest, const Point& side) const {
   return nearest.wayOut.Dot(side) - std::sin(tool_.taperAngle + kSteepest);
 }
 
-Point krSwarfFlank::MoveToTouch(const cc::krStaticPos& tool, double height) const {
-  const Point point = tool.point + tool.axis * height;
-  const Nearest nearest = FindNearest(point);
-  const double gap = std::min(nearest.distance - GetRadius(height), tool_.radius / 4);
-  return point - (nearest.wayOut - tool.axis * nearest.wayOut.Dot(tool.axis)) * gap;
+std::optional<double> krSwarfFlank::FindFromOutside(const Point& place, const Point& out, double from,
+                                                    double to) const {
+  constexpr int kMostSteps = 30;
+  for (int i = 0; i < kMostSteps && from > to; ++i) {
+    const double free = FindNearest(place + out * from).distance;
+    if (free < tool_.radius / 1000) return from;
+    from -= free;
+  }
+  return {};
 }
 
 bool krSwarfFlank::Drop(const krBullNoseDropper& dropper, const krRailPair& rails, cc::krStaticPos& tool,
@@ -113,6 +124,10 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
       heights.push_back(tool_.centerHeight + up);
   }
   for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
+  // So is the lower edge of a thick shank.
+  if (const double shank = tool_.fluteLength + tool_.radius / 1000;
+      tool_.shankRadius > tool_.radius && shank < top && shank > tool_.centerHeight)
+    heights.insert(std::ranges::upper_bound(heights, shank), shank);
   std::vector<Sample> samples;
   for (size_t i = 0; i < heights.size(); ++i) {
     const double height = heights[i];

@@ -1,6 +1,8 @@
 // The flank of a tool beside the blade that it cuts: where it touches, and whether it cuts too deep.
 #pragma once
 
+#include <optional>
+
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "meshtools/krmeshes.h"
@@ -10,7 +12,9 @@
 struct krSwarfTool {
   // Of the ball that touches the tool's flank at its lower end, and how high its centre lies above the tip.
   double radius = 0, centerHeight = 0;
-  double taperAngle = 0;  // of the flank, in radians
+  double taperAngle = 0;       // of the flank, in radians
+  double fluteLength = 1e308;  // above the tip
+  double shankRadius = 0;      // above the flutes
 };
 
 struct krSwarfPathPoint {
@@ -27,8 +31,12 @@ krSwarfPathPoint GetBetween(const krSwarfPathPoint& from, const krSwarfPathPoint
 // Two points at the foot and the top of a blade that belong together, or two of the tool's axis beside them.
 struct krRailPair {
   cc::krStaticPos::Point lower, upper;
-  double way = 0;               // from 0 to 1
-  bool keepsDirection = false;  // the tool may only move aside
+  double way = 0;                                       // from 0 to 1
+  bool keepsDirection = false;                          // the tool may only move aside
+  cc::krStaticPos::Point lowerOut = {}, upperOut = {};  // away from the blade
+
+  // At a share of the way up, square to the axis and of unit length.
+  cc::krStaticPos::Point GetWayOut(double share, const cc::krStaticPos::Point& axis) const;
 };
 
 class krSwarfFlank {
@@ -53,12 +61,12 @@ class krSwarfFlank {
   Nearest FindNearest(const Point& place) const;
   // From the blade to the place.
   Point FindWayOut(const Point& place) const { return place - FindNearest(place).point; }
+  // Where a way from outside meets the blade: how far out of the place, between both distances. A blade that
+  // bulges has an inside, where the nearest surface may be the other one.
+  std::optional<double> FindFromOutside(const Point& place, const Point& out, double from, double to) const;
   // Positive where the blade turns away under the tool instead of standing beside it, as in a fillet.
   double GetSlope(const Nearest& nearest, const Point& side) const;
 
-  // Where this place of the axis goes if the tool moves sideways until its flank touches there, from either
-  // side. What is far away stands elsewhere.
-  Point MoveToTouch(const cc::krStaticPos& tool, double height) const;
   // Down to the hub, or to what turns away from the blade's side above it. What lifted the tool off the hub
   // before does so again: pushed aside a little, it would slide far down a steep fillet. False where there is
   // no hub below.

@@ -154,6 +154,8 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
     const uint64_t triangle = triangles[i];
     const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
     if (i % step != 0) continue;
+    // Touched again and again, whatever the direction: the ball lies in the part.
+    if (widening >= mathdef::kPi) return info.rawMap.Clear();
     const uint32_t mesh = params_.checkedMeshes.GetMeshId(triangle);
     const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
     creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),
@@ -168,7 +170,7 @@ std::optional<krToolPosition::Point> krCutChecker::FindFreeDirection(const krToo
                                                                      krPositionTiltInfo& info) {
   krToolPosition turned = position;
   for (int pass = 0; pass < kMostTurns && !info.rawMap.IsEmpty(); ++pass) {
-    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestPoint(info.rawMap, wanted).point));
+    turned.SetToolDir(DirectionFromAngles(tilter_.GetFrame(), FindNearestDirection(info.rawMap, wanted)));
     if (!IsTiltColliding(turned)) return turned.GetToolDir();
     RemoveTouchedDirections(turned, info);
   }

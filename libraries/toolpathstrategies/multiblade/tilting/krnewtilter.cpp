@@ -52,7 +52,8 @@ bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
          position.referenceNormal->Normalized().Dot(position.GetToolDir()) <= std::cos(steepest);
 }
 
-krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance) const {
+krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,
+                                          double leadSlack) const {
   CheckAbort();
   if (IsAboveBlade(position)) return {};
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
@@ -71,8 +72,8 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   }
   exclude(-position.GetHubDir(), kPi / 2);
   if (!position.IsNonCutting()) {
-    exclude(-position.GetCutDir(), minLeadAngleWide_ + kPi / 2);
-    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_);
+    exclude(-position.GetCutDir(), minLeadAngleWide_ - leadSlack + kPi / 2);
+    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_ - leadSlack);
   }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);

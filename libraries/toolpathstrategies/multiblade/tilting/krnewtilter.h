@@ -81,8 +81,10 @@ class krNewTilter {
   // whether the cut was left as it is.
   bool TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const;
 
-  // All directions in which a tool with its ball there is free, within the limits.
-  collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance) const;
+  // All directions in which a tool with its ball there is free, within the limits; those of the lead give way
+  // by the slack.
+  collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance,
+                                        double leadSlack = 0) const;
 
   // Barrels touch blades with their flank only. True for all other tools.
   bool LiesAlongBlade(const krToolPosition& position) const;

@@ -240,7 +240,7 @@ void ExtendTargetsToExtensions(const krNewTilter& tilter, const std::vector<Stop
     }
     stop.info->hasTarget = !stop.info->rawMap.IsEmpty();
     if (!stop.info->hasTarget) return;
-    running = FindNearestPoint(stop.info->rawMap, running).point;
+    running = FindNearestDirection(stop.info->rawMap, running);
     stop.SetTarget(running);
   };
   const auto first = std::find_if(stops.begin(), stops.end(), isSource);
@@ -305,7 +305,7 @@ void ReduceMaps(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& info
     if (!stop.info->mapComputed || !stop.info->hasCurrentDirection) continue;
     stop.info->hasTarget = !stop.info->rawMap.IsEmpty();
     if (stop.info->hasTarget) {
-      stop.SetTarget(FindNearestPoint(stop.info->rawMap, stop.info->current).point);
+      stop.SetTarget(FindNearestDirection(stop.info->rawMap, stop.info->current));
     }
   }
   ExtendTargetsToExtensions(tilter, stops);

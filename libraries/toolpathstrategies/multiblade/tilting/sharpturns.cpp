@@ -31,16 +31,27 @@ class Walk {
   double length_ = 0;
 };
 
-// Calls visit(from, to, turn) for each position from here on, and the last one before it that isn't nearer
-// than the short way, until it returns true.
+// Calls visit(from, to, turn) for each short way that begins or ends at a position, until it returns true.
+// The positions are those next to its ends. Between positions tools turn evenly.
 template <class Visit>
 void VisitTurns(double shortWay, const Walk& walk, size_t start, const Visit& visit) {
+  const auto getDirection = [&](size_t before, double height) {
+    const double from = walk.GetHeight(before), way = walk.GetHeight(before + 1) - from;
+    const double share = way > 0 ? (height - from) / way : 1;
+    return mathdef::TurnTowards(walk[before]->GetToolDir(), walk[before + 1]->GetToolDir(), share);
+  };
+  const auto getTurn = [](const krToolPosition::Point& a, const krToolPosition::Point& b) {
+    return mathdef::SafeAcos(a.Dot(b), 1e-9);
+  };
   for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
-    const auto getWay = [&] { return walk.GetHeight(to) - walk.GetHeight(from); };
-    while (getWay() > shortWay && from + 1 < to) ++from;
-    // Over longer ways between two positions tools may turn further.
-    const double turn = mathdef::SafeAcos(walk[from]->GetToolDir().Dot(walk[to]->GetToolDir()), 1e-9);
-    if (visit(from, to, turn / std::max(1.0, getWay() / shortWay))) return;
+    for (; walk.GetHeight(to) - walk.GetHeight(from) > shortWay; ++from) {
+      const auto end = getDirection(to - 1, walk.GetHeight(from) + shortWay);
+      if (visit(from, to, getTurn(walk[from]->GetToolDir(), end))) return;
+    }
+    const size_t before = from > start ? from - 1 : from;
+    const auto first =
+        from > start ? getDirection(before, walk.GetHeight(to) - shortWay) : walk[from]->GetToolDir();
+    if (visit(before, to, getTurn(first, walk[to]->GetToolDir()))) return;
   }
 }
 

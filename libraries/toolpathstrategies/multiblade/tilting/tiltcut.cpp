@@ -34,6 +34,7 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
+constexpr double kLeadSlack = 10 * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -69,9 +70,7 @@ class CutTilting {
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
       ++piece;
       passes = 0;
-      isEven_ = false;
-      evenSteps_ = 1;
-      window_ = GetNarrowestWindow();
+      StartAnew();
     }
     ReplaceCutInSlice(cursor);
     return false;
@@ -124,7 +123,7 @@ class CutTilting {
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
-    if (!(isEven_ && TurnEvenly(tilter_, piece, infos_, isClosed, true, evenSteps_)) &&
+    if (!(turns_.isFound && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) &&
         !FindTiltPath(at, isClosed))
       return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
@@ -165,9 +164,21 @@ class CutTilting {
       }
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
-      isEven_ = method_ == kTiltWindowBand && HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) &&
-                TurnEvenly(tilter_, piece, infos_, isClosed, false, evenSteps_);
+      if (method_ != kTiltWindowBand) return true;
+      const double sharpest = GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed);
+      if (sharpest > kSharpTurn && !TurnEvenly(tilter_, piece, infos_, isClosed, turns_) &&
+          sharpest > kTurnOnTheSpot && WidenLeadLimits(piece))
+        return false;
     }
+    return true;
+  }
+
+  // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
+  // All maps are made again. Returns false where that was done before.
+  bool WidenLeadLimits(krCut& piece) {
+    if (turns_.leadSlack > 0) return false;
+    turns_ = {.leadSlack = kLeadSlack};
+    for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
     return true;
   }
 
@@ -215,15 +226,18 @@ class CutTilting {
     if (!isUnusable && !isAnyMarked(&krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
-      window_ = GetNarrowestWindow();
-      isEven_ = false;
-      evenSteps_ = 1;
+      StartAnew();
       SplitAtUnusablePositions(at);
       return false;
     }
     if (!isOtherMethod) window_ *= kWindowGrowth;
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return !isOtherMethod;
+  }
+  // With another piece.
+  void StartAnew() {
+    turns_ = {.leadSlack = turns_.leadSlack};
+    window_ = GetNarrowestWindow();
   }
   double GetNarrowestWindow() const {
     return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
@@ -277,7 +291,7 @@ class CutTilting {
       const auto at = heights.find(position->GetHeight());
       const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
       info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
-      info->rawMap = tilter_.ComputeRawMap(*position, info->clearance);
+      info->rawMap = tilter_.ComputeRawMap(*position, info->clearance, turns_.leadSlack);
     });
   }
 
@@ -352,7 +366,7 @@ class CutTilting {
     if (!info.mapComputed) {
       info.hasMap = info.mapComputed = true;
       info.clearance = run_.clearance;
-      info.rawMap = tilter_.ComputeRawMap(*position, info.clearance);
+      info.rawMap = tilter_.ComputeRawMap(*position, info.clearance, turns_.leadSlack);
     }
     checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
                                info);
@@ -389,8 +403,7 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
-  bool isEven_ = false;  // the piece would turn too fast from target to target
-  int evenSteps_ = 1;    // see turnevenly.h
+  krEvenTurns turns_;  // for pieces that would turn too fast from target to target
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;

@@ -6,12 +6,20 @@
 
 namespace RotConfSpace {
 
+// What is known of the even paths of a cut.
+struct krEvenTurns {
+  bool isFound = false;
+  // In so many steps the tool passes a short way; where it has to turn faster, it takes more of them. As maps
+  // don't grow, what failed before isn't tried again.
+  int steps = 1;
+  // By which the lead may leave its limits, in radians, where nothing else lets the tool turn evenly.
+  double leadSlack = 0;
+};
+
 // Of all paths through the maps of the samples that turn evenly, the one that leaves the lead and the targets
 // least. False, and nothing changed, when there is none. A cut that had one before, and whose maps have
-// changed a little, keeps near it. The steps in which the tool passes a short way begin at 1; where it has to
-// turn faster, it takes more of them. They stay for the next call for the same cut, as maps don't grow: what
-// failed before isn't tried again.
+// changed a little, keeps near it.
 bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                bool isEvenAlready, int& steps);
+                krEvenTurns& turns);
 
 }  // namespace RotConfSpace

@@ -23,35 +23,63 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
   profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
 }
 
-namespace {
-
-// The least value between two places, sought beside all that are lower than their neighbours.
-template <class Function>
-double FindLeast(const Function& function, double from, double to, double accuracy) {
-  constexpr int kParts = 24;
-  const double part = (to - from) / kParts;
-  std::array<double, kParts + 1> values;
-  for (int i = 0; i <= kParts; ++i) values[i] = function(from + i * part);
-  double least = *std::ranges::min_element(values);
-  for (int i = 0; i <= kParts; ++i) {
-    if (values[i] > values[std::max(i - 1, 0)] || values[i] > values[std::min(i + 1, kParts)]) continue;
-    double place = from + i * part, lowest = values[i];
-    for (double step = part / 2; step > accuracy; step /= 2) {
-      for (const double next : {std::min(place + step, to), std::max(place - step, from)}) {
-        const double value = function(next);
-        if (value < lowest) lowest = value, place = next;
-      }
-    }
-    least = std::min(least, lowest);
+// The least value between two places, sought beside all that are lower than their neighbours. While the tool
+// goes down, that is asked again and again: what can't have become the lowest since is left out.
+class krBullNoseDropper::LeastSearch {
+ public:
+  // Between two neighbouring places the point that is measured moves by no more than the spacing.
+  LeastSearch(double from, double to, double spacing)
+      : from_(from), to_(to), part_((to - from) / kParts), reach_(kSteepest * spacing) {
+    bounds_.fill(-HUGE_VAL);
   }
-  return least;
-}
 
-}  // namespace
+  void Move(double way) {
+    for (double& bound : bounds_) bound -= kSteepest * way;
+  }
+
+  // No more than what is known already.
+  template <class Function>
+  double Find(const Function& function, double accuracy, double least) {
+    const double reach = part_ / 2 > accuracy ? reach_ : 0;
+    std::array<double, kParts + 1> values;
+    values.fill(HUGE_VAL);
+    const auto ask = [&](size_t i) {
+      values[i] = bounds_[i] = function(from_ + static_cast<double>(i) * part_);
+      least = std::min(least, values[i]);
+    };
+    const auto lowest = static_cast<size_t>(std::ranges::min_element(bounds_) - bounds_.begin());
+    ask(lowest);
+    for (size_t i = 0; i <= kParts; ++i)
+      if (i != lowest && bounds_[i] - reach < least) ask(i);
+    for (size_t i = 0; i <= kParts && reach > 0; ++i) {
+      if (values[i] - reach >= least || values[i] > values[std::max<size_t>(i, 1) - 1] ||
+          values[i] > values[std::min(i + 1, kParts)])
+        continue;
+      double place = from_ + static_cast<double>(i) * part_, value = values[i];
+      for (double step = part_ / 2; step > accuracy; step /= 2) {
+        for (const double next : {std::min(place + step, to_), std::max(place - step, from_)}) {
+          const double other = function(next);
+          if (other < value) value = other, place = next;
+        }
+      }
+      least = std::min(least, value);
+    }
+    return least;
+  }
+
+ private:
+  static constexpr size_t kParts = 24;
+  // Distances from a profile change by as much as the point moves, and beside its corners faster.
+  static constexpr double kSteepest = 1.5;
+
+  const double from_, to_, part_, reach_;
+  std::array<double, kParts + 1> bounds_;  // below which no value lies
+};
 
 // The tip is a disc that is as thick as its corners are round: so far the profile was moved. How far is the
 // disc's nearest point? Its middle and places round its rim tell nearly, at a fraction of the cost.
-double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) const {
+double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact, LeastSearch& rim,
+                                 LeastSearch& line) const {
   using Point = cc::krStaticPos::Point;
   const Point center = position.point + position.axis * cornerRadius_;
   const auto getDistance = [&](const Point& point) { return profile_->GetSignedDistance(space_, point); };
@@ -64,7 +92,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) 
     return getDistance(center + (side * std::cos(angle) + otherSide * std::sin(angle)) * discRadius_);
   };
   constexpr double kAccuracy = 1e-3;
-  least = std::min(least, FindLeast(onRim, 0, 2 * mathdef::kPi, isExact ? kAccuracy : HUGE_VAL));
+  least = rim.Find(onRim, isExact ? kAccuracy : HUGE_VAL, least);
   if (!isExact) return least;
 
   // Within the rim, as on the rim of the hub, it can only stand on what is nearest to the part's axis at some
@@ -77,7 +105,7 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact) 
     const double along = -level.Dot(fromOrigin + rising * rise);
     return getDistance(center + rising * rise + level * std::clamp(along, -half, half));
   };
-  return std::min(least, FindLeast(nearAxis, -discRadius_, discRadius_, kAccuracy * discRadius_));
+  return line.Find(nearAxis, kAccuracy * discRadius_, least);
 }
 
 // A step as long as the gap never leads past the first touch, but for what the quick search misses. That is
@@ -86,11 +114,15 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
   const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
+  LeastSearch rim(0, 2 * mathdef::kPi, 0.27 * discRadius_),
+      line(-discRadius_, discRadius_, 0.41 * discRadius_);
   bool isExact = false;
   for (int i = 0; i < kMostSteps; ++i) {
-    const double gap = GetGap(dropped, isExact);
+    const double gap = GetGap(dropped, isExact, rim, line);
     if (std::abs(gap) > farthest) return false;
     dropped.point -= dropped.axis * gap;
+    rim.Move(std::abs(gap));
+    line.Move(std::abs(gap));
     if (std::abs(gap) > tolerance_ / 2) continue;
     if (isExact) {
       position = dropped;

@@ -16,7 +16,8 @@ class krBullNoseDropper {
   bool Drop(cc::krStaticPos& position) const;
 
  private:
-  double GetGap(const cc::krStaticPos& position, bool isExact) const;
+  class LeastSearch;
+  double GetGap(const cc::krStaticPos& position, bool isExact, LeastSearch& rim, LeastSearch& line) const;
 
   cadcam::krTCylCoordSpace<double> space_;
   misc::krAutoPointer<RotConfSpace::krContour> profile_;

@@ -1,11 +1,14 @@
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krretracttool.h"
 
 namespace RotConfSpace {
 
 double krToolObstacle::GetWayOut(const cc::krStaticPos& position,
                                  const krToolPosition::Point& direction) const {
+  // Most tools are free, which is found out sooner than how far one would have to go.
+  if (!cc::CheckPosition(*mesh, tool->GetPrimitives(), position)) return 0;
   return cc::Retract(*mesh, tool->GetPrimitives(), position, direction).distance;
 }
 

@@ -119,7 +119,7 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     const bool isRoughing =
         job.GetRotaryParams().GetMachiningType() == RotaryParams::MachiningType::RmbMtRoughing;
     const cutcheck::Report report = job.Check(GetPositions(path, isRoughing));
-    EXPECT_LT(report.gouge.length, 0.025);
+    EXPECT_LT(report.gouge.length, job.params.GetCutTolerance());
     // Without ramps the mill would go down by 2.5 at once.
     EXPECT_LT(report.linkCut.length, isRoughing ? 1.5 : 0.01);
     // One depth step, which is a little higher beside the axis of the mill. Finishing finds the whole bar.
@@ -167,6 +167,44 @@ TEST(TPCreatorRotary, CutsShaftsOfFewFacetsInWholePasses) {
                                         positions, {.spacing = 2});
     EXPECT_LT(report.gouge.length, job.params.GetCutTolerance());
   }
+}
+
+// How deep the flat end of a mill of 6 gets into edges along the x axis, also between positions.
+double GetDepthAtEdges(const std::vector<double>& angles, double radius,
+                       const std::vector<cutcheck::Position>& positions) {
+  double deepest = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    for (const double share : {0.0, 0.25, 0.5, 0.75}) {
+      const auto between = [&](const auto& a, const auto& b) { return a + (b - a) * share; };
+      const auto tip = between(positions[i - 1].tip, positions[i].tip),
+                 axis = between(positions[i - 1].axis, positions[i].axis).Normalized();
+      for (const double angle : angles) {
+        const cutcheck::Point edge(tip.x, radius * std::cos(angle), radius * std::sin(angle)),
+            way = edge - tip;
+        const double up = way.Dot(axis);
+        deepest = std::max(deepest, std::min(up, 3 - (way - axis * up).Length()));
+      }
+    }
+  }
+  return deepest;
+}
+
+// The edges of a shaft with 20 sides stand 0.015 above the innermost layer, and lie between its cuts.
+TEST(TPCreatorRotary, LinksKeepTheTolerance) {
+  RotaryJob job;
+  const auto part = shaft::Revolve({{0, 20}, {40, 20}}, 0.247), bar = shaft::Revolve({{0, 22}, {40, 22}});
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+  job.params.SetResearchProjectSettings(L"pattern=1");  // straight round the shaft
+  job.GetRotaryParams().SetRadialLimitFlg(true);
+  job.GetRotaryParams().SetRadialLimitEnd(21.985);
+  job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(2);
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  EXPECT_GT(GetLength(positions, 19.985), 20 * 30);
+  std::vector<double> edges;
+  for (int i = 0; i < 20; ++i) edges.push_back(i * mathdef::kPi / 10);
+  EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
 }
 
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {

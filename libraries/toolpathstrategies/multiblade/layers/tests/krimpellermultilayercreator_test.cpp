@@ -512,6 +512,76 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
 }
 
+// The shank above the flutes cuts nothing, and may be thicker.
+TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto units = measures::krUnitsFactory::Metric;
+  const struct {
+    const char* name;
+    Wheel wheel;
+    double flutes, shank;
+    double rest;  // on nine tenths of what the flutes reach
+    bool isTold;
+  } cases[] = {
+      {"a blade that twists", {.bladeCount = 1}, 20, kBallRadius, 0.1, false},
+      {"a thick blade that bulges",
+       {.bladeCount = 1, .thickness = 5.9, .twist = -0.33, .from = 35, .to = 80, .lean = -0.24},
+       10,
+       kBallRadius,
+       0.7,
+       true},
+      {"a thick shank", {.bladeCount = 1, .twist = 0.3}, 12, kBallRadius + 0.3, 0.3, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    geoSet.ImpellerGeos.BladeSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{c.wheel.MakeBlade(0)});
+    const cadcam::krTypedRevolvedTool::Dimensions size{units,
+                                                       2 * kBallRadius,
+                                                       c.flutes,
+                                                       60,
+                                                       cadcam::krHolderDefinition(units),
+                                                       cadcam::krArborDefinition(units)};
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    const auto paths =
+        Create(cadcam::krSpherMill(size.WithShoulder(2 * c.shank, c.flutes)).Clone())->GetSwarfPaths();
+    os::SetMessageBoxHandler({});
+    ASSERT_EQ(warnings.size(), c.isTold);
+    if (c.isTold) {
+      EXPECT_TRUE(warnings.front().starts_with(L"The tool's side can't follow some blades"));
+    }
+    EXPECT_EQ(paths.size(), 1);
+    std::vector<double> rests;
+    double deepest = 0;
+    for (int place = 0; place < Wheel::kPlaces; place += 4) {
+      for (double height = 0.05; height < 1; height += 0.05) {
+        const Wheel::Point point = c.wheel.GetPlace(0, place, height);
+        double rest = kBallRadius;
+        for (const auto& path : paths) {
+          for (const auto& tool : path) {
+            const double up = (point - tool.point).Dot(tool.axis),
+                         aside = (point - tool.point).Cross(tool.axis).Length();
+            if (up < kBallRadius) continue;
+            if (up < c.flutes) rest = std::min(rest, aside - kBallRadius);
+            deepest = std::max(deepest, (up < c.flutes ? kBallRadius : c.shank) - aside);
+          }
+        }
+        const double fromHub = Wheel::GetWayFromHub(point).first;
+        if (fromHub > 1.5 * kBallRadius && fromHub < 0.7 * c.flutes) rests.push_back(rest);
+      }
+    }
+    std::ranges::sort(rests);
+    EXPECT_LT(deepest, 1.5 * kTolerance);
+    EXPECT_LT(rests[rests.size() * 9 / 10], c.rest);
+  }
+}
+
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.
 TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
   const Wheel leaning = {.bladeCount = 2, .twist = 0.5, .fillet = 7, .lean = 0.15};

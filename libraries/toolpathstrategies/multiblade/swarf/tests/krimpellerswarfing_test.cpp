@@ -65,6 +65,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     const krBullNoseDropper dropper(space, hub->Offset(c.lift), 2 * c.radius, c.radius, kTolerance);
     const krSwarfTool tool{c.radius, c.radius, c.taper * std::numbers::pi / 180};
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
     const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
@@ -116,6 +117,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   const krBullNoseDropper dropper(space, hub, 2 * kRadius, kRadius, 0.01);
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(0.01);
   // What nine tenths of the flank keep at most.
   const auto getRest = [&](const krBlockedTest& isBlocked) {
@@ -152,6 +154,7 @@ krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double c
     upper.push_back(column.back());
   }
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
   return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
       .CalculateToolpath(dropper);
@@ -276,9 +279,9 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {0, 0, 0},
       {0, 3.5, 0},
       {1, 3.5, 0},
-      {0, 2, 0.4, 3.2, 0, 0.005},
+      {0, 2, 0.4, 3.2, 0, 0.015},
       {0, 1.2, 0, 1.14, 0.33, 0.21},
-      {0, 1.2, 0, 1.14, -0.1, 0.05},
+      {0, 1.2, 0, 1.14, -0.1, 0.07},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -295,6 +298,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
         krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
     const krBullNoseDropper dropper(space, hub, 2 * c.radius, c.corner, kTolerance / 2);
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetCutTolerance(kTolerance);
     params.SetStockRemain(c.stock);
     const auto section = krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
@@ -350,6 +354,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
   const auto hub = krVirtualContour::CreateReal(krContour::FromPoints({{1e8, 0}, {1e8, 50}}));
   const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * kRadius, kRadius, 0.01);
   krSwarfParams params;
+  params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(0.01);
   const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
                                     MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false));
@@ -359,7 +364,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
 // Of a wheel whose lengths are divided, as single precision keeps them.
 krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double divisor,
-                                       measures::krUnitsFactory::Units units) {
+                                       measures::krUnitsFactory::Units units, bool isFlat = false) {
   constexpr double kTolerance = 0.01;
   const double tolerance = units == measures::krUnitsFactory::Inch ? kTolerance / 25.4 : kTolerance;
   const auto divide = [&](const Point& p) -> Point {
@@ -384,13 +389,14 @@ krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double
   std::vector<Wheel::PlanePoint> profile = wheel.MakeProfile(Wheel::GetHub, 0, 90);
   for (auto& point : profile) point = point / divisor;
   radius /= divisor;
+  const double corner = isFlat ? 0 : radius;
   const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}},
                                   krVirtualContour::CreateReal(krContour::FromPoints(profile)), 2 * radius,
-                                  radius, tolerance / 2);
+                                  corner, tolerance / 2);
   krSwarfParams params;
   params.SetUnits(units);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, radius}, params, {blade}, lower, upper).CalculateToolpath(dropper);
+  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper).CalculateToolpath(dropper);
 }
 
 TEST(ImpellerSwarfing, RoundingMovesNothing) {
@@ -426,17 +432,19 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
   const struct {
     Wheel wheel;
     double radius, divisor;
+    bool isFlat = false;
   } cases[] = {
       {{.thickness = 2, .twist = -0.76, .from = 3, .to = 75, .fillet = 6, .lean = 0.15}, 5, 2.1},
       {{.thickness = 2.6, .twist = -1.16, .from = 3, .to = 75, .fillet = 6.4}, 8.7, 2.3},
       {{.thickness = 1.6, .twist = 0.69, .from = 3, .to = 75, .fillet = 6.3}, 5.3, 3.1},
+      {{.thickness = 0.8, .twist = 1.03, .from = 3, .to = 80, .fillet = 6.5}, 8, 1, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric);
+    const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric, c.isFlat);
     ASSERT_GT(section.size(), 50);
     const auto getCenter = [&](size_t i) {
-      return section[i].tool.point + section[i].tool.axis * (c.radius / c.divisor);
+      return section[i].tool.point + section[i].tool.axis * (c.isFlat ? 0 : c.radius / c.divisor);
     };
     double worst = 0;
     for (size_t from = 0; from < section.size(); ++from) {
@@ -467,6 +475,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
   const auto calculate = [&](double start, double end, double angle) {
     const krSwarfTool tool{kRadius, kRadius};
     krSwarfParams params;
+    params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetCutTolerance(kTolerance);
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);

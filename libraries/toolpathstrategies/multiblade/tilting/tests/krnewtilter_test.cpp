@@ -308,6 +308,21 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
+// tool would have to jump from one to the other.
+TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
+  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9});
+  krNewTilterParams params = setup.params;
+  params.maxLeadAngle = 90 * kDegToRad;
+  params.leastShortWay = 1;
+  krImpellerLayer layer = setup.MakeLayer(3);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  const krNewTilterInterface tilter(params);
+  tilter(slice);
+  EXPECT_FALSE(slice.IsIncomplete());
+  for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+}
+
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
 TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   const test::Channel channel;
@@ -698,6 +713,27 @@ TEST(NewTilter, SmoothPathsAreFreeAndCloseTheirLoops) {
       ASSERT_LT(setup.GetDepth(position->GetSphereCenter(), position->GetToolDir()), 2 * kTolerance);
     }
   }
+}
+
+// A ball that lies in the part touches it however the tool leans: no direction is left to try.
+TEST(NewTilter, MapsOfBallsInThePartAreEmptySoon) {
+  MillSetup setup({0, 0, 1}, 3, 60);
+  cadcam::krTriangleCollector<double> floor(1e-9);
+  floor.AddTriangle({-0.5, -0.5, 0}, {0.5, -0.5, 0}, {0, 0.5, 0});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(floor);
+  setup.AddMeshes(0, {mesh}, false);
+  const auto position = std::make_shared<krToolPosition>();
+  position->SetSphereCenter({0, 0, 2.9});
+  position->SetToolDir({0, 0, 1});
+  position->SetHubDir({0, 0, 1});
+  krPositionTiltInfo info(*position, false);
+  info.rawMap.AddCrossSection(-mathdef::kPi, {0.1, 0.9});
+  info.rawMap.AddCrossSection(mathdef::kPi, {});
+
+  const krNewTilter tilter(setup.params);
+  EXPECT_FALSE(krCutChecker(tilter).FindFreeDirection(*position, {0, 0.5}, info));
+  EXPECT_TRUE(info.rawMap.IsEmpty());
 }
 
 // The ball rolls over the ridge of a roof, which the cut tells by what was taken out between two positions.

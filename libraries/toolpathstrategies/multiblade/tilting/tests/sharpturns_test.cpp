@@ -49,6 +49,21 @@ TEST(LevelSharpTurns, SpreadsThem) {
   }
 }
 
+// Points are added to the path later, so a turn counts whatever lies between two positions.
+TEST(SharpTurns, DontDependOnThePositions) {
+  constexpr double kTurn = 9 * mathdef::kDegToRad;  // along one length
+  for (const double step : {0.1, 0.55, 0.7, 0.95, 1.6, 4.0}) {
+    krCut cut;
+    for (double x = 0; x < 10; x += step) {
+      auto position = std::make_shared<krToolPosition>();
+      position->SetSphereCenter({x, 0, 0});
+      position->SetToolDir({0, std::sin(kTurn * x), std::cos(kTurn * x)});
+      cut.push_back(position);
+    }
+    EXPECT_NEAR(GetSharpestTurn(1, cut), kTurn, 1e-9) << step;
+  }
+}
+
 // Even where the tool turns on the spot.
 TEST(SharpTurns, AreFoundOneByOne) {
   krCut cut;

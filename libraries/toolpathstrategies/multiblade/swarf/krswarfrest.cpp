@@ -1,0 +1,91 @@
+#include "toolpathstrategies/multiblade/swarf/krswarfrest.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "misc/threads/krparallelfor.h"
+
+krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails)
+    : tool_(flank.GetTool()), stock_(flank.GetRadius(0) - tool_.radius) {
+  constexpr int kMostColumns = 100, kWithFlutes = 8;
+  const size_t step = 1 + rails.size() / kMostColumns;
+  std::vector<std::vector<Point>> columns((rails.size() + step - 1) / step);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(columns.size()), [&](int32_t i) {
+    const krRailPair& ends = rails[i * step];
+    const double height = cadcam::Distance(ends.lower, ends.upper);
+    if (height == 0) return;
+    const Point axis = (ends.upper - ends.lower) / height;
+    const double flutes = std::min(height, tool_.fluteLength);
+    const int count = static_cast<int>(std::ceil(kWithFlutes * height / std::max(flutes, height / 8)));
+    for (int k = 0; k < count; ++k) {
+      const double share = (k + 0.5) / count;
+      const Point place = ends.lower + (ends.upper - ends.lower) * share;
+      const Point out = ends.GetWayOut(share, axis);
+      const double far = tool_.radius + height / 8;
+      if (const auto surface = flank.FindFromOutside(place, out, far, -far))
+        columns[i].push_back(place + out * *surface);
+    }
+  });
+  for (const auto& column : columns) places_.insert(places_.end(), column.begin(), column.end());
+}
+
+namespace {
+
+// At which the ways between positions are as good as straight.
+std::vector<cc::krStaticPos> MakeDense(const krSwarfRest::Pass& pass, const krSwarfTool& tool) {
+  std::vector<cc::krStaticPos> dense;
+  const double step = tool.radius / 8, height = std::min(tool.fluteLength, 20 * tool.radius);
+  for (const auto& piece : pass) {
+    cc::krStaticPos last = piece.front();
+    dense.push_back(last);
+    for (const cc::krStaticPos& position : piece) {
+      const auto move = position.point - last.point, turn = position.axis - last.axis;
+      const int count = static_cast<int>(std::ceil((move.Length() + turn.Length() * height) / step));
+      for (int i = 1; i <= count; ++i) {
+        const double share = i / static_cast<double>(count);
+        dense.push_back({last.point + move * share, last.axis + turn * share, position.reference});
+      }
+      last = position;
+    }
+  }
+  return dense;
+}
+
+}  // namespace
+
+krSwarfRest::Amount krSwarfRest::Measure(const std::vector<Pass>& passes) const {
+  std::vector<std::vector<cc::krStaticPos>> layers;
+  for (const Pass& pass : passes) {
+    layers.push_back(MakeDense(pass, tool_));
+    if (layers.back().empty()) layers.pop_back();
+  }
+  if (layers.empty()) return {tool_.radius, tool_.radius};
+  constexpr double kNotAsked = -1;
+  std::vector<double> rests(places_.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(places_.size()), [&](int32_t i) {
+    double rest = tool_.radius;
+    bool isAboveTip = false, isBelowShank = false;
+    for (const auto& layer : layers) {
+      double nearest = 1e308, height = 0;
+      for (const cc::krStaticPos& position : layer) {
+        const Point way = places_[i] - position.point;
+        const double up = way.Dot(position.axis), beside = std::max(up, tool_.centerHeight);
+        const double distance = (way - position.axis * beside).SquaredLength();
+        if (distance < nearest) nearest = distance, height = up;
+        if (up > tool_.fluteLength) continue;
+        const double radius =
+            tool_.radius + stock_ + (beside - tool_.centerHeight) * std::sin(tool_.taperAngle);
+        rest = std::min(rest, std::sqrt(distance) - radius);
+      }
+      isAboveTip |= height >= tool_.centerHeight;
+      isBelowShank |= height <= tool_.fluteLength;
+    }
+    rests[i] = isAboveTip && isBelowShank ? std::max(rest, 0.0) : kNotAsked;
+  });
+  std::erase(rests, kNotAsked);
+  if (rests.empty()) return {};
+  const auto most = rests.begin() + rests.size() * 19 / 20;
+  std::nth_element(rests.begin(), most, rests.end());
+  return {std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size(), *most};
+}

@@ -1,0 +1,71 @@
+#include "toolpathstrategies/multiblade/tilting/cheapestway.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <random>
+
+namespace {
+
+using namespace RotConfSpace;
+
+constexpr double kLargestTurn = 0.6;
+constexpr krTurnCosts kCosts{.weight = 2, .sharp = 0.1F};
+
+// Infinite where the way turns too far or leaves the choices.
+double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choices,
+               const std::vector<uint16_t>& way) {
+  double sum = 0;
+  for (size_t i = 0; i < way.size(); ++i) {
+    const auto choice = std::ranges::find(choices[i], way[i], &krDirectionChoice::cell);
+    if (choice == choices[i].end()) return std::numeric_limits<double>::infinity();
+    sum += choice->cost;
+    if (i == 0) continue;
+    const double squared = (lattice.GetDirection(way[i]) - lattice.GetDirection(way[i - 1])).SquaredLength();
+    if (squared > 2 - 2 * std::cos(kLargestTurn)) return std::numeric_limits<double>::infinity();
+    sum += kCosts.weight * (squared + 100 * std::max(0.0, squared - kCosts.sharp));
+  }
+  return sum;
+}
+
+TEST(CheapestWay, IsFoundAmongAllWays) {
+  const krDirectionLattice lattice(300, 0.2, kLargestTurn);
+  std::mt19937 random(1);
+  int found = 0;
+  for (int round = 0; round < 300; ++round) {
+    const bool isClosed = round % 3 == 0;
+    krDirectionChoices choices(5);
+    std::vector<uint16_t> near;
+    lattice.VisitNear({1, 0, 0}, 0.5, [&](uint16_t cell, double) { near.push_back(cell); });
+    for (auto& place : choices) {
+      std::ranges::shuffle(near, random);
+      for (size_t k = 0; k < 4; ++k)
+        place.push_back({near[k], std::uniform_real_distribution<float>(0, 3)(random)});
+    }
+    if (isClosed) choices.back() = choices.front();
+
+    double least = std::numeric_limits<double>::infinity();
+    std::vector<uint16_t> way(choices.size());
+    for (size_t combination = 0; combination < 1024; ++combination) {
+      for (size_t i = 0; i < way.size(); ++i) way[i] = choices[i][combination >> (2 * i) & 3].cell;
+      if (!isClosed || way.front() == way.back()) least = std::min(least, GetCost(lattice, choices, way));
+    }
+    way = FindCheapestWay(lattice, choices, kCosts, isClosed);
+    if (way.empty()) {
+      EXPECT_TRUE(isClosed || std::isinf(least));
+      continue;
+    }
+    ++found;
+    ASSERT_EQ(way.size(), choices.size());
+    if (isClosed) {
+      // Short rounds depend on where they begin: the cheapest one may be missed.
+      EXPECT_EQ(way.front(), way.back());
+      EXPECT_LT(GetCost(lattice, choices, way), std::numeric_limits<double>::infinity());
+    } else {
+      EXPECT_NEAR(GetCost(lattice, choices, way), least, 1e-3 * least);
+    }
+  }
+  EXPECT_GT(found, 100);
+}
+
+}  // namespace
