@@ -109,8 +109,9 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
 // The ball rests on the part, and between the positions of a cut it may lie a little deeper than at them,
 // however the tool leans.
 bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
-  constexpr double kDeeper = 1.25;  // in tolerances: one between positions, the rest at them
-  const double deeper = kDeeper * params_.calcTolerance;
+  // In tolerances; and as a part of the wheel's size, since cuts aren't as exact as the finest tolerances.
+  constexpr double kDeeper = 0.25, kExactness = 2e-5;
+  const double deeper = std::max(kDeeper * params_.calcTolerance, kExactness * params_.impellerSize);
   if (!meshes_.CheckPositionParts(GetFrame(position))) return false;
   const krToolPosition::Point& center = position.GetSphereCenter();
   return std::ranges::any_of(meshes_.GetCollidingTriangles(), [&](uint64_t triangle) {
