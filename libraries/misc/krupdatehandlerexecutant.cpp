@@ -1,5 +1,7 @@
 #include "misc/krupdatehandlerexecutant.h"
 
+#include <atomic>
+
 #include "misc/krexception.h"
 
 namespace interact {
@@ -8,6 +10,28 @@ namespace {
 
 constexpr unsigned int kUserBreak = 6000;
 constexpr double kSmallestReport = 0.01;
+
+// A host may ask once to stop, as long as a key is held down. All threads have to hear it.
+class StopKeeper : public krUpdateHandlerInterface {
+ public:
+  explicit StopKeeper(misc::krAutoPointer<krUpdateHandlerInterface> host) : host_(std::move(host)) {}
+
+  void UpdateOperation(const krOperationProgressInfo& info, bool flag) override {
+    host_->UpdateOperation(info, flag);
+  }
+  void SetProgress(double percent) override { host_->SetProgress(percent); }
+  void SetProgressValue(const double& percent) override { host_->SetProgressValue(percent); }
+  bool IsAbortRequested() override {
+    if (!isStopping_ && host_->IsAbortRequested()) isStopping_ = true;
+    return isStopping_;
+  }
+  void BeginOperation(uint32_t operationId) override { host_->BeginOperation(operationId); }
+  void ReportValue(uint64_t value) override { host_->ReportValue(value); }
+
+ private:
+  misc::krAutoPointer<krUpdateHandlerInterface> host_;
+  std::atomic<bool> isStopping_ = false;
+};
 
 void RequireInterval(double start, double end) {
   constexpr double slack = 1e-6;
@@ -45,7 +69,9 @@ krUpdateHandlerExecutant::NodePointer krUpdateHandlerOperationTree::krUpdateHand
 
 krUpdateHandlerOperationTree::krUpdateHandlerOperationTree(
     misc::krAutoPointer<krUpdateHandlerInterface> handler)
-    : root_(misc::MakeAutoPointer<krUpdateHandlerOperationNode>(L"ROOT")), handler_(std::move(handler)) {}
+    : root_(misc::MakeAutoPointer<krUpdateHandlerOperationNode>(L"ROOT")) {
+  if (handler.IsSet()) handler_ = misc::MakeAutoPointer<StopKeeper>(std::move(handler));
+}
 
 krUpdateHandlerOperationTree::~krUpdateHandlerOperationTree() = default;
 

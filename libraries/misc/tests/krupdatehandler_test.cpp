@@ -62,6 +62,7 @@ TEST_F(Progress, AbortEndsTheNextCall) {
   const auto child = root->CreateChild(L"child", 0, 0.0, 1.0);
   host->abort = true;
   EXPECT_EQ(CodeOf([&] { child->CheckAbort(); }), 6000u);
+  host->abort = false;  // other threads ask later
   EXPECT_EQ(CodeOf([&] { child->SetFraction(0.001); }), 6000u);
   EXPECT_TRUE(host->progress.empty());
 }
