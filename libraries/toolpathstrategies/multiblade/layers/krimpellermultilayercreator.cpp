@@ -57,6 +57,15 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double to
       {}, kWarning);
 }
 
+void WarnOfShortFlutes() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"The layers lie farther apart than the tool's flutes are long: its shank runs into what stands "
+      L"between "
+      L"them.",
+      {}, kWarning);
+}
+
 }  // namespace
 
 krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
@@ -108,7 +117,13 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   }
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
   // Of channels, only their finished cuts tell what is left.
-  if (!Helper::NeedRoughAreas(params_)) WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
+  if (!Helper::NeedRoughAreas(params_)) {
+    WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
+  } else if (progression_.layerCount > 1 &&
+             progression_.layerDistance > tool_.GetTool()->GetFluteLength() + params_.GetCutTolerance()) {
+    // Another job may have cut what stands above a single layer.
+    WarnOfShortFlutes();
+  }
   TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;

@@ -76,8 +76,13 @@ class krImpellerMultiLayerCreator {
     // The lowest pass goes all round the blade. One that others run into stands for all of them.
     bool isWhole = false;
     double rest = 0;  // what stays on the blade's sides, but for a twentieth of them
+    // How the tool leans best, and what the lowest pass leaves then.
+    bool isUpright = false;
+    double mean = 0;
   };
-  SwarfResult SwarfBlade(size_t blade, interact::krUpdateHandlerExecutant& progress);
+  // Blades are often alike: the tool first leans as it served on the one before.
+  SwarfResult SwarfBlade(size_t blade, const SwarfResult& before,
+                         interact::krUpdateHandlerExecutant& progress);
   krSwarfParams MakeSwarfParams() const;
   krBullNoseDropper MakeSwarfDropper(int layer) const;
   // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.

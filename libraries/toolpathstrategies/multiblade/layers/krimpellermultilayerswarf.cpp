@@ -86,12 +86,13 @@ bool MoveOff(cc::krCollOpMeshSet& check, double longest, cc::krStaticPos& tool) 
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  SwarfResult all{true};
+  SwarfResult all{true}, blade;
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
-    const SwarfResult blade = SwarfBlade(i, *progress_.GetCreateProgress());
-    all = {all.isWhole && blade.isWhole, std::max(all.rest, blade.rest)};
+    blade = SwarfBlade(i, blade, *progress_.GetCreateProgress());
+    all.isWhole &= blade.isWhole;
+    all.rest = std::max(all.rest, blade.rest);
   }
   if (!Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
@@ -112,7 +113,7 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
 }
 
 krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade(
-    size_t blade, interact::krUpdateHandlerExecutant& progress) {
+    size_t blade, const SwarfResult& before, interact::krUpdateHandlerExecutant& progress) {
   const double size = geo_->GetImpellerSize();
   auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
@@ -142,9 +143,14 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
 
   meshtools::krMeshes surfaces = rails.surfaces;
   surfaces.insert(surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
-  const krSwarfTool tool{ball_.GetRadius(), ball_.GetCenterHeight(), ball_.taperAngle * mathdef::kDegToRad,
-                         tool_.GetTool()->GetFluteLength(),
-                         tool_.GetTool()->GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2};
+  const cadcam::krTool& mill = *tool_.GetTool();
+  const bool hasShank = mill.GetShoulderLength() > mill.GetFluteLength();
+  const krSwarfTool tool{.radius = ball_.GetRadius(),
+                         .centerHeight = ball_.GetCenterHeight(),
+                         .taperAngle = ball_.taperAngle * mathdef::kDegToRad,
+                         .fluteLength = mill.GetFluteLength(),
+                         .shankRadius = hasShank ? mill.GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2
+                                                 : ball_.GetRadius()};
   const double tolerance = params_.GetCutTolerance();
   cc::krCollOpMeshSet flankCheck = MakeSwarfCheck(SwarfParts::Side, tolerance);
   const cc::krCollOpMeshSet bodyCheck = MakeSwarfCheck(SwarfParts::Body, tolerance),
@@ -182,7 +188,7 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
   // On the lowest layer the tool meets all of the blade. Where tools only lean along the blades, the way
   // there tells how.
   const int last = progression_.layerCount - 1;
-  if (last < 0) return {!rails.hasOthers};
+  if (last < 0) return {.isWhole = !rails.hasOthers};
   const krBullNoseDropper lowest = MakeSwarfDropper(last);
   const cc::krCollOpMeshSet roughChecks[] = {MakeSwarfCheck(SwarfParts::Flutes, tolerance, true),
                                              MakeSwarfCheck(SwarfParts::Shoulder, tolerance, true),
@@ -199,17 +205,21 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
   constexpr double kLeastCut = 0.95;
   // Elsewhere tools only lean as the blades do.
   const bool isOutput = Helper::IsOutputSwarfPass(params_);
-  auto swarfing = makeSwarfing(isOutput ? isBlocked : krBlockedTest());
+  SwarfResult result{.isUpright = !isOutput || before.isUpright};
+  auto swarfing = makeSwarfing(result.isUpright ? krBlockedTest() : isBlocked);
   Pass lowestPass = cut(*swarfing, lowest);
   const krSwarfRest rest = swarfing->MakeRest();
   const auto getMean = [&](const Pass& pass) { return rest.Measure({pass.pieces}).mean; };
-  if (const double mean = isOutput ? getMean(lowestPass) : 0; mean > tolerance) {
-    // Leaning less along the blade the tool may leave less.
-    auto upright = makeSwarfing({});
-    Pass other = cut(*upright, lowest);
-    if (getMean(other) < mean) {
-      swarfing = std::move(upright);
-      lowestPass = std::move(other);
+  if (isOutput) result.mean = getMean(lowestPass);
+  if (result.mean > std::max(tolerance, 1.05 * before.mean)) {
+    // Leaning less along the blade, or more, the tool may leave less.
+    auto other = makeSwarfing(result.isUpright ? isBlocked : krBlockedTest());
+    Pass otherPass = cut(*other, lowest);
+    if (const double mean = getMean(otherPass); mean < result.mean) {
+      result.isUpright = !result.isUpright;
+      result.mean = mean;
+      swarfing = std::move(other);
+      lowestPass = std::move(otherPass);
     }
   }
   std::vector<krSwarfRest::Pass> passes;
@@ -221,12 +231,12 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
     progress.SetFraction((layer + 1.0) / (last + 1));
     add(cut(*swarfing, MakeSwarfDropper(layer)));
   }
-  const bool isWhole = lowestPass.cutWay > kLeastCut && !rails.hasOthers;
+  result.isWhole = lowestPass.cutWay > kLeastCut && !rails.hasOthers;
   add(std::move(lowestPass));
-  const double left = isOutput ? rest.Measure(passes).most : 0;
+  if (isOutput) result.rest = rest.Measure(passes).most;
   for (krSwarfRest::Pass& pass : passes) swarfPaths_.splice(swarfPaths_.end(), pass);
   progress.SetFraction(1);
-  return {isWhole, left};
+  return result;
 }
 
 krSwarfParams krImpellerMultiLayerCreator::MakeSwarfParams() const {

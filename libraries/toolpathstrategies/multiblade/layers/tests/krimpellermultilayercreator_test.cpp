@@ -643,6 +643,34 @@ TEST_F(ImpellerJob, HoldersOfSwarfPassesKeepOffFillets) {
   EXPECT_LT(deepest, 2 * kTolerance);
 }
 
+TEST_F(ImpellerJob, WarnsOfLayersThatAreDeeperThanTheFlutes) {
+  constexpr double kFlutes = 20;
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  const struct {
+    double distance;
+    int limit;
+    size_t warningCount;
+  } cases[] = {{kFlutes + 0.1, 2, 1}, {kFlutes, 2, 0}, {kFlutes + 0.1, 1, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(c.distance);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(c.limit);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    Create();
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings,
+              std::vector<std::wstring>(
+                  c.warningCount,
+                  L"The layers lie farther apart than the tool's flutes are long: its shank runs into "
+                  L"what stands between them."));
+  }
+}
+
 // What can't be used is told before anything is calculated.
 TEST_F(ImpellerJob, SaysWhatIsWrong) {
   const kr5axImpellerGeos surfaces = geoSet.ImpellerGeos;
