@@ -12,7 +12,7 @@ namespace RotConfSpace {
 // Within a short way, which is this part of the wheel's size, or a millimetre on small wheels. Cuts are split
 // where the tool turns on the spot; turns are spread before it comes to that.
 inline constexpr double kShortWay = 0.01;
-inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.8 * kTurnOnTheSpot;
+inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.9 * kTurnOnTheSpot;
 
 // The heights between which the tool turns.
 struct krTurn {

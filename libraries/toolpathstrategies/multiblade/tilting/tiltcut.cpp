@@ -34,6 +34,7 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
+// By so much the lead may leave its limits where the tool would turn on the spot otherwise.
 constexpr double kLeadSlack = 10 * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings

@@ -67,7 +67,7 @@ TEST(SharpTurns, DontDependOnThePositions) {
 // Even where the tool turns on the spot.
 TEST(SharpTurns, AreFoundOneByOne) {
   krCut cut;
-  for (const double x : {0, 0, 5, 9, 9, 9, 20}) {
+  for (const double x : {0, 0, 5, 9, 9, 9, 18}) {
     auto position = std::make_shared<krToolPosition>();
     position->SetSphereCenter({x, 0, 0});
     position->SetToolDir(cut.size() % 2 == 0 ? Point(0, 0, 1) : Point(0, 1, 0));
@@ -77,7 +77,7 @@ TEST(SharpTurns, AreFoundOneByOne) {
   std::vector<double> ends;
   for (auto turn = FindSharpTurn(1, cut); turn && ends.size() < 10; turn = FindSharpTurn(1, cut, turn->to))
     ends.push_back(turn->to);
-  EXPECT_EQ(ends, (std::vector<double>{0, 5, 9, 20}));
+  EXPECT_EQ(ends, (std::vector<double>{0, 5, 9, 18}));
 }
 
 // A ring on which the tool leans over by 12 degrees, around so many positions behind the start.
