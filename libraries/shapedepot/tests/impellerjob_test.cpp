@@ -238,17 +238,23 @@ std::vector<double> MeasureGaps(const std::vector<cutcheck::Position>& positions
 // Cuts are made for balls as wide as the tool, which is narrower where it leans off the blade.
 TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
   using Direction = krImpellerCutParams::CutDirection;
+  using SubPattern = krImpellerPatternParams::SubPattern;
   const struct {
     const char* name;
     double corner, taper, fillet;
     int bladeCount;
     Direction direction;
+    SubPattern from = SubPattern::IspOffsetFromHub;
   } cases[] = {
       {"bull nose", 1.2, 0, 0, 5, Direction::CdZigStartFromLeadEdge},
       {"bull nose above fillets", 1.2, 0, 2.5, 5, Direction::CdZigStartFromLeadEdge},
       {"small corner", 0.3, 0, 0, 5, Direction::CdZigStartFromLeadEdge},
       {"cone", 1.2, 3, 0, 5, Direction::CdZigStartFromLeadEdge},
       {"helix", 1.2, 0, 0, 1, Direction::CdHelicalStartFromLeadingEdge},
+      {"bull nose at the tips", 1.2, 0, 2.5, 5, Direction::CdZigStartFromLeadEdge,
+       SubPattern::IspOffsetFromShroud},
+      {"small corner at the tips", 0.3, 0, 0, 5, Direction::CdZigStartFromLeadEdge,
+       SubPattern::IspOffsetFromShroud},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -265,6 +271,7 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
     impeller.GetCutParams().SetCutDirection(c.direction);
+    impeller.GetPatternParams().SetSubPattern(c.from);
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(path.GetPassesCount(), 1);

@@ -34,7 +34,8 @@ void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFin
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
   const krBladeApproach* approach = options.contacts ? creator.bladeApproach.Get() : nullptr;
-  const auto blade = approach ? approach->FindContacts(cut, *options.contacts) : krBladeApproach::Contacts();
+  const auto blade =
+      approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
   std::mutex mutex;  // of what follows
   std::set<const krToolPosition*> untouched;
   const auto placeTool = [&](const krToolPosition& position) {

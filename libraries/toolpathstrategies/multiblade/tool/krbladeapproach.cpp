@@ -11,18 +11,6 @@ namespace {
 
 using Point = krToolPosition::Point;
 
-// Seen along an edge of a blade that rises from the hub, a disc of radius 1 is an ellipse. How far does it
-// reach towards the edge?
-double GetWidth(const Point& axis, const Point& normal, const Point& hubDir) {
-  const double lean = axis.Dot(normal);
-  const Point edge = hubDir - normal * normal.Dot(hubDir);
-  if (edge.SquaredLength() < 1e-6) return std::sqrt(std::max(0.0, 1 - lean * lean));  // above the blade
-  const double least = std::abs(axis.Dot(edge.Normalized()));
-  const double offEdge = 1 - least * least;  // the square of how far the axis leans off the edge
-  const double cosine2 = offEdge > 1e-12 ? std::min(1.0, lean * lean / offEdge) : 0;
-  return least / std::sqrt(least * least * (1 - cosine2) + cosine2);
-}
-
 // The part of the way that is free.
 double GetFreePart(const std::vector<krToolObstacle>& obstacles, const cc::krStaticPos& tool,
                    const Point& way) {
@@ -34,23 +22,38 @@ double GetFreePart(const std::vector<krToolObstacle>& obstacles, const cc::krSta
   return free;
 }
 
-// Blades are made of flat triangles: the mean of what is this near tells where they are without steps.
-void SmoothNormals(krBladeApproach::Contacts& contacts, bool isClosed, double reach) {
+// The way along the direction until the tool is free.
+double GetWayOut(const std::vector<krToolObstacle>& obstacles, cc::krStaticPos tool, const Point& direction) {
+  double way = 0;
+  for (const krToolObstacle& obstacle : obstacles) {
+    const double more = obstacle.GetWayOut(tool, direction);
+    tool.point += direction * more;
+    way += more;
+  }
+  return way;
+}
+
+// Blades are made of flat triangles: the mean of what is near tells where they are without steps. Nor may the
+// tool slide much farther than its neighbours.
+void SmoothContacts(krBladeApproach::Contacts& contacts, bool isClosed, double reach) {
   const krBladeApproach::Contacts given = contacts;
   const auto count = static_cast<int>(given.size());
   const double length = given.back().height - given.front().height;
   for (int i = 0; i < count; ++i) {
     Point sum = given[i].normal;
+    double slide = given[i].slide;
     for (const int step : {-1, 1}) {
       for (int k = i + step; isClosed ? std::abs(k - i) < count : k >= 0 && k < count; k += step) {
         const int turns = k < 0 ? -1 : k >= count ? 1 : 0;
         const krBladeApproach::Contact& other = given[k - turns * count];
-        const double way = std::abs(other.height + turns * length - given[i].height);
-        if (way >= reach) break;
-        sum += other.normal * (1 - way / reach);
+        const double way = std::abs(other.height + turns * length - given[i].height) / reach;
+        if (way >= 1) break;
+        sum += other.normal * std::max(0.0, 1 - 4 * way);
+        slide = std::min(slide, other.slide + way);
       }
     }
     if (sum != Point()) contacts[i].normal = sum.Normalized();
+    contacts[i].slide = slide;
   }
 }
 
@@ -60,7 +63,8 @@ krBladeApproach::Contact GetContact(const krBladeApproach::Contacts& contacts, d
   if (next == contacts.end()) return contacts.back();
   const krBladeApproach::Contact &a = *std::prev(next), &b = *next;
   const double share = (height - a.height) / (b.height - a.height);
-  return {height, a.normal * (1 - share) + b.normal * share, std::lerp(a.share, b.share, share)};
+  return {height, a.normal * (1 - share) + b.normal * share, std::lerp(a.share, b.share, share),
+          std::lerp(a.slide, b.slide, share)};
 }
 
 }  // namespace
@@ -69,7 +73,27 @@ double krBladeApproach::GetShare(double gap) const {
   return 1 - std::clamp((gap - tolerance_) / (0.25 * ballDistance_), 0.0, 1.0);
 }
 
-krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut,
+Point krBladeApproach::GetWayAlong(const Point& axis, const Point& normal) const {
+  const double lean = axis.Dot(normal);
+  const Point inDisc = normal - axis * lean;
+  const double width = inDisc.Length();
+  // A disc that lies on an edge touches it anywhere.
+  constexpr double kFlat = 0.3, kUpright = 0.6;
+  const double part = std::clamp((width - kFlat) / (kUpright - kFlat), 0.0, 1.0);
+  return lean > 0 && part > 0 ? (inDisc - normal * (width * width)) * (part * discRadius_ / width) : Point();
+}
+
+// In fillets it would meet their other side.
+double krBladeApproach::FindSlide(const Contact& contact, cc::krStaticPos tool) const {
+  const Point along = GetWayAlong(tool.axis, contact.normal);
+  const double length = along.Length();
+  if (length < tolerance_) return 1;
+  tool.point += along;
+  const double out = GetWayOut(surfaces_, tool, contact.normal);
+  return 1 - std::clamp((out - 5 * tolerance_) / (0.25 * length), 0.0, 1.0);
+}
+
+krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const krStaticPosCreator& creator,
                                                         const krContactAndNormalFinder& finder) const {
   Contacts contacts;
   for (const auto& position : cut) {
@@ -77,8 +101,8 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut,
     const auto place = finder.FindNearestBladePoint(center);
     const Point way = place ? center - *place : Point();
     const double distance = way.Length();
-    Contact contact{position->GetHeight(), {}, 0};
-    if (distance > 0) contact = {position->GetHeight(), way / distance, GetShare(distance - ballDistance_)};
+    Contact contact{position->GetHeight(), {}, 0, 0};
+    if (distance > 0) contact.normal = way / distance, contact.share = GetShare(distance - ballDistance_);
     if (hubDistance_) {
       const double onHub = GetShare(finder.GetHeightAboveHub(center) - *hubDistance_) * (1 - contact.share);
       contact.normal = contact.normal * contact.share + position->GetHubDir() * onHub;
@@ -86,11 +110,47 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut,
     }
     if (contact.normal.SquaredLength() > 1e-6) {
       contact.normal = contact.normal.Normalized();
+      contact.slide = FindSlide(contact, CreateToolTipFrame(creator, *position));
       contacts.push_back(contact);
     }
   }
-  if (!contacts.empty()) SmoothNormals(contacts, cut.IsClosed(), ballDistance_ / 4);
+  if (!contacts.empty()) SmoothContacts(contacts, cut.IsClosed(), ballDistance_);
   return contacts;
+}
+
+bool krBladeApproach::Touch(const Point& normal, const Point& along, double gap, double longest,
+                            cc::krStaticPos& tool) const {
+  constexpr double kShortest = 0.05, kSteepest = 0.25;
+  for (double share = along == Point() ? 0 : 1; share > kShortest; share /= 2) {
+    cc::krStaticPos moved = tool;
+    moved.point += along * share;
+    const double out = GetWayOut(surfaces_, moved, normal);
+    if (out > 5 * tolerance_ + kSteepest * share * along.Length()) continue;
+    tool.point = moved.point + normal * out;
+    if (out > 0) return true;
+    break;
+  }
+  const double free = GetFreePart(surfaces_, tool, normal * -longest);
+  tool.point -= normal * (free < 1 ? longest * free : gap);
+  return free < 1;
+}
+
+bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krStaticPos& tool) const {
+  const Point way = end - tool.point;
+  double share = GetFreePart(obstacles_, tool, way);
+  if (share == 1) {
+    tool.point = end;
+    return true;
+  }
+  // The end is free. What lies before it need not be, where blades are twisted.
+  constexpr double kShortest = 0.05;
+  for (; share > kShortest; share /= 2) {
+    const cc::krStaticPos moved(tool.point + way * share, tool.axis, tool.reference);
+    if (GetWayOut(surfaces_, moved, normal) > tolerance_ / 10) continue;
+    tool.point = moved.point;
+    break;
+  }
+  return false;
 }
 
 bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,
@@ -98,28 +158,23 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
   if (contacts.empty()) return true;
   const Contact contact = GetContact(contacts, position.GetHeight());
   if (contact.normal.SquaredLength() < 1e-6) return true;  // between two blades
-  const Point towards = contact.normal.Normalized() * -1;
+  const Point normal = contact.normal.Normalized();
+  const double lean = tool.axis.Dot(normal);  // the sine
   // Beyond the ends of the blade the tool goes back to where its ball is.
-  const double expected =
-      discRadius_ * (1 - GetWidth(tool.axis, towards, position.GetHubDir())) * contact.share;
-  if (expected < tolerance_ / 10) return true;
-  // Surfaces bend; and above the blade's tip there is nothing to touch.
-  const double longest = 1.6 * expected + 2 * tolerance_;
-  double way = 0;
-  for (const double farthest : {1.1 * expected + tolerance_, 2 * longest}) {
-    cc::krStaticPos begin = tool;
-    begin.point += towards * way;
-    const double free = GetFreePart(surfaces_, begin, towards * (farthest - way));
-    way = std::lerp(way, farthest, free);
-    if (free < 1) break;
-  }
-  const bool isTouching = way <= longest;
-  if (!isTouching) way = std::lerp(longest, expected, way / longest - 1);
-  const double free = GetFreePart(obstacles_, tool, towards * way);
-  tool.point += towards * (way * free);
-  return !isTouching || free == 1 || std::ranges::any_of(grownSurfaces_, [&](const krToolObstacle& surface) {
-    return cc::CheckPosition(*surface.mesh, surface.tool->GetPrimitives(), tool);
-  });
+  const double disc = discRadius_ * contact.share;
+  const double gap = disc * (1 - std::sqrt(std::max(0.0, 1 - lean * lean)));
+  const Point along = GetWayAlong(tool.axis, normal) * (contact.share * contact.slide);
+  // Surfaces bend, and a tool that stays above the place comes down onto it.
+  const double above = std::max(0.0, disc * lean - along.Length());
+  const double longest = 1.6 * gap + above + 2 * tolerance_;
+
+  cc::krStaticPos moved = tool;
+  const bool isTouching = Touch(normal, along, gap, longest, moved);
+  const bool isThere = GoTowards(moved.point, normal, tool);
+  return (isTouching && isThere) || contact.share < 1 ||
+         std::ranges::any_of(grownSurfaces_, [&](const krToolObstacle& surface) {
+           return cc::CheckPosition(*surface.mesh, surface.tool->GetPrimitives(), tool);
+         });
 }
 
 }  // namespace RotConfSpace

@@ -1,7 +1,8 @@
 // Brings tools with a flat tip up to the blade that a cut goes along, or down to the hub.
 //
 // Cuts are made for a ball as wide as the tool. A tool that leans off the blade is narrower there than its
-// ball: by itself it would touch nothing.
+// ball, and its corner stands as high as the ball's centre: by itself it would touch nothing, or pass over
+// the blade's tip. It goes to where the corner touches what the ball touched.
 #pragma once
 
 #include <optional>
@@ -36,10 +37,12 @@ class krBladeApproach {
     double height;                 // of the position on the cut
     krToolPosition::Point normal;  // towards the ball
     double share;                  // 1 where it touches, down to 0 far from there
+    double slide;                  // the part of the way along the surface that the tool may go
   };
   using Contacts = std::vector<Contact>;
   // The cut's heights have to be set.
-  Contacts FindContacts(const krCut& cut, const krContactAndNormalFinder& finder) const;
+  Contacts FindContacts(const krCut& cut, const krStaticPosCreator& creator,
+                        const krContactAndNormalFinder& finder) const;
 
   // False when something keeps the tool off all that it would have touched.
   bool MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
@@ -47,6 +50,16 @@ class krBladeApproach {
  private:
   // 1 where the ball touches, down to 0 far from there.
   double GetShare(double gap) const;
+  // Along the surface, until the corner is beside the place that the ball touches.
+  krToolPosition::Point GetWayAlong(const krToolPosition::Point& axis,
+                                    const krToolPosition::Point& normal) const;
+  double FindSlide(const Contact& contact, cc::krStaticPos tool) const;
+  // Goes along a surface and then up to it. Without one, it goes on as far as the gap should be wide.
+  bool Touch(const krToolPosition::Point& normal, const krToolPosition::Point& along, double gap,
+             double longest, cc::krStaticPos& tool) const;
+  // False where obstacles stop the tool.
+  bool GoTowards(const krToolPosition::Point& end, const krToolPosition::Point& normal,
+                 cc::krStaticPos& tool) const;
 
   double discRadius_, ballDistance_, tolerance_;
   std::optional<double> hubDistance_;

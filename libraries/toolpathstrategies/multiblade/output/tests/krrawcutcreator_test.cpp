@@ -139,10 +139,13 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     manager.SetTool(mill.Clone(), parts, kMetric, false);
     return manager.GetCollTool({});
   };
-  const double lean = kLean * mathdef::kDegToRad, gap = kDisc * (1 - std::cos(lean));
-  const Point axis(0, std::sin(lean), std::cos(lean)), tip = Point(0, kBallRadius, 0) - axis * kCorner;
-  const Point shank = tip + axis * kHeight - Point(0, std::cos(lean), -std::sin(lean)) * kBallRadius;
-  const auto wall = makeMesh(0, 0, 500), rail = makeMesh(shank.y - gap / 2, shank.z, 0.001);
+  const double lean = kLean * mathdef::kDegToRad;
+  const Point axis(0, std::sin(lean), std::cos(lean)), offAxis(0, std::cos(lean), -std::sin(lean));
+  // The corner comes to the place that the ball touches.
+  const Point ballTip = Point(0, kBallRadius, 0) - axis * kCorner;
+  const Point tip = Point(0, kCorner, 0) + offAxis * kDisc - axis * kCorner, way = tip - ballTip;
+  const Point shank = ballTip + axis * kHeight + offAxis * (kBallRadius + way.Dot(offAxis) / 2);
+  const auto wall = makeMesh(0, 0, 500), rail = makeMesh(shank.y, shank.z, 0.001);
 
   const auto finder = [&] {
     const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
@@ -170,7 +173,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     EXPECT_EQ(Convert({layer}), Sizes({{2}}));
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
-    EXPECT_LT(Distance(points.front().position, tip - Point(0, hasRail ? gap / 2 : gap, 0)), 0.002);
+    EXPECT_LT(Distance(points.front().position, hasRail ? ballTip + way / 2 : tip), 0.002);
     EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail,
                                                   L"Some places of the blades stay uncut: the tool touches "
                                                   L"something else before it reaches them."));
