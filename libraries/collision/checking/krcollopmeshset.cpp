@@ -131,6 +131,17 @@ bool krCollOpMeshSet::CheckRemembered(const krStaticPos& position, const ToolOf&
 }
 
 bool krCollOpMeshSet::CheckPositionParts(const krStaticPos& position) {
+  // Far fewer triangles are near a ball than in the box round it.
+  if (const std::optional<double> height = GetBallHeight()) {
+    colliding_ = FindNear(position.point + position.axis * *height, 0);
+    std::erase_if(colliding_, [&](uint64_t triangle) {
+      const Entry& entry = GetEntry(triangle);
+      return !IsTouching(entry.tool->GetPrimitives(), position,
+                         entry.mesh->GetTriangles()[triangle - entry.firstTriangle]);
+    });
+    std::ranges::sort(colliding_);
+    return !colliding_.empty();
+  }
   return CheckAll(position, [](const Entry& entry) { return entry.tool; });
 }
 

@@ -56,11 +56,15 @@ class Leaving : public Standing {
   // Ahead is what the piece may touch later on.
   Contact GetContact(const collTri& triangle) const {
     if (IsBeyondEnds(triangle)) return Contact::Ahead;
+    const auto getFree = [&](const Vektor& normal) {
+      return normal.Dot(direction_) <= 0 ? Contact::Passed : Contact::Ahead;
+    };
+    // Beside smooth surfaces this tells most triangles.
+    const TouchingPlane plane(primitive_, tip_, triangle, GetPlaneNormal(triangle));
+    if (plane.distance > 0) return getFree(plane.normal);
     prof::Dreieck simplex = MakeSimplex(triangle);
     const prof::Kontakt contact = simplex.AbstandWerkzeug(tip_, primitive_.GetElement());
-    if (!(contact.abstand <= 0)) {
-      return contact.normale.Dot(direction_) <= 0 ? Contact::Passed : Contact::Ahead;
-    }
+    if (!(contact.abstand <= 0)) return getFree(contact.normale);
     return IsHollow() && primitive_.GetHollow()->IsInBohrung(tip_, simplex.GetEcken()) ? Contact::Ahead
                                                                                        : Contact::Touching;
   }

@@ -120,12 +120,15 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   struct Moment {
     double t;
     Kontakt kontakt;
-    bool IsFree() const { return kontakt.abstand > kTouch; }
+    bool IsFree(double touch = kTouch) const { return kontakt.abstand > touch; }
   };
   const auto at = [&](double t) { return Moment{t, simplex.AbstandWerkzeug(TippunktBei(t), element)}; };
-  // Steps towards a contact never pass it, so that it is met from outside.
+  // Steps towards a contact never pass it, so that it is met from outside. Beside a face that is hardly
+  // farther away than it is known they are so short that a long way would never end: what stays that near
+  // touches.
   const auto approach = [&](Moment moment, double end, double sense) -> std::optional<double> {
-    while (moment.IsFree()) {
+    constexpr int kManySteps = 100;
+    for (int steps = 0; moment.IsFree(kTouch * std::max(1, steps - kManySteps)); ++steps) {
       const double next = moment.t + sense * GetSafeStep(moment.kontakt, moment.t, end - moment.t, element,
                                                          simplex.GetEcken());
       if (next == moment.t) break;  // on a way so long that its digits end before the touch

@@ -57,9 +57,14 @@ std::vector<Edge> GetEdges(const Mesh& mesh) {
   return edges;
 }
 
+std::vector<Segment> Join(const std::vector<std::vector<Segment>>& parts) {
+  std::vector<Segment> segments;
+  for (const auto& part : parts) segments.insert(segments.end(), part.begin(), part.end());
+  return segments;
+}
+
 // The images of edges that may be part of the outline. The others have a triangle on each side there too.
 std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, const Mesh& source) {
-  std::vector<Segment> segments;
   Mesh mesh(source);
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   const auto toPlane = [&](const Point& point) {
@@ -67,17 +72,25 @@ std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, con
     return PlanePoint(axialRadial.y, axialRadial.x);
   };
   const std::vector<Point>& points = std::as_const(mesh).GetPoints();
-  std::vector<PlanePoint> images, places;
-  for (const Point& point : points) images.push_back(toPlane(point));
+  std::vector<PlanePoint> images(points.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(points.size()),
+                      [&](int32_t i) { images[i] = toPlane(points[i]); });
   const double deviation = 1e-5 * mesh.GetBoundingBox().GetDiagonalLength();
-  for (const Edge& edge : GetEdges(mesh)) {
-    const PlanePoint &a = images[edge.a], &b = images[edge.b];
-    const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
-    if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
-    meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
-    for (size_t i = 1; i < places.size(); ++i) segments.push_back({places[i - 1], places[i]});
-  }
-  return segments;
+  const std::vector<Edge> edges = GetEdges(mesh);
+  constexpr size_t kSize = 4096;
+  std::vector<std::vector<Segment>> blocks((edges.size() + kSize - 1) / kSize);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+    std::vector<PlanePoint> places;
+    for (size_t k = block * kSize; k < std::min(edges.size(), (block + 1) * kSize); ++k) {
+      const Edge& edge = edges[k];
+      const PlanePoint &a = images[edge.a], &b = images[edge.b];
+      const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
+      if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
+      meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
+      for (size_t i = 1; i < places.size(); ++i) blocks[block].push_back({places[i - 1], places[i]});
+    }
+  });
+  return Join(blocks);
 }
 
 PlanePoint Turn(const PlanePoint& p, double sine, double cosine) {
@@ -125,10 +138,9 @@ double GetWidestGap(const Chains& chains) {
 cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
                                                        const meshtools::krMeshes& meshes, double tolerance) {
   std::vector<std::vector<Segment>> edges(meshes.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()),
+  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(meshes.size()),
                       [&](int32_t i) { edges[i] = GetOutlineEdges(origin, axis, *meshes[i]); });
-  std::vector<Segment> segments;
-  for (const auto& part : edges) segments.insert(segments.end(), part.begin(), part.end());
+  const std::vector<Segment> segments = Join(edges);
 
   const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);
   Chains best;

@@ -106,12 +106,19 @@ std::optional<Chord> FindChord(const std::vector<PlanePoint>& points, const krPr
                                         : Chord(a, b, options.seenFromLeft);
 }
 
-// Steps of the mesh that are short against the whole profile would only make it rough.
+// Steps of the mesh that are short against the whole profile would only make it rough. Edges across the axis
+// bend towards it: of these the corners stay, which lie farther out.
 std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoint>>& lists, double step) {
   std::vector<PlanePoint> points;
+  PlanePoint start;  // of the step
   for (const auto& list : lists) {
     for (const PlanePoint& p : list) {
-      if (points.empty() || (p - points.back()).SquaredLength() > step * step) points.push_back(p);
+      if (points.empty() || (p - start).SquaredLength() > step * step) {
+        points.push_back(p);
+        start = p;
+      } else if (p.x > points.back().x && std::abs(p.y - start.y) < 1e-5 * step) {
+        points.back() = p;
+      }
     }
   }
   return points;

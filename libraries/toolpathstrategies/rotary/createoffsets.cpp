@@ -89,7 +89,8 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   if (ring > 0 && smoothing != 0) OrientByNesting(polylines);
   Loops loops;
   for (const PolyLine& polyline : polylines) {
-    SegmentVec loop = Geometry::PolylineToSegments(polyline.GetPoints());
+    SegmentVec loop = Geometry::PolylineToSegments(
+        cadcam::kr2dPolyLineUtils::Simplify(polyline, tolerance / 4).GetPoints());
     std::erase_if(loop, [](const Segment& s) { return s.start == s.end; });
     if (!loop.empty()) loops.push_back(std::move(loop));
   }

@@ -226,8 +226,10 @@ class BodySlicer {
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
-    // loops run round them on the free side.
-    params.endDeviation = config_.cutTolerance;
+    // loops run round them on the free side. Finishing leaves less there, and round corners of a mill touch
+    // rims where chords between positions add to that.
+    const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
+    params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
     return params;
   }

@@ -140,6 +140,20 @@ TEST(Bewegung, TiltsOverAPointInFewSteps) {
   EXPECT_LT(point.count, 20);
 }
 
+// The rim of a face stays as near to a triangle all along as rounding may be, while the tool turns a little.
+// Nearness that no step can resolve counts as a touch.
+TEST(Bewegung, SlidesAlongAlmostTouchingFacesInFewSteps) {
+  const Zylinder_flach shank(22, 25, 0);
+  constexpr double kTurn = 8e-7;
+  const Bewegung motion({0, -24, 0}, {0, 0, 1}, {0, 24, -20 * kTurn}, Vektor(kTurn, 0, 1).Normalized());
+  for (const double gap : {1.3e-8, 5e-8, 1e-6, 1e-4}) {
+    Zaehler triangle(Dreieck({-20, -5, 22 + gap}, {-14, -1, 22 + gap}, {-20, -1, 22 + gap}));
+    const auto interval = motion.KollisionsIntervall(shank, triangle);
+    EXPECT_LT(triangle.count, 1000) << gap;
+    EXPECT_TRUE(gap < 1e-4 || !interval);
+  }
+}
+
 TEST(Bewegung, EndsOnAnEndlessWay) {
   Punkt point({0.3, 0, 0});
   const auto interval =

@@ -69,6 +69,38 @@ TEST(ExtractProfileContour, LeavesOutEndFaces) {
   EXPECT_NEAR(profile.contour->GetLength(), 99.8, 1e-9);
 }
 
+// The edges of the side's facets bend towards the axis, at the rim by 0.03.
+TEST(ExtractProfileContour, KeepsTheRimBesideASide) {
+  constexpr uint32_t kRings = 30, kAround = 125;
+  const auto mesh = meshtools::test::MakeGrid(kRings + 1, kAround, true, [&](uint32_t i, uint32_t j) {
+    const double s = (i - 1.0) / (kRings - 1);
+    return Wheel().GetPoint(i == 0 ? PlanePoint(60, 0) : PlanePoint(85 + 5 * std::sin(3 * s), 50 * s),
+                            j * 2 * std::numbers::pi / kAround);
+  });
+  for (const bool seenFromLeft : {false, true}) {
+    const auto profile =
+        RotConfSpace::ExtractProfileContour({mesh}, {}, {0, 0, 1}, {.seenFromLeft = seenFromLeft});
+    double nearest = 1e308;
+    for (const auto& element : profile.contour->GetElements())
+      nearest = std::min(nearest, (element.GetPoint() - PlanePoint(85, 0)).Length());
+    EXPECT_LT(nearest, 1e-6) << seenFromLeft;
+  }
+}
+
+// Between its corners the end face of a hub doesn't reach as far out: tools would cut into the corners.
+TEST(ExtractProfileContour, KeepsTheCornerBesideAnEndFace) {
+  const PlanePoint corners[] = {{60, 0}, {87, 0}, {87.2, 1}, {88, 20}, {88, 60}};
+  constexpr int kFacets = 82;
+  const auto mesh = meshtools::test::MakeGrid(5, kFacets, true, [&](uint32_t i, uint32_t j) {
+    return Wheel().GetPoint(corners[i], j * 2 * std::numbers::pi / kFacets);
+  });
+  const auto contour = RotConfSpace::ExtractProfileContour({mesh}, {}, {0, 0, 1}).contour;
+  double nearest = 1e308;
+  for (const auto& element : contour->GetElements())
+    nearest = std::min(nearest, (element.GetPoint() - corners[1]).Length());
+  EXPECT_LT(nearest, 1e-6);
+}
+
 TEST(ExtractProfileContour, TellsWhatDoesNotTurn) {
   const auto box = meshtools::test::MakeGrid(
       10, 10, false, [](uint32_t i, uint32_t j) { return Point(20, i * 5.0, j * 10.0); });

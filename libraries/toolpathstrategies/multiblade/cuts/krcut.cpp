@@ -44,25 +44,26 @@ std::shared_ptr<krCut> krCut::Clone() const {
 }
 
 std::shared_ptr<krCut> krCut::Reverse() const {
-  auto reversed = std::make_shared<krCut>(isEndComplete, isStartComplete);
-  reversed->isClosed_ = isClosed_;
-  reversed->height_ = height_;
-  const double length = GetLength();
-  krToolPosition::Reservoir between;  // this position and the one before
-  for (const auto& position : *this) {
-    auto copy = position->Clone();
-    krToolPosition::Reservoir next;
-    if (copy->GetReservoir()) next = std::move(*copy->GetReservoir());
-    between.reverse();
-    copy->SetReservoir(between.empty() ? nullptr
-                                       : std::make_shared<krToolPosition::Reservoir>(std::move(between)));
-    between = std::move(next);
-    for (auto& p : between) TurnRound(*p);
-    TurnRound(*copy);
-    copy->SetHeight(length - copy->GetHeight());
-    reversed->push_front(copy);
-  }
+  auto reversed = Clone();
+  reversed->TurnRound();
   return reversed;
+}
+
+void krCut::TurnRound() {
+  const double length = GetLength();
+  reverse();
+  std::swap(isStartComplete, isEndComplete);
+  for (auto position = begin(); position != end(); ++position) {
+    RotConfSpace::TurnRound(**position);
+    (*position)->SetHeight(length - (*position)->GetHeight());
+    // What lies between two positions belongs to the first one.
+    const auto next = std::next(position);
+    const auto between = next == end() ? nullptr : (*next)->GetReservoir();
+    (*position)->SetReservoir(between && !between->empty() ? between : nullptr);
+    if (!between) continue;
+    between->reverse();
+    for (const auto& taken : *between) RotConfSpace::TurnRound(*taken);
+  }
 }
 
 void krCut::SetHeights() {

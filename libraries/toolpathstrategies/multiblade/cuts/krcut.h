@@ -31,6 +31,8 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
   std::shared_ptr<krCut> Clone() const;
   // A copy that runs the other way.
   std::shared_ptr<krCut> Reverse() const;
+  // Makes the cut itself run the other way, with its positions, which must be its own.
+  void TurnRound();
   // Hands over all values but the positions, to write or to read them.
   template <class Cut, class Archive>
   static void Exchange(Cut& c, Archive& archive) {

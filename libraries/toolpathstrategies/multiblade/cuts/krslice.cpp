@@ -40,13 +40,17 @@ std::shared_ptr<krSlice> krSlice::Clone() const {
 }
 
 std::shared_ptr<krSlice> krSlice::Reverse() const {
-  auto reversed = std::make_shared<krSlice>(*this);
-  reversed->reverse();
-  for (auto& cut : *reversed) cut = cut->Reverse();
-  reversed->type_ = TurnRound(type_);
-  std::swap(reversed->startExtension_, reversed->endExtension_);
-  if (helicalCompleteSlice_) reversed->helicalCompleteSlice_ = helicalCompleteSlice_->Reverse();
+  auto reversed = Clone();
+  reversed->TurnRound();
   return reversed;
+}
+
+void krSlice::TurnRound() {
+  reverse();
+  for (const auto& cut : *this) cut->TurnRound();
+  type_ = RotConfSpace::TurnRound(type_);
+  std::swap(startExtension_, endExtension_);
+  if (helicalCompleteSlice_) helicalCompleteSlice_->TurnRound();
 }
 
 void krSlice::Filter() {

@@ -53,6 +53,8 @@ class krSlice : public std::list<std::shared_ptr<krCut>> {
   std::shared_ptr<krSlice> Clone() const;
   // A copy that runs the other way.
   std::shared_ptr<krSlice> Reverse() const;
+  // Makes the slice itself run the other way, with its cuts, which must be its own.
+  void TurnRound();
   // Hands over all values but the cuts and the helical slice, to write or to read them.
   template <class Slice, class Archive>
   static void Exchange(Slice& s, Archive& archive) {

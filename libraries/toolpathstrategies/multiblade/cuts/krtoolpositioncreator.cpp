@@ -5,6 +5,7 @@
 
 #include "engine/slicer/krcontourlayerdefinition.h"
 #include "mathdef/krangles.h"
+#include "mathdef/krmatrix.h"
 #include "meshtools/revolved/krcontour.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 
@@ -13,6 +14,39 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kTurn = 2 * mathdef::kPi;
+
+// Takes positions about the part, with all that was taken out of their cuts.
+class PartTurn {
+ public:
+  using Point = krToolPosition::Point;
+
+  PartTurn(const cadcam::krTCylCoordSpace<double>& space, double angle)
+      : origin_(space.GetOrigin()), angle_(angle) {
+    rotation_.SetRotationAroundAxis(space.GetRotationAxis(), angle * mathdef::kRadToDeg);
+  }
+
+  void operator()(krToolPosition& position) const {
+    position.SetAngleAroundPart(position.GetAngleAroundPart() + angle_);
+    position.SetSphereCenter(TurnPoint(position.GetSphereCenter()));
+    position.SetToolDir(TurnDirection(position.GetToolDir()));
+    position.SetHubDir(TurnDirection(position.GetHubDir()));
+    position.SetCutDir(TurnDirection(position.GetCutDir()));
+    position.SetTiltAround(TurnDirection(position.GetTiltAround()));
+    if (position.referencePoint) position.referencePoint = TurnPoint(*position.referencePoint);
+    if (position.referenceNormal) position.referenceNormal = TurnDirection(*position.referenceNormal);
+    position.SetSphereTriangle(krToolPosition::NoTriangle);
+    if (!position.GetReservoir()) return;
+    for (const auto& taken : *position.GetReservoir()) (*this)(*taken);
+  }
+
+ private:
+  Point TurnDirection(Point direction) const { return direction.Rotate(rotation_); }
+  Point TurnPoint(const Point& point) const { return origin_ + TurnDirection(point - origin_); }
+
+  Point origin_;
+  double angle_;
+  cadcam::krMatrix<double, 3, 3> rotation_;
+};
 
 }  // namespace
 
@@ -139,31 +173,13 @@ void krToolPositionCreator::UpdateSphereCenter(krToolPosition& position, bool is
 }
 
 void krToolPositionCreator::TurnAboutPart(krToolPosition& position, double angle) const {
-  const auto& space = *layer_.cylCoordSpace;
-  const auto turn = [&](const Point& point) {
-    auto place = space.ToCylindrical(point);
-    place.angle += angle;
-    return space.ToCartesian(place);
-  };
-  const auto turnDirection = [&](const Point& direction) {
-    return turn(space.GetOrigin() + direction) - space.GetOrigin();
-  };
-  position.SetAngleAroundPart(position.GetAngleAroundPart() + angle);
-  position.SetSphereCenter(turn(position.GetSphereCenter()));
-  position.SetToolDir(turnDirection(position.GetToolDir()));
-  position.SetHubDir(turnDirection(position.GetHubDir()));
-  position.SetCutDir(turnDirection(position.GetCutDir()));
-  position.SetTiltAround(turnDirection(position.GetTiltAround()));
-  if (position.referencePoint) position.referencePoint = turn(*position.referencePoint);
-  if (position.referenceNormal) position.referenceNormal = turnDirection(*position.referenceNormal);
-  position.SetSphereTriangle(krToolPosition::NoTriangle);
-  if (!position.GetReservoir()) return;
-  for (const auto& taken : *position.GetReservoir()) TurnAboutPart(*taken, angle);
+  PartTurn(*layer_.cylCoordSpace, angle)(position);
 }
 
 void krToolPositionCreator::TurnAboutPart(krSlice& slice, double angle) const {
+  const PartTurn turn(*layer_.cylCoordSpace, angle);
   for (const auto& cut : slice) {
-    for (const auto& position : *cut) TurnAboutPart(*position, angle);
+    for (const auto& position : *cut) turn(*position);
   }
 }
 

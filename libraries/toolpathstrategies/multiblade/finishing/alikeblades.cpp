@@ -9,30 +9,37 @@
 namespace RotConfSpace {
 namespace {
 
-// A cut with all positions that were taken out of it: which ones stay is another choice round each blade.
+// The positions of a cut with all that were taken out of it: which ones stay is another choice round each
+// blade.
+using Places = std::vector<const krToolPosition*>;
+Places GetPlaces(const krCut& cut) {
+  Places places;
+  for (const auto& position : cut) {
+    places.push_back(position.get());
+    if (!position->GetReservoir() || position == cut.back()) continue;
+    for (const auto& taken : *position->GetReservoir()) places.push_back(taken.get());
+  }
+  return places;
+}
+
+// The mean angle about the part.
+double GetAngle(const Places& places) {
+  double angle = places.front()->GetAngleAroundPart(), sum = 0, length = 0;
+  for (size_t i = 1; i < places.size(); ++i) {
+    const double step = cadcam::Distance(places[i - 1]->GetSphereCenter(), places[i]->GetSphereCenter());
+    const double next = mathdef::WrapToNearest(angle, places[i]->GetAngleAroundPart(), 2 * mathdef::kPi);
+    sum += step * (angle + next) / 2;
+    length += step;
+    angle = next;
+  }
+  return length > 0 ? sum / length : angle;
+}
+
 struct Way {
-  explicit Way(const krCut& cut) {
-    for (const auto& position : cut) {
-      places.push_back(position.get());
-      if (!position->GetReservoir() || position == cut.back()) continue;
-      for (const auto& taken : *position->GetReservoir()) places.push_back(taken.get());
-    }
+  explicit Way(Places allPlaces) : places(std::move(allPlaces)) {
     cadcam::kr3dPolyLine<double> line;
     for (const krToolPosition* place : places) line.AddPoint(place->GetSphereCenter());
     distance = cadcam::kr3dDistCalcPolyLineOpt(line);
-  }
-
-  // The mean angle about the part.
-  double GetAngle() const {
-    double angle = places.front()->GetAngleAroundPart(), sum = 0, length = 0;
-    for (size_t i = 1; i < places.size(); ++i) {
-      const double step = cadcam::Distance(places[i - 1]->GetSphereCenter(), places[i]->GetSphereCenter());
-      const double next = mathdef::WrapToNearest(angle, places[i]->GetAngleAroundPart(), 2 * mathdef::kPi);
-      sum += step * (angle + next) / 2;
-      length += step;
-      angle = next;
-    }
-    return length > 0 ? sum / length : angle;
   }
 
   // Whether all places of this way lie on the other one.
@@ -45,7 +52,7 @@ struct Way {
     });
   }
 
-  std::vector<const krToolPosition*> places;
+  Places places;
   cadcam::kr3dDistCalcPolyLineOpt distance;
 };
 
@@ -54,7 +61,16 @@ bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& liken
   if (cadcam::Distance(cut.front()->GetSphereCenter(), other.front()->GetSphereCenter()) >
       likeness.startTolerance)
     return false;
-  const Way way(cut), otherWay(other);
+  const Places places = GetPlaces(cut), otherPlaces = GetPlaces(other);
+  // Most blades that repeat each other do so position by position, which is quick to see.
+  const bool areEqual =
+      std::ranges::equal(places, otherPlaces, [&](const auto* place, const auto* otherPlace) {
+        return cadcam::Distance(place->GetSphereCenter(), otherPlace->GetSphereCenter()) <=
+                   likeness.tolerance &&
+               (!likeness.comparesDirections || LeansAsBetween(*place, *otherPlace, *otherPlace, 0));
+      });
+  if (areEqual) return true;
+  const Way way(places), otherWay(otherPlaces);
   return way.LiesOn(otherWay, likeness) && otherWay.LiesOn(way, likeness);
 }
 
@@ -72,13 +88,13 @@ std::optional<double> FindAngle(const krBlade& blade) {
   if (blade.empty() || blade.front()->empty()) return {};
   const krCut& cut = *blade.front()->front();
   if (cut.empty() || cut.RunsRoundPart()) return {};
-  return Way(cut).GetAngle();
+  return GetAngle(GetPlaces(cut));
 }
 
 }  // namespace
 
 bool LiesOn(const krCut& piece, const krCut& cut, double tolerance) {
-  return Way(piece).LiesOn(Way(cut), {.tolerance = tolerance});
+  return Way(GetPlaces(piece)).LiesOn(Way(GetPlaces(cut)), {.tolerance = tolerance});
 }
 
 std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPositionCreator& creator,

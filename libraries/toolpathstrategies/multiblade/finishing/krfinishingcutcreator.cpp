@@ -100,7 +100,8 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
     slice->SetType(krSliceType::AllAroundCounterClockwise);
     slice->push_back(cut);
     SetBladePositions(*slice, *blade);
-    blade->push_back(options_.isClockwise ? slice->Reverse() : slice);
+    if (options_.isClockwise) slice->TurnRound();
+    blade->push_back(slice);
     layer.GetBlades().push_back(blade);
   }
 

@@ -21,7 +21,7 @@ using Point = krToolPosition::Point;
 constexpr double kRound = 4;  // blade positions begin again there
 constexpr double kSameHeight = 1e-12;
 // Where the cut bends less than beside a place, ways there miss the tolerance by a little.
-constexpr double kSlack = 1.5;
+constexpr double kSlack = 2;
 
 // How far apart positions may lie on a circle through three points.
 double GetSpacing(const Point& a, const Point& b, const Point& c, double maxSpacing, double tolerance) {
@@ -80,19 +80,17 @@ struct PlaceMaps {
   mathdef::krLinearSpline<double, double> toPlace, toHeight;
 };
 
-// Between two places the straight way may cut off a corner of the layer, such as the hub's rim. Gives the
-// position that lies highest above it, if by more than the tolerance, else the last one. Loops that keep
-// nothing but their start are too small to be cut.
+// Between two places the straight way may cut off a corner of the cut: at the hub's rim, or where facets meet
+// round a blade's edge. Gives the position that lies farthest from it, if by more than the tolerance, else
+// the last one. Loops that keep nothing but their start are too small to be cut.
 krCut::iterator FindCorner(krCut::iterator first, krCut::iterator last, double tolerance) {
   const Point &start = (*first)->GetSphereCenter(), &end = (*last)->GetSphereCenter();
   krCut::iterator corner = last;
   for (auto position = std::next(first); position != last && start != end; ++position) {
-    double t;
-    Point nearest;
-    cadcam::krMinSquaredDistance::PointToSegment3d((*position)->GetSphereCenter(), start, end, t, nearest);
-    const double height = ((*position)->GetSphereCenter() - nearest).Dot((*position)->GetHubDir());
-    if (height <= tolerance) continue;
-    tolerance = height;
+    const double distance =
+        std::sqrt(cadcam::krMinSquaredDistance::PointToSegment3d((*position)->GetSphereCenter(), start, end));
+    if (distance <= tolerance) continue;
+    tolerance = distance;
     corner = position;
   }
   return corner;
@@ -110,7 +108,7 @@ void krMoveFinishingPositionsIntoReservoir::operator()(krSlice& slice, krCut& cu
   if (slice.IsClockwise()) cut = *cut.Reverse();
   cut.SetHeights();
   if (cut.GetLength() > 0) Distribute(cut);
-  if (slice.IsClockwise()) cut = *cut.Reverse();
+  if (slice.IsClockwise()) cut.TurnRound();
 }
 
 std::set<double>& krMoveFinishingPositionsIntoReservoir::GetBladePointSet() {

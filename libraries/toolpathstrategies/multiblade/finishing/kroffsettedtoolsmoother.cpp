@@ -134,6 +134,31 @@ void krOffsettedToolSmoother::LiftOverWaves(Records& records) const {
 
 void krOffsettedToolSmoother::operator()(krSlice&, krCut& cut) {
   if (cut.size() < 2) return;
+  Places places = GetPlaces(cut);
+  auto known = std::ranges::find(known_, places, &Known::places);
+  if (known == known_.end()) {
+    std::vector<double> turns = FindTurns(cut);
+    known = known_.insert(known_.end(), {std::move(places), std::move(turns)});
+  }
+  if (known->turns.empty()) return;
+  auto turn = known->turns.begin();
+  for (const auto& position : cut) {
+    position->SetAngleAroundPart(position->GetAngleAroundPart() + *turn++);
+    position->SetReservoir({});
+    creator_->UpdateSphereCenter(*position);
+  }
+}
+
+krOffsettedToolSmoother::Places krOffsettedToolSmoother::GetPlaces(const krCut& cut) {
+  Places places;
+  for (const auto& position : cut) {
+    places.push_back({position->GetT(), position->GetAngleAroundPart() - cut.front()->GetAngleAroundPart(),
+                      position->flank, position->IsOnSurface(), position->HasSphereTriangle()});
+  }
+  return places;
+}
+
+std::vector<double> krOffsettedToolSmoother::FindTurns(const krCut& cut) const {
   std::vector<double> breaks;
   Records records = MakeRecords(cut, breaks);
   LiftOverWaves(records);
@@ -151,16 +176,13 @@ void krOffsettedToolSmoother::operator()(krSlice&, krCut& cut) {
     band.push_back({record.way, std::min(inner, outer), std::max(inner, outer), (inner + outer) / 2});
     if (std::abs(outer - inner) / 2 * record.radius <= options_.minStep) ++narrowCount;
   }
-  if (2 * narrowCount > records.size()) return;
+  if (2 * narrowCount > records.size()) return {};
 
   SmoothBandForthAndBack(band);
-  auto sample = band.begin();
-  for (const auto& position : cut) {
-    position->SetAngleAroundPart(
-        mathdef::WrapToNearest(position->GetAngleAroundPart(), (sample++)->value, 2 * mathdef::kPi));
-    position->SetReservoir({});
-    creator_->UpdateSphereCenter(*position);
-  }
+  std::vector<double> turns;
+  auto record = records.begin();
+  for (const krBandSample& sample : band) turns.push_back(sample.value - (record++)->angle);
+  return turns;
 }
 
 }  // namespace RotConfSpace

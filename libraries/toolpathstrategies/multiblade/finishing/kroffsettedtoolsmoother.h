@@ -1,6 +1,7 @@
 // Takes the waves out of cuts on which the tool keeps another distance from the hub than from the blades.
 #pragma once
 
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -33,6 +34,27 @@ class krOffsettedToolSmoother : public krForEachSliceAndCut {
   static double GetMedianPeriod(const Curve& curve);
 
  private:
+  // Where wheels repeat themselves from blade to blade, cuts do so to the last digits, and are smoothed once.
+  struct Place {
+    double t, angle;  // from where the cut begins
+    krFlank flank;
+    bool isOnSurface, touches;
+
+    friend bool operator==(const Place& a, const Place& b) {
+      constexpr double kRounding = 1e-12;
+      return a.t == b.t && std::abs(a.angle - b.angle) < kRounding && a.flank == b.flank &&
+             a.isOnSurface == b.isOnSurface && a.touches == b.touches;
+    }
+  };
+  using Places = std::vector<Place>;
+  static Places GetPlaces(const krCut& cut);
+  struct Known {
+    Places places;
+    std::vector<double> turns;  // none where the cut stays as it is
+  };
+  // By which the positions go about the part.
+  std::vector<double> FindTurns(const krCut& cut) const;
+
   struct Record;
   using Records = std::vector<Record>;
   Records MakeRecords(const krCut& cut, std::vector<double>& breaks) const;
@@ -41,6 +63,7 @@ class krOffsettedToolSmoother : public krForEachSliceAndCut {
   misc::krAutoPointer<krToolPositionCreator> creator_;
   misc::krAutoPointer<krBallOnContourCollisionChecker> checker_;
   Options options_;
+  std::vector<Known> known_;
 };
 
 // The curve bends as little as the band allows, whichever end it's seen from.

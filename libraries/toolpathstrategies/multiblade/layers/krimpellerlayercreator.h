@@ -30,7 +30,6 @@ namespace RotConfSpace {
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
 class krSideTiltReportCreator;
-class krSliceExtender;
 class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
@@ -103,7 +102,6 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
-  void BeginBeforeRim(const krSliceExtender& extender, const krRoughingAreas& areas) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;

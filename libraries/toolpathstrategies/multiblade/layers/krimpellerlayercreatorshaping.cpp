@@ -292,29 +292,9 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
   options.stepLength = GetCalcTol();
   options.samplingDistance = 0.5 * GetToolRadius();
   options.reachesUntrimmedRange = info_.isAdaptive;
-  krSliceExtender extender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_,
-                           options);
-  extender.Do(layer);
-  if (layer.untouchedHub) BeginBeforeRim(extender, layer.GetRoughAreas());
+  krSliceExtender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_, options)
+      .Do(layer);
   krRoughingCutCorrector(positionCreator_).Do(layer.GetRoughAreas());
-}
-
-// Flat tips that lean forwards cut in front of their middle: so much earlier they have to begin.
-void krImpellerLayerCreator::BeginBeforeRim(const krSliceExtender& extender,
-                                            const krRoughingAreas& areas) const {
-  const auto begin = [&](krSlice& slice) {
-    slice.Filter();
-    if (slice.empty()) return;
-    const double lead = slice.front()->front()->GetLeadTilt();
-    const double way = lead > 0 ? GetBullMajor() * (std::cos(lead) - std::sin(lead)) : 0;
-    extender.ExtendStart(slice, {.tangential = way}, slice.IsLeadingToTrailing());
-  };
-  for (const auto& area : areas) {
-    for (const auto& part : {area->first, area->second}) {
-      if (!part) continue;
-      for (const auto& [place, slice] : *part) begin(*slice);
-    }
-  }
 }
 
 void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {

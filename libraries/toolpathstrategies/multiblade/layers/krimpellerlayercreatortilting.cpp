@@ -23,7 +23,8 @@ using Helper = krImpellerParamsHelper;
 
 namespace {
 
-// The numbers by which collisions are traced back to their surfaces.
+// The numbers by which collisions are traced back to their surfaces. The first three repeat themselves round
+// the wheel, see krRotaryConfigurationSpaceGeo::sectorCount.
 enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
 
 // Where the hub is finished. A flat tip that leans aside cuts with the side of its rim alone: it leaves steps
@@ -172,8 +173,14 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     entry.manager.InitOffsetLadder(offset - GetToolRadius(), offset, offset + 0.5 * GetSize(), 1000);
   }
 
+  const auto besideBlades = misc::MakeAutoPointer<cc::krCollOpMeshSet>(*checker);
+  std::erase_if(besideBlades->GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
+    return params.checkedMeshes.GetMeshId(entry.firstTriangle) < CheckSurfaces;
+  });
+
   params.progress = surroundings_.progress;
   params.mapCreator = maps;
+  params.besideBlades = besideBlades;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
   auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints.GetTree().GetItems());

@@ -22,6 +22,20 @@
 
 namespace RotConfSpace {
 
+namespace {
+
+// Between the cuts of two layers, round each blade.
+krBlades MorphAllCuts(const std::vector<krLongestCut>& first, const std::vector<krLongestCut>& last,
+                      double share) {
+  if (first.empty()) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
+  krBlades blades;
+  for (const krLongestCut& cut : first)
+    blades.push_back(MorphLongestCuts(cut, FindNearestCut(last, cut), share));
+  return blades;
+}
+
+}  // namespace
+
 // Tells which blade is the nearest.
 class krImpellerMultiLayerCreator::BladeFinder {
  public:
@@ -159,7 +173,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto isBesideNext = [&](size_t i) {
     return i + 1 < cuts.size() && std::abs(cuts[i + 1].place - cuts[i].place) == 1;
   };
-  int cutsOnBlade = 0;  // without a break, the corner included
+  std::vector<krImpellerLayerInfo> infos;
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
     if (cut.filletShare && beside.empty()) {
@@ -169,17 +183,23 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
-    progress_.SetExpectedLayers((isHelical ? 2 : 1) * (cuts.size() - i));
-    krImpellerLayerInfo info = describe(isMorphed ? 0 : cut.offset);
+    krImpellerLayerInfo& info = infos.emplace_back(describe(isMorphed ? 0 : cut.offset));
     info.SetSecondCut(i % 2 == 1);
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
     info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
-    const Layer layer =
-        isMorphed ? CreateMorphedLayer(info, beside, inMiddle, *cut.filletShare) : CreateLayer(info);
+    if (isMorphed) info.givenBlades = MorphAllCuts(beside, inMiddle, *cut.filletShare);
+  }
+  LayerSeries series(*this, static_cast<int>(cuts.size()),
+                     [&](int i) { return infos[static_cast<size_t>(i)]; });
+  int cutsOnBlade = 0;  // without a break, the corner included
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    const krBlendCut& cut = cuts[i];
+    progress_.SetExpectedLayers((isHelical ? 2 : 1) * (cuts.size() - i));
+    const Layer layer = series.Next();
     layer->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
-    if (isHelical && !info.isHelixStart) {
+    if (isHelical && !infos[i].isHelixStart) {
       // Up the blade a transition keeps to it, elsewhere to the hub.
       krImpellerLayerInfo between = describe(0);
       if (cutsOnBlade >= 2) {
@@ -193,16 +213,6 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     }
     layers.push_back(layer);
   }
-}
-
-// Between the cuts of two layers, round each blade.
-krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateMorphedLayer(
-    krImpellerLayerInfo info, const std::vector<krLongestCut>& first, const std::vector<krLongestCut>& last,
-    double share) {
-  if (first.empty()) throw misc::krException(0, L"There is no cut between impeller layers without cuts");
-  for (const krLongestCut& cut : first)
-    info.givenBlades.push_back(MorphLongestCuts(cut, FindNearestCut(last, cut), share));
-  return CreateLayer(info);
 }
 
 // As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
@@ -308,18 +318,23 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
     const std::vector<Rounds>& blades) {
   const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
   Layers layers(blades.front().size());
-  const auto create = [&](size_t i, krImpellerLayerInfo info) {
-    for (const Rounds& rounds : blades) info.givenBlades.push_back(rounds[i]);
-    info.projectsOnHubOnly = true;
-    layers[i] = CreateLayer(info);
+  std::vector<krImpellerLayerInfo> infos(layers.size(), describer_.DescribeBlendLayer(0));
+  for (size_t i = 0; i < infos.size(); ++i) {
+    for (const Rounds& rounds : blades) infos[i].givenBlades.push_back(rounds[i]);
+    infos[i].projectsOnHubOnly = true;
+  }
+  const auto create = [&](size_t first, size_t step) {
+    const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;
+    LayerSeries series(
+        *this, static_cast<int>(count), [&](int i) { return infos[first + static_cast<size_t>(i) * step]; },
+        false);
+    for (size_t i = first; i < layers.size(); i += step) layers[i] = series.Next();
   };
-  const krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  for (size_t i = 0; i < layers.size(); i += isHelical ? 2 : 1) create(i, info);
+  create(0, isHelical ? 2 : 1);
   // Between two rounds the tool leans as it does at their ends.
-  for (size_t i = 1; isHelical && i < layers.size(); i += 2) {
-    krImpellerLayerInfo between = info;
-    SetReferences(*layers[i - 1], *layers[i + 1], between);
-    create(i, between);
+  if (isHelical) {
+    for (size_t i = 1; i < layers.size(); i += 2) SetReferences(*layers[i - 1], *layers[i + 1], infos[i]);
+    create(1, 2);
   }
   const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
   for (size_t i = 0; i < layers.size(); ++i) {

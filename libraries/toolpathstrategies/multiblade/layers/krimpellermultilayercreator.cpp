@@ -204,9 +204,15 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   return creator.Create();
 }
 
+// Drawings come one after another, too.
 krImpellerMultiLayerCreator::LayerSeries::LayerSeries(krImpellerMultiLayerCreator& creator, int count,
-                                                      Describe describe)
-    : creator_(creator), describe_(std::move(describe)), count_(count) {}
+                                                      Describe describe, bool hasTransitions)
+    : creator_(creator),
+      describe_(std::move(describe)),
+      count_(count),
+      atOnce_(hasTransitions || creator.visualizer_->IsShown()
+                  ? 1
+                  : static_cast<int>(krOpenMPParams::GetWorkerCount())) {}
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::LayerSeries::Next() {
   if (next_ == made_.size()) MakeMore();
@@ -216,10 +222,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::LayerSeries::Nex
 }
 
 void krImpellerMultiLayerCreator::LayerSeries::MakeMore() {
-  // The transitions of a helix are made between its layers, and drawings come one after another.
-  const bool isAlone = Helper::IsHelical(creator_.params_) || creator_.visualizer_->IsShown();
-  const int atOnce = isAlone ? 1 : static_cast<int>(krOpenMPParams::GetWorkerCount());
-  made_.assign(static_cast<size_t>(std::clamp(count_ - begun_, 1, atOnce)), {});
+  made_.assign(static_cast<size_t>(std::clamp(count_ - begun_, 1, atOnce_)), {});
   next_ = 0;
   const auto turns = std::make_shared<krLayerTurns>();
   misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(made_.size()),

@@ -99,7 +99,11 @@ class krImpellerMultiLayerCreator {
   class LayerSeries {
    public:
     using Describe = std::function<krImpellerLayerInfo(int number)>;
-    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe);
+    // With transitions, others are made between them: these come one after another.
+    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe, bool hasTransitions);
+    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe)
+        : LayerSeries(creator, count, std::move(describe),
+                      krImpellerParamsHelper::IsHelical(creator.params_)) {}
     Layer Next();  // raises what went wrong with it
 
    private:
@@ -111,7 +115,7 @@ class krImpellerMultiLayerCreator {
 
     krImpellerMultiLayerCreator& creator_;
     Describe describe_;
-    int count_, begun_ = 0;
+    int count_, atOnce_, begun_ = 0;
     std::vector<Made> made_;
     size_t next_ = 0;
   };
@@ -120,8 +124,6 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
-  Layer CreateMorphedLayer(krImpellerLayerInfo info, const std::vector<krLongestCut>& first,
-                           const std::vector<krLongestCut>& last, double share);
   // A layer from the hub or between hub and shroud is machined before those that are there already.
   void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
 

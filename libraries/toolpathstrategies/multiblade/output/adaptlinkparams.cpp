@@ -6,6 +6,7 @@
 #include <iterator>
 #include <map>
 
+#include "misc/threads/krparallelfor.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krimpellercutparams.h"
@@ -45,23 +46,37 @@ void ForEachContour(const TPCuts& cuts, const Function& function) {
 class Profile {
  public:
   Profile(const Space& space, const std::vector<Mesh>& meshes, const TPCuts& cuts) {
-    std::vector<cadcam::krTPoint2d<double>> points;  // radius and height
-    for (const Mesh& mesh : meshes) {
-      for (const Point& p : std::as_const(*mesh).GetPoints()) points.push_back(space.ToProfile(p));
-    }
-    ForEachContour(cuts, [&](const CContour& contour) {
-      for (const CIntersectionPoint& p : contour.points) points.push_back(space.ToProfile(p.position));
+    std::vector<const CContour*> contours;
+    ForEachContour(cuts, [&](const CContour& contour) { contours.push_back(&contour); });
+    // Of each mesh and each contour: radius and height.
+    std::vector<std::vector<cadcam::krTPoint2d<double>>> parts(meshes.size() + contours.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(parts.size()), [&](int32_t i) {
+      const auto number = static_cast<size_t>(i);
+      const auto add = [&](const auto& items, const auto& getPoint) {
+        parts[number].reserve(items.size());
+        for (const auto& item : items) parts[number].push_back(space.ToProfile(getPoint(item)));
+      };
+      if (number < meshes.size()) {
+        add(std::as_const(*meshes[number]).GetPoints(), [](const Point& p) { return p; });
+      } else {
+        add(contours[number - meshes.size()]->points, [](const CIntersectionPoint& p) { return p.position; });
+      }
     });
-    if (points.empty()) return;
-    const auto [lowest, highest] = std::ranges::minmax(points, {}, &cadcam::krTPoint2d<double>::y);
-    low = lowest.y - 1e-12;
-    high = highest.y + 1e-12;
+    double lowest = 1e308, highest = -1e308;
+    for (const auto& points : parts) {
+      for (const auto& p : points) lowest = std::min(lowest, p.y), highest = std::max(highest, p.y);
+    }
+    if (lowest > highest) return;
+    low = lowest - 1e-12;
+    high = highest + 1e-12;
     width_ = (high - low) / kSlices;
-    for (const auto& p : points) {
-      const int i = std::clamp(static_cast<int>((p.y - low) / width_), 0, kSlices - 1);
-      // Both borders of the slice get it.
-      for (const int k : {i, i + 1}) radii_[k] = std::max(radii_[k], p.x);
-      largestRadius = std::max(largestRadius, p.x);
+    for (const auto& points : parts) {
+      for (const auto& p : points) {
+        const int i = std::clamp(static_cast<int>((p.y - low) / width_), 0, kSlices - 1);
+        // Both borders of the slice get it.
+        for (const int k : {i, i + 1}) radii_[k] = std::max(radii_[k], p.x);
+        largestRadius = std::max(largestRadius, p.x);
+      }
     }
   }
 

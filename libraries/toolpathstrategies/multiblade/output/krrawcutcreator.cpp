@@ -115,7 +115,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps =
         clearsChannels && (isIncomplete || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                           (layer->untouchedHub && layer->untouchedHub->FindLongest() > 2 * toolRadius_));
+                           (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);

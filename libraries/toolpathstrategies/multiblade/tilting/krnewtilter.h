@@ -36,6 +36,8 @@ struct krNewTilterParams {
   // those farthest from there are tilted first, and the others repeat them.
   std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
   int sectorCount = 1;  // how often the blades repeat themselves round the wheel
+  // The meshes of the checker that may not; may be empty.
+  misc::krAutoPointer<const cc::krCollOpMeshSet> besideBlades;
 
   double minLeadAngle = 0, maxLeadAngle = 0;
   double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way

@@ -19,7 +19,8 @@ namespace RotConfSpace {
 namespace {
 
 constexpr int kRefinements = 4;
-constexpr double kSameEnd = 0.001;  // as a part of the wheel's size
+constexpr double kSameEnd = 0.001;    // as a part of the wheel's size
+constexpr double kSameSector = 0.05;  // as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -196,7 +197,7 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
     for (const auto& slice : slices) creator_->TurnAboutPart(*slice, turn);
-    if (!AreFree(slices)) return;
+    if (!AreFree(slices, turn)) return;
     Repeat(*turned, GetParts(other));
     isDone = true;
   });
@@ -375,6 +376,22 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   return TiltAnew(slice, {.checkFirst = true});
+}
+
+// Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
+bool krNewTilterInterface::MeetsSameBlades(double turn) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  const double sector = 2 * mathdef::kPi / params.sectorCount;
+  return params.besideBlades && params.sectorCount > 1 &&
+         std::abs(std::remainder(turn, sector)) * params.impellerSize < kSameSector * params.calcTolerance;
+}
+
+bool krNewTilterInterface::AreFree(const Slices& slices, double turn) const {
+  if (!MeetsSameBlades(turn)) return AreFree(slices);
+  krNewTilterParams params = tilter_.GetParams();
+  params.collisionChecker = params.besideBlades;
+  params.besideBlades = {};
+  return krNewTilterInterface(params, creator_, {}).AreFree(slices);
 }
 
 bool krNewTilterInterface::AreFree(const Slices& slices) const {

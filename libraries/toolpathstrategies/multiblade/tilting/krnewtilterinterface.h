@@ -96,6 +96,10 @@ class krNewTilterInterface {
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
 
+  // The same for slices that were turned about the part, from where they are known to be free.
+  bool AreFree(const Slices& slices, double turn) const;
+  bool MeetsSameBlades(double turn) const;
+
   void TiltBlades(krBlades& blades) const;
   // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
   // nothing, where that can't be.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "collision/checking/krcheckcolltool.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace RotConfSpace {
 
@@ -57,6 +58,11 @@ void SmoothContacts(krBladeApproach::Contacts& contacts, bool isClosed, double r
   }
 }
 
+// Between two blades, or far from all, nothing is.
+bool IsKnown(const krBladeApproach::Contact& contact) {
+  return contact.normal.SquaredLength() > 1e-6;
+}
+
 krBladeApproach::Contact GetContact(const krBladeApproach::Contacts& contacts, double height) {
   const auto next = std::ranges::lower_bound(contacts, height, {}, &krBladeApproach::Contact::height);
   if (next == contacts.begin()) return contacts.front();
@@ -95,25 +101,27 @@ double krBladeApproach::FindSlide(const Contact& contact, cc::krStaticPos tool) 
 
 krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const krStaticPosCreator& creator,
                                                         const krContactAndNormalFinder& finder) const {
-  Contacts contacts;
-  for (const auto& position : cut) {
-    const Point& center = position->GetSphereCenter();
+  const std::vector<std::shared_ptr<krToolPosition>> positions(cut.begin(), cut.end());
+  Contacts contacts(positions.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()), [&](int32_t i) {
+    const krToolPosition& position = *positions[i];
+    const Point& center = position.GetSphereCenter();
     const auto place = finder.FindNearestBladePoint(center);
     const Point way = place ? center - *place : Point();
     const double distance = way.Length();
-    Contact contact{position->GetHeight(), {}, 0, 0};
+    Contact& contact = contacts[i];
+    contact.height = position.GetHeight();
     if (distance > 0) contact.normal = way / distance, contact.share = GetShare(distance - ballDistance_);
     if (hubDistance_) {
       const double onHub = GetShare(finder.GetHeightAboveHub(center) - *hubDistance_) * (1 - contact.share);
-      contact.normal = contact.normal * contact.share + position->GetHubDir() * onHub;
+      contact.normal = contact.normal * contact.share + position.GetHubDir() * onHub;
       contact.share += onHub;
     }
-    if (contact.normal.SquaredLength() > 1e-6) {
-      contact.normal = contact.normal.Normalized();
-      contact.slide = FindSlide(contact, CreateToolTipFrame(creator, *position));
-      contacts.push_back(contact);
-    }
-  }
+    if (!IsKnown(contact)) return;
+    contact.normal = contact.normal.Normalized();
+    contact.slide = FindSlide(contact, CreateToolTipFrame(creator, position));
+  });
+  std::erase_if(contacts, [](const Contact& contact) { return !IsKnown(contact); });
   if (!contacts.empty()) SmoothContacts(contacts, cut.IsClosed(), ballDistance_);
   return contacts;
 }
@@ -157,7 +165,7 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
                                   cc::krStaticPos& tool) const {
   if (contacts.empty()) return true;
   const Contact contact = GetContact(contacts, position.GetHeight());
-  if (contact.normal.SquaredLength() < 1e-6) return true;  // between two blades
+  if (!IsKnown(contact)) return true;
   const Point normal = contact.normal.Normalized();
   const double lean = tool.axis.Dot(normal);  // the sine
   // Beyond the ends of the blade the tool goes back to where its ball is.

@@ -34,10 +34,10 @@ class krBladeApproach {
 
   // What the ball touches along a cut.
   struct Contact {
-    double height;                 // of the position on the cut
+    double height = 0;             // of the position on the cut
     krToolPosition::Point normal;  // towards the ball
-    double share;                  // 1 where it touches, down to 0 far from there
-    double slide;                  // the part of the way along the surface that the tool may go
+    double share = 0;              // 1 where it touches, down to 0 far from there
+    double slide = 0;              // the part of the way along the surface that the tool may go
   };
   using Contacts = std::vector<Contact>;
   // The cut's heights have to be set.

@@ -98,7 +98,7 @@ TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
         EXPECT_LT(Distance(outwards, Point(points[i].toolAxis)), 1e-9);
         if (i == 0) continue;
         const Point middle = (points[i - 1].position + points[i].position) * 0.5;
-        EXPECT_GT(job.space.ToCylindrical(middle).radius, kRadius - 1.01 * job.params.GetCutTolerance());
+        EXPECT_GT(job.space.ToCylindrical(middle).radius, kRadius - 0.91 * job.params.GetCutTolerance());
         length += Distance(points[i - 1].position, points[i].position);
       }
       const double shortest = std::hypot(kRadius * c.turn * mathdef::kDegToRad, c.start - c.end);

@@ -46,8 +46,9 @@ class OutlineWriter {
   }
 
   std::vector<Point> GetPoints(const std::vector<const krPosition*>& outline) const {
-    std::vector<Point> points{{outline.front()->u, outline.front()->GetV()}};
+    std::vector<Point> points;
     for (const krPosition* position : outline) AppendWay(*position, points);
+    points.push_back(points.front());
     const auto repeated = std::ranges::unique(points);
     points.erase(repeated.begin(), repeated.end());
     return points;
@@ -68,10 +69,19 @@ class OutlineWriter {
     if (TurnsRoundEnd(from, to)) {
       AppendEnd(from, to, way, points);
     } else {
-      AppendLongWay(from.u, way, to.GetV(), points);
+      AppendLongWay(from.u, way, BeginsNotch(from) ? GetHeightBeyond(from.GetPrevious()) : to.GetV(), points);
     }
-    points.emplace_back(to.u, to.GetV());
+    if (!EndsNotch(to) && !BeginsNotch(to)) points.emplace_back(to.u, to.GetV());
   }
+
+  // Between two ends of areas that a loop passes on the same ray it stays there: what lies between them is
+  // free up to the next ray at most.
+  static bool BeginsNotch(const krPosition& position) {
+    const krPosition& end = position.GetNext();
+    return position.ray == end.ray && !TurnsRoundEnd(position, end) &&
+           TurnsRoundEnd(position.GetPrevious(), position) && TurnsRoundEnd(end, end.GetNext());
+  }
+  static bool EndsNotch(const krPosition& position) { return BeginsNotch(position.GetPrevious()); }
 
   // The outline may go a long way round to its next position: no segment spans more than a third of a turn
   // then.
@@ -87,9 +97,14 @@ class OutlineWriter {
                     : 0;
   }
 
-  void AppendEnd(const krPosition& from, const krPosition& to, double way, std::vector<Point>& points) const {
+  // Of the free ray beyond an end.
+  double GetHeightBeyond(const krPosition& from) const {
     const auto& [below, above] = neighbours_.at(from.ray);
-    const double height = (from.opens ? above : below) - from.GetV();
+    return from.opens ? above : below;
+  }
+
+  void AppendEnd(const krPosition& from, const krPosition& to, double way, std::vector<Point>& points) const {
+    const double height = GetHeightBeyond(from) - from.GetV();
     const double first = GetShare(from.GetPrevious(), std::abs(height), way),
                  last = GetShare(to, std::abs(height), way);
     if (first + last >= 1) {

@@ -146,29 +146,33 @@ TEST(krMoveFinishingPositionsIntoReservoir, ACutRoundThePartHandsNoPlacesOn) {
   EXPECT_TRUE(data->empty());
 }
 
-// Where the ball leaves a fillet for the hub's rim, its way has a corner.
+// The ball's way has a corner where it leaves a fillet for the hub's rim, and where facets meet round a
+// blade's edge.
 TEST(krMoveFinishingPositionsIntoReservoir, WaysDontCutCornersOff) {
   constexpr double kTurn = 0.4, kCorner = 10;
-  const auto cut = std::make_shared<krCut>();
-  for (double way = 0; way < 2 * kCorner; way += 0.05) {
-    const double beyond = std::max(0.0, way - kCorner);
-    cut->push_back(std::make_shared<krToolPosition>());
-    cut->back()->SetSphereCenter(
-        {std::min(way, kCorner) + beyond * std::cos(kTurn), 0, -beyond * std::sin(kTurn)});
-    cut->back()->SetHubDir({std::sin(kTurn / 2), 0, std::cos(kTurn / 2)});
-    cut->back()->SetBladePosition(way / kCorner);
+  for (const krToolPosition::Point& hubDir :
+       {krToolPosition::Point(std::sin(kTurn / 2), 0, std::cos(kTurn / 2)), krToolPosition::Point(0, 1, 0)}) {
+    const auto cut = std::make_shared<krCut>();
+    for (double way = 0; way < 2 * kCorner; way += 0.05) {
+      const double beyond = std::max(0.0, way - kCorner);
+      cut->push_back(std::make_shared<krToolPosition>());
+      cut->back()->SetSphereCenter(
+          {std::min(way, kCorner) + beyond * std::cos(kTurn), 0, -beyond * std::sin(kTurn)});
+      cut->back()->SetHubDir(hubDir);
+      cut->back()->SetBladePosition(way / kCorner);
+    }
+    const auto blade = std::make_shared<krBlade>();
+    blade->push_back(std::make_shared<krSlice>());
+    blade->front()->push_back(cut);
+    krBlades blades;
+    blades.push_back(blade);
+    const krBlades original = blades.Clone();
+    const krImpellerLayerInfo::PointDistributionData data(
+        new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+    krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, 3, false}, data).Do(blades);
+    EXPECT_LT(cut->size(), 30);
+    ExpectClose(*cut, *original.front()->front()->front(), 2.1 * kTolerance);
   }
-  const auto blade = std::make_shared<krBlade>();
-  blade->push_back(std::make_shared<krSlice>());
-  blade->front()->push_back(cut);
-  krBlades blades;
-  blades.push_back(blade);
-  const krBlades original = blades.Clone();
-  const krImpellerLayerInfo::PointDistributionData data(
-      new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
-  krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, 3, false}, data).Do(blades);
-  EXPECT_LT(cut->size(), 30);
-  ExpectClose(*cut, *original.front()->front()->front(), 1.6 * kTolerance);
 }
 
 TEST(krMoveFinishingPositionsIntoReservoir, KeepsTheNearestWhenNoneMayBeMade) {

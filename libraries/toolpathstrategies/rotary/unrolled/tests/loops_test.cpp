@@ -198,29 +198,38 @@ TEST(StitchLoops, ClosesAndDrops) {
 }
 
 // A band of facets around the axis, with a wave for each of them on both sides. Its loops never cut off what
-// lies between two rays.
+// lies between two rays, and leave out waves that are lower than that.
 TEST(RaysToLoops, RunOnTheFreeSide) {
-  const auto getHeight = [](double u) {
-    return 10 + 0.02 * std::pow(std::remainder(u, kTurn / 43) * 43 / mathdef::kPi, 2);
-  };
-  const auto collides = [&](double u, double v) { return std::abs(v - 5) < getHeight(u) - 5; };
-  RotConfSpace::krSlicerParams params =
-      RotConfSpace::test::MakeParams(misc::MakeAutoPointer<RotConfSpace::test::CylinderLayer>(), collides);
-  params.calcTol = 0.002;
-  params.endDeviation = 0.005;
-  std::list<RotConfSpace::krRay> rays;
-  ASSERT_TRUE(RotConfSpace::krSlicer(params).CreateRays(rays, {}));
-  const Loops loops = RaysToLoops(rays, 10, 0.0002);
-  EXPECT_GE(loops.size(), 2);
-  for (const SegmentVec& loop : loops) {
-    for (const Segment& s : loop) {
-      for (const double share : {0.0, 0.25, 0.5, 0.75}) {
-        const Point p = s.GetPoint(share);
-        const double outside = std::abs(p.y - 5) - (getHeight(p.x) - 5);
-        EXPECT_GT(outside, -0.001) << p.x << " " << p.y;
-        EXPECT_LT(outside, 0.006) << p.x << " " << p.y;
+  const struct {
+    double low, waves, climb;
+  } cases[] = {{10, 0.02, 4}, {10.001, 0.003, 0.01}, {10.002, 0.003, 0.01}, {10.003, 0.003, 0.01}};
+  for (const auto& [low, waves, climb] : cases) {
+    SCOPED_TRACE(low);
+    const auto getHeight = [low = low, waves = waves](double u) {
+      return low + waves * std::pow(std::remainder(u, kTurn / 43) * 43 / mathdef::kPi, 2);
+    };
+    const auto collides = [&](double u, double v) { return std::abs(v - 5) < getHeight(u) - 5; };
+    RotConfSpace::krSlicerParams params =
+        RotConfSpace::test::MakeParams(misc::MakeAutoPointer<RotConfSpace::test::CylinderLayer>(), collides);
+    params.calcTol = 0.002;
+    params.endDeviation = 0.005;
+    std::list<RotConfSpace::krRay> rays;
+    ASSERT_TRUE(RotConfSpace::krSlicer(params).CreateRays(rays, {}));
+    const Loops loops = RaysToLoops(rays, 10, 0.0002);
+    EXPECT_GE(loops.size(), 2);
+    double height = 0;
+    for (const SegmentVec& loop : loops) {
+      for (const Segment& s : loop) {
+        height += std::abs(s.end.y - s.start.y);
+        for (const double share : {0.0, 0.25, 0.5, 0.75}) {
+          const Point p = s.GetPoint(share);
+          const double outside = std::abs(p.y - 5) - (getHeight(p.x) - 5);
+          EXPECT_GT(outside, -0.001) << p.x << " " << p.y;
+          EXPECT_LT(outside, params.endDeviation + waves) << p.x << " " << p.y;
+        }
       }
     }
+    EXPECT_LT(height, climb);
   }
 }
 
