@@ -43,12 +43,12 @@ void krSliceExtender::operator()(krSlice& slice) {
   if (slice.IsAllAround()) {
     const bool startsAtLeadingEdge = slice.StartNearLeadingEdge();
     const Lengths& lengths = startsAtLeadingEdge ? leading : trailing;
-    ExtendStart(slice, lengths, startsAtLeadingEdge);
-    ExtendEnd(slice, lengths, !startsAtLeadingEdge);
+    ExtendPastTrim(slice, {true, startsAtLeadingEdge}, lengths);
+    ExtendPastTrim(slice, {false, !startsAtLeadingEdge}, lengths);
   } else {
     const bool isLeadingToTrailing = slice.IsLeadingToTrailing();
-    ExtendStart(slice, isLeadingToTrailing ? leading : trailing, isLeadingToTrailing);
-    ExtendEnd(slice, isLeadingToTrailing ? trailing : leading, isLeadingToTrailing);
+    ExtendPastTrim(slice, {true, isLeadingToTrailing}, isLeadingToTrailing ? leading : trailing);
+    ExtendPastTrim(slice, {false, isLeadingToTrailing}, isLeadingToTrailing ? trailing : leading);
   }
 }
 
@@ -56,8 +56,10 @@ void krSliceExtender::ExtendStart(krSlice& slice, const Lengths& lengths, bool i
   Extend(slice, {true, isLeadingToTrailing}, lengths);
 }
 
-void krSliceExtender::ExtendEnd(krSlice& slice, const Lengths& lengths, bool isLeadingToTrailing) const {
-  Extend(slice, {false, isLeadingToTrailing}, lengths);
+void krSliceExtender::ExtendPastTrim(krSlice& slice, const End& end, const Lengths& lengths) const {
+  const krCut& cut = end.isStart ? *slice.front() : *slice.back();
+  if (cut.empty()) return;
+  Extend(slice, end, GetLengths(slice, end, lengths, (end.isStart ? cut.front() : cut.back())->GetT()));
 }
 
 krSliceExtender::Lengths krSliceExtender::GetLengths(const krSlice& slice, const End& end, Lengths lengths,
@@ -77,11 +79,10 @@ krSliceExtender::Lengths krSliceExtender::GetLengths(const krSlice& slice, const
   return lengths;
 }
 
-void krSliceExtender::Extend(krSlice& slice, const End& end, Lengths lengths) const {
+void krSliceExtender::Extend(krSlice& slice, const End& end, const Lengths& lengths) const {
   krCut& cut = end.isStart ? *slice.front() : *slice.back();
   if (cut.empty() || cut.IsClosed() || !(end.isStart ? cut.isStartComplete : cut.isEndComplete)) return;
   const krToolPosition last = end.isStart ? *cut.front() : *cut.back();
-  lengths = GetLengths(slice, end, lengths, last.GetT());
   const double total = lengths.tangential + lengths.bend + lengths.radial;
   if (!(total > 0)) return;
 

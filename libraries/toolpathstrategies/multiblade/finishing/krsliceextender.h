@@ -38,13 +38,14 @@ class krSliceExtender : public krForEachSlice {
   using krForEachSlice::operator();
   void operator()(krSlice& slice) override;
 
-  // Incomplete ends stay. Cuts run from the leading to the trailing edge there, or back.
+  // By these lengths alone, whatever was trimmed. An incomplete start stays. The cut runs from the leading to
+  // the trailing edge there, or back.
   void ExtendStart(krSlice& slice, const Lengths& lengths, bool isLeadingToTrailing) const;
-  void ExtendEnd(krSlice& slice, const Lengths& lengths, bool isLeadingToTrailing) const;
 
  private:
   struct End;
-  void Extend(krSlice& slice, const End& end, Lengths lengths) const;
+  void ExtendPastTrim(krSlice& slice, const End& end, const Lengths& lengths) const;
+  void Extend(krSlice& slice, const End& end, const Lengths& lengths) const;
   Lengths GetLengths(const krSlice& slice, const End& end, Lengths lengths, double t) const;
 
   misc::krAutoPointer<krCachedContour> contour_;

@@ -56,6 +56,7 @@ class krSwarfFlank {
   krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params, const meshtools::krMeshes& surfaces);
 
   const krSwarfTool& GetTool() const { return tool_; }
+  double GetStock() const { return stock_; }  // to leave
   // With the stock to leave, square to the blade, at a height above the tip.
   double GetRadius(double height) const;
   Nearest FindNearest(const Point& place) const;

@@ -7,7 +7,7 @@
 #include "misc/threads/krparallelfor.h"
 
 krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails)
-    : tool_(flank.GetTool()), stock_(flank.GetRadius(0) - tool_.radius) {
+    : tool_(flank.GetTool()), stock_(flank.GetStock()) {
   constexpr int kMostColumns = 100, kWithFlutes = 8;
   const size_t step = 1 + rails.size() / kMostColumns;
   std::vector<std::vector<Point>> columns((rails.size() + step - 1) / step);
@@ -62,6 +62,8 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<Pass>& passes) const 
   }
   if (layers.empty()) return {tool_.radius, tool_.radius};
   constexpr double kNotAsked = -1;
+  // Square to the flank.
+  const double cosine = std::cos(tool_.taperAngle), sine = std::sin(tool_.taperAngle);
   std::vector<double> rests(places_.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(places_.size()), [&](int32_t i) {
     double rest = tool_.radius;
@@ -74,9 +76,10 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<Pass>& passes) const 
         const double distance = (way - position.axis * beside).SquaredLength();
         if (distance < nearest) nearest = distance, height = up;
         if (up > tool_.fluteLength) continue;
-        const double radius =
-            tool_.radius + stock_ + (beside - tool_.centerHeight) * std::sin(tool_.taperAngle);
-        rest = std::min(rest, std::sqrt(distance) - radius);
+        const double gap = up > tool_.centerHeight
+                               ? std::sqrt(distance) * cosine - (up - tool_.centerHeight) * sine
+                               : std::sqrt(distance);
+        rest = std::min(rest, gap - tool_.radius - stock_);
       }
       isAboveTip |= height >= tool_.centerHeight;
       isBelowShank |= height <= tool_.fluteLength;

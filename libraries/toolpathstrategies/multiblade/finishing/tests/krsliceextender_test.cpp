@@ -78,6 +78,9 @@ TEST_F(SliceExtender, LengthsAreMadeGoodForWhatWasTrimmed) {
   EXPECT_NEAR(slice.front()->front()->GetT(), 95, 1e-7);
   EXPECT_NEAR(slice.front()->front()->GetAngleAroundPart(), -0.1, 1e-7);
   EXPECT_NEAR(slice.front()->back()->GetT(), 130, 1e-7);
+  // Once only.
+  krSliceExtender(contour, blades, {}, creator, options).ExtendStart(slice, {.tangential = 2}, false);
+  EXPECT_NEAR(slice.front()->front()->GetT(), 93, 1e-7);
 }
 
 TEST_F(SliceExtender, SteepEndsKeepTheirHeightBetweenPositions) {

@@ -68,9 +68,9 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
-    const auto section = krImpellerSwarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
-                                            MakeRail(wheel, 1, c.isUpperReversed, c.upperStart))
-                             .CalculateToolpath(dropper);
+    const krImpellerSwarfing swarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
+                                      MakeRail(wheel, 1, c.isUpperReversed, c.upperStart));
+    const auto section = swarfing.CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     ExpectEvenTurns(section, c.radius);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
@@ -103,6 +103,9 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     // Beside the low ends of the blade there is little flank for large balls.
     if (c.radius <= 3) {
       EXPECT_LT(worst, 0.13);
+      std::list<cc::krStaticPos> pass;
+      for (const auto& position : section) pass.push_back(position.tool);
+      EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, worst + kTolerance);
     }
   }
 }
