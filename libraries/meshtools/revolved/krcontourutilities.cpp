@@ -200,11 +200,32 @@ Contour krContourUtilities::AddPoints(const Contour& contour, double longestStep
   return krContour::FromPoints(points);
 }
 
+// By the chords and not by the smoothed tangents: those of a corner, such as the hub's rim, fan out, and take
+// points beside one of its sides for points beside the other.
 bool krContourUtilities::IsOnRightSide(const krContour& a, double t, const krContour& b, double& tOnB) {
   const Point p = a.FindT(t).GetPoint();
-  tOnB = b.GetTAtPoint(p.x, p.y);
-  const krContourElement element = b.FindT(tOnB);
-  return element.GetTangent().Cross(p - element.GetPoint()) < 0;
+  const auto& elements = b.GetElements();
+  const size_t count = elements.size();
+  double nearest = HUGE_VAL;
+  Point along, way;
+  tOnB = 0;
+  for (size_t i = 1; i < count; ++i) {
+    const Point start = elements[i - 1].GetPoint(), chord = elements[i].GetPoint() - start;
+    // The first and the last one go on beyond the ends.
+    const double share = std::clamp((p - start).Dot(chord) / chord.SquaredLength(), i == 1 ? -HUGE_VAL : 0.0,
+                                    i + 1 == count ? HUGE_VAL : 1.0);
+    const Point off = p - (start + chord * share);
+    if (off.SquaredLength() >= nearest) continue;
+    nearest = off.SquaredLength();
+    tOnB = std::lerp(elements[i - 1].t, elements[i].t, share);
+    way = off;
+    along = chord.Normalized();
+    // At a corner both of its sides count.
+    if (share == 0 && i > 1) along += (start - elements[i - 2].GetPoint()).Normalized();
+    if (share == 1 && i + 1 < count)
+      along += (elements[i + 1].GetPoint() - elements[i].GetPoint()).Normalized();
+  }
+  return along.Cross(way) < 0;
 }
 
 }  // namespace RotConfSpace

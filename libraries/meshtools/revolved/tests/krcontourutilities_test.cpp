@@ -97,6 +97,21 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
   EXPECT_LT(cadcam::Distance(crossed->GetSecondBoundaryPoint(), {3.75, 0}), 1e-3);
 }
 
+// A hub with the side of its disc, and the tips of its blades moved down so far that they pass below the rim.
+TEST(krContourUtilities, TopsKeepTheRimOfTheHub) {
+  const std::vector<Point> hub{{90.778, -5.447}, {90.778, 0},     {89.055, 0.021}, {87.333, 0.084},
+                               {85.614, 0.188},  {83.899, 0.334}, {82.188, 0.522}, {80.483, 0.751},
+                               {78.786, 1.022},  {77.097, 1.333}, {75.418, 1.686}, {73.75, 2.079}};
+  for (const double depth : {0.0, 5.0, 9.0, 14.0, 20.0}) {
+    const Contour tips = krContour::FromPoints({{82.356, -1.271 - depth},
+                                                {80.603, -0.906 - depth},
+                                                {77.081, 0.045 - depth},
+                                                {73.614, 1.287 - depth}});
+    const Contour top = Utilities::TopContour(krContour::FromPoints(hub), tips);
+    for (size_t i = 1; i < hub.size(); ++i) EXPECT_LT(GetDistance(hub[i], *top), 1e-3) << depth << " " << i;
+  }
+}
+
 // The contours cross beyond all their ends.
 TEST(krContourUtilities, TopsDontDependOnUnits) {
   const auto getLength = [](double unit) {
