@@ -92,6 +92,7 @@ class RadiusPipeline {
            .allRings = config_.allOffsets ||
                        (config_.allOffsetsAtStartRadius && slices_.layer.distance == config_.startRadius),
            .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
+      DropSlivers();
     } else {
       offsets_ = CreateLinePattern(loops, radius_, config_.stepOver, config_.pattern == 1);
     }
@@ -100,6 +101,20 @@ class RadiusPipeline {
                         "{\"input_size\":" + std::to_string(loops.size()) + "}");
     Geometry::ScaleX(offsets_, 1 / radius_);
     Show(offsets_, "afterOffset");
+  }
+
+  // Where an area is hardly wider than its rings need, facets leave slivers of one more ring in its middle.
+  // The ring around them clears that, too, up to the tolerance. The first ring always stays: nothing else
+  // cuts what it reaches.
+  void DropSlivers() {
+    if (GetClearedWidth() == 0) return;
+    const auto isSliver = [this](const SegmentVec& loop) {
+      Box box;
+      for (const Segment& s : loop) box.Extend(s.end);
+      const auto [thin, wide] = std::minmax({box.GetSizeX(), box.GetSizeY()});
+      return thin <= config_.cutTolerance && wide < config_.stepOver;
+    };
+    for (size_t ring = 1; ring < offsets_.size(); ++ring) std::erase_if(offsets_[ring], isSliver);
   }
 
   void WrapIntoPeriod() {

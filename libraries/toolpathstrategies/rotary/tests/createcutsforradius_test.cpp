@@ -170,6 +170,35 @@ TEST(CreateCutsForRadius, LeavesOutScrapsAtTheEndOfTheStock) {
   }
 }
 
+// A groove between a straight side and one with a wave for each of its facets. Its third ring would be there
+// at the crests only, one sliver each.
+TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
+  constexpr int kSteps = 1440, kFacets = 90;
+  const struct {
+    double stepOver;
+    bool hasSlivers;
+  } cases[] = {{2.4, false}, {3, false}, {3.6, true}};  // the widest leaves material between its rings
+  for (const auto& [stepOver, hasSlivers] : cases) {
+    SCOPED_TRACE(stepOver);
+    krRotaryConfig config = MakeConfig();
+    config.stepOver = stepOver;
+    std::vector<Point> side;
+    for (int i = kSteps; i >= 0; --i) {
+      const double angle = kTurn * i / kSteps;
+      side.emplace_back(angle, 30 + 4 * stepOver + 0.008 * std::cos(kFacets * angle));
+    }
+    const Loops part{Geometry::PolylineToSegments(side), Geometry::CreateFullPeriodLine(30, false)};
+    const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+    const StockAndPartSlices slices{
+        SlicerResult(part, kRadius, 0.01), SlicerResult(stock, kRadius, 0.01), {0, kRadius}};
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    const Summary summary = Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, ""));
+    EXPECT_GE(summary.cuts, 4);
+    EXPECT_EQ(summary.cuts > 4, hasSlivers);
+  }
+}
+
 TEST(CreateCutsForRadius, FinishingGoesOnceRoundEachBoss) {
   krRotaryConfig config = MakeConfig();
   config.allOffsets = false;
