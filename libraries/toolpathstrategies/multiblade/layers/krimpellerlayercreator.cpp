@@ -207,6 +207,7 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
+  if (info_.isAdaptivePreFinish) approach->StayOnLayer();
   if (Helper::IsBlendFinish(*GetParams())) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;

@@ -119,7 +119,7 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const 
     }
     if (!IsKnown(contact)) return;
     contact.normal = contact.normal.Normalized();
-    contact.slide = FindSlide(contact, CreateToolTipFrame(creator, position));
+    if (!staysOnLayer_) contact.slide = FindSlide(contact, CreateToolTipFrame(creator, position));
   });
   std::erase_if(contacts, [](const Contact& contact) { return !IsKnown(contact); });
   if (!contacts.empty()) SmoothContacts(contacts, cut.IsClosed(), ballDistance_);

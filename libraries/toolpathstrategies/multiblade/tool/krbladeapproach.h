@@ -32,6 +32,9 @@ class krBladeApproach {
   // For cuts that go over from blades to the hub. The distance is that of the ball's centre.
   void CutHub(double ballDistance) { hubDistance_ = ballDistance; }
 
+  // For cuts that leave what lies above and below to others: the tool only goes straight up to the blade.
+  void StayOnLayer() { staysOnLayer_ = true; }
+
   // What the ball touches along a cut.
   struct Contact {
     double height = 0;             // of the position on the cut
@@ -63,6 +66,7 @@ class krBladeApproach {
 
   double discRadius_, ballDistance_, tolerance_;
   std::optional<double> hubDistance_;
+  bool staysOnLayer_ = false;
   std::vector<krToolObstacle> surfaces_, grownSurfaces_, obstacles_;
 };
 
