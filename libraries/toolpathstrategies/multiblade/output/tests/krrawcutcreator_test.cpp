@@ -154,9 +154,18 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     return misc::MakeAutoPointer<krContactAndNormalFinder>(blades, misc::krAutoPointer<krContour>(), space,
                                                            kCorner);
   }();
-  for (const bool hasRail : {false, true}) {
-    SCOPED_TRACE(hasRail);
+  // Without sliding along the wall.
+  const Point aside = ballTip - Point(0, kDisc * (1 - std::cos(lean)), 0);
+  const struct {
+    const char* name;
+    bool hasRail, staysOnLayer;
+    Point tip;
+  } cases[] = {
+      {"free", false, false, tip}, {"rail", true, false, ballTip + way / 2}, {"layer", false, true, aside}};
+  for (const auto& [name, hasRail, staysOnLayer, expected] : cases) {
+    SCOPED_TRACE(name);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
+    if (staysOnLayer) approach->StayOnLayer();
     approach->AddSurface({wall, makeTool(false)}, {wall, makeTool(false)});
     if (hasRail) approach->AddObstacle({rail, makeTool(true)});
     const auto layer =
@@ -173,7 +182,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     EXPECT_EQ(Convert({layer}), Sizes({{2}}));
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
-    EXPECT_LT(Distance(points.front().position, hasRail ? ballTip + way / 2 : tip), 0.002);
+    EXPECT_LT(Distance(points.front().position, expected), 0.002);
     EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail,
                                                   L"Some places of the blades stay uncut: the tool touches "
                                                   L"something else before it reaches them."));
