@@ -619,6 +619,59 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
   }
 }
 
+// What is given jumps from sector to sector.
+TEST(NewTilter, RingsTurnEvenlyFromSectorToSector) {
+  constexpr int kSectors = 6;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.sectorCount = kSectors;
+  setup.params.swarfTilt = true;
+  setup.params.leastShortWay = 1;
+  AddObstacle(setup, Point(0, 0, 200));
+  constexpr int kSteps = 40 * kSectors;
+  const auto slice = std::make_shared<krSlice>();
+  const auto cut = std::make_shared<krCut>();
+  for (int i = 0; i <= kSteps; ++i) {
+    const auto position = channel.MakePosition(2 * mathdef::kPi * (i % kSteps) / kSteps, 50);
+    const double lead = (kSectors * (i % kSteps) % kSteps - kSteps / 2) * kDegToRad / 4;
+    const Point round = Point(0, 0, 1).Cross(position->GetHubDir());
+    position->SetCutDir(round);
+    position->SetToolDir(position->GetHubDir() * std::cos(lead) + round * std::sin(lead));
+    cut->push_back(position);
+  }
+  cut->SetClosed(true);
+  slice->SetType(krSliceType::AllAroundCounterClockwise);
+  slice->push_back(cut);
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(slice);
+  krImpellerLayer layer;
+  layer.GetBlades().push_back(blade);
+  krNewTilterInterface(setup.params, channel.creator).Do(layer);
+  EXPECT_FALSE(slice->IsIncomplete());
+  EXPECT_LT(GetSharpestTurn(1, *slice->front(), true), kTurnOnTheSpot);
+}
+
+// They lean far aside, where neighbouring blades stand.
+TEST(NewTilter, GivenDirectionsGiveWayBeforeToolsTurnOnTheSpot) {
+  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1, .lean = 0.5});
+  krNewTilterParams params = setup.params;
+  params.maxLeadAngle = 90 * kDegToRad;
+  params.leastShortWay = 1;
+  params.swarfTilt = true;
+  krImpellerLayer layer = setup.MakeLayer(3);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  constexpr double kSideTilt = 70 * kDegToRad;
+  for (const auto& position : *slice.front()) {
+    const Point& up = position->GetHubDir();
+    const Point side = position->GetCutDir().Cross(up).Normalized();
+    position->SetToolDir(up * std::cos(kSideTilt) + side * std::sin(kSideTilt));
+  }
+  const krNewTilterInterface tilter(params);
+  tilter(slice);
+  EXPECT_FALSE(slice.IsIncomplete());
+  EXPECT_LT(GetSharpestTurn(1, *slice.front(), true), kTurnOnTheSpot);
+}
+
 // The cuts that it joins run another way than the link itself.
 TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   const test::Channel channel;
