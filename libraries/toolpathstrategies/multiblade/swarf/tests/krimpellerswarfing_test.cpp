@@ -147,11 +147,14 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   EXPECT_LT(leaning, 0.8 * getRest({}));
 }
 
-krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
-                                     const krBlockedTest& isBlocked = {}, int first = 0) {
+krBullNoseDropper MakeDropper(const Wheel& wheel, double radius, double corner, double tolerance) {
   const auto hub =
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance);
+  return {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance};
+}
+
+krImpellerSwarfing MakeRound(const Wheel& wheel, double radius, double corner, double tolerance,
+                             const krBlockedTest& isBlocked = {}, int first = 0) {
   std::vector<Point> lower, upper;
   for (int place = 0; place <= Wheel::kPlaces; ++place) {
     const std::vector<Point> column = wheel.MakeColumn(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces);
@@ -161,8 +164,13 @@ krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double c
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
-      .CalculateToolpath(dropper);
+  return {{radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
+}
+
+krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
+                                     const krBlockedTest& isBlocked = {}, int first = 0) {
+  return MakeRound(wheel, radius, corner, tolerance, isBlocked, first)
+      .CalculateToolpath(MakeDropper(wheel, radius, corner, tolerance));
 }
 
 // Something is in its way beside the leading edge, however little it leans.
@@ -203,6 +211,17 @@ TEST(ImpellerSwarfing, TheToolLeansAsTheBladeDoesAboveLargeFillets) {
       EXPECT_GT(position.tool.axis.Dot(ruling.Normalized()), std::cos(15 * mathdef::kDegToRad)) << nearest;
     }
   }
+}
+
+// Below a blade that leans over, the tool doesn't get into the corner, and the one above the blade is nearer.
+TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
+  constexpr double kRadius = 4, kTolerance = 0.01;
+  const Wheel wheel{.thickness = 1, .twist = -0.8, .from = 14, .to = 75, .lean = -0.2};
+  const krImpellerSwarfing swarfing = MakeRound(wheel, kRadius, kRadius, kTolerance);
+  std::list<cc::krStaticPos> pass;
+  for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
+    pass.push_back(position.tool);
+  EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, wheel.thickness / 2);
 }
 
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
