@@ -153,7 +153,7 @@ krBullNoseDropper MakeDropper(const Wheel& wheel, double radius, double corner, 
   return {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance};
 }
 
-krImpellerSwarfing MakeRound(const Wheel& wheel, double radius, double corner, double tolerance,
+krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double tolerance,
                              const krBlockedTest& isBlocked = {}, int first = 0) {
   std::vector<Point> lower, upper;
   for (int place = 0; place <= Wheel::kPlaces; ++place) {
@@ -164,12 +164,12 @@ krImpellerSwarfing MakeRound(const Wheel& wheel, double radius, double corner, d
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return {{radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
+  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
 }
 
 krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
                                      const krBlockedTest& isBlocked = {}, int first = 0) {
-  return MakeRound(wheel, radius, corner, tolerance, isBlocked, first)
+  return MakeRound(wheel, {radius, corner}, tolerance, isBlocked, first)
       .CalculateToolpath(MakeDropper(wheel, radius, corner, tolerance));
 }
 
@@ -217,7 +217,7 @@ TEST(ImpellerSwarfing, TheToolLeansAsTheBladeDoesAboveLargeFillets) {
 TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   constexpr double kRadius = 4, kTolerance = 0.01;
   const Wheel wheel{.thickness = 1, .twist = -0.8, .from = 14, .to = 75, .lean = -0.2};
-  const krImpellerSwarfing swarfing = MakeRound(wheel, kRadius, kRadius, kTolerance);
+  const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
   std::list<cc::krStaticPos> pass;
   for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
     pass.push_back(position.tool);
@@ -391,6 +391,25 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       const cc::krStaticPos &from = section[i - 1].tool, &to = section[i].tool;
       EXPECT_GT(getHubRoom((from.point + to.point) / 2, mathdef::TurnTowards(from.axis, to.axis, 0.5)),
                 -1.2 * kTolerance);
+    }
+  }
+}
+
+// While the tip slides down beside the blade, so does the shank.
+TEST(ImpellerSwarfing, ThickShanksStayOffTheBladeAboveLowTips) {
+  constexpr double kTolerance = 0.01, kCorner = 1;
+  const Wheel wheel{.thickness = 4, .twist = -0.5, .from = 14, .to = 65, .fillet = 4.5, .lean = 0.1};
+  const krSwarfTool tool{.radius = 4, .centerHeight = kCorner, .fluteLength = 14, .shankRadius = 4.3};
+  const auto section = MakeRound(wheel, tool, kTolerance)
+                           .CalculateToolpath(MakeDropper(wheel, tool.radius, kCorner, kTolerance));
+  ASSERT_GT(section.size(), 100);
+  const meshtools::krMeshPointer blade = wheel.MakeBlade(0);
+  for (const auto& position : section) {
+    for (const Point& point : std::as_const(*blade).GetPoints()) {
+      const Point way = point - position.tool.point;
+      const double height = way.Dot(position.tool.axis);
+      if (height < tool.fluteLength) continue;
+      ASSERT_GT((way - position.tool.axis * height).Length(), tool.shankRadius - 1.5 * kTolerance);
     }
   }
 }
