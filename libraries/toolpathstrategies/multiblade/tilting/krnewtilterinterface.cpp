@@ -415,7 +415,7 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
+  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetShortWay(true), *cut);
   return TiltAnew(slice, {.checkFirst = true});
 }
 

@@ -637,24 +637,30 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
   setup.params.tipDescent = kRadius;
   std::vector<double> ts;
   for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) {
+  const auto given = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *given->front()) {
     const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
     position->SetCutDir({0, 0, 1});
     position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
   }
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
 
   // The tip's place along the cut: lowered until the disc touches the layer below the ball.
   const auto getTip = [](const krToolPosition& position) {
     const double lead = std::asin(position.GetToolDir().z);
     return position.GetT() - kRadius * (1 - std::sin(std::abs(lead))) * std::tan(lead);
   };
-  const krCut& cut = *slice->front();
-  ASSERT_EQ(cut.size(), ts.size());
-  for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
-    while (getTip(**to) - getTip(**from) > 1) ++from;
-    ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9), 1.2 * kTurnOnTheSpot);
+  for (const bool isBetweenOthers : {false, true}) {
+    setup.params.levelsFinalCuts = isBetweenOthers;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    const auto slice = given->Clone();
+    isBetweenOthers ? void(tilter.TestFinalSlice(*slice)) : tilter(*slice);
+    const krCut& cut = *slice->front();
+    ASSERT_EQ(cut.size(), ts.size());
+    for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
+      while (getTip(**to) - getTip(**from) > 1) ++from;
+      ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
+                1.2 * kTurnOnTheSpot);
+    }
   }
 }
 
