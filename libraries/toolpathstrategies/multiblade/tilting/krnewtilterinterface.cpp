@@ -436,20 +436,25 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
-  // is turned; and before it's torn all, whatever was given.
+  // is turned, all of it, and at last whatever was given.
   const auto getSharpestTurn = [&](const krSlice& tilted) {
     double sharpest = 0;
     for (const auto& cut : tilted)
       sharpest = std::max(sharpest, GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()));
     return sharpest;
   };
-  const bool mayBeSharp = areFree || getSharpestTurn(*original) > kTurnOnTheSpot;
-  for (const double swellDistance : {10 * params.swellDistance, 1e308}) {
+  struct Attempt {
+    double swellDistance;
+    bool staysNearGiven;
+  };
+  for (const Attempt& attempt :
+       {Attempt{10 * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
     const bool isTorn = slice.IsIncomplete();
     const double sharpest = getSharpestTurn(slice);
-    if (!isTorn && (swellDistance == 1e308 || mayBeSharp || sharpest <= kTurnOnTheSpot)) break;
-    params.swellDistance = swellDistance;
-    params.swarfTilt = swellDistance < 1e308;
+    if (!isTorn && sharpest <= kTurnOnTheSpot) break;
+    if (areFree && attempt.staysNearGiven) continue;  // it would be left as it is again
+    params.swellDistance = attempt.swellDistance;
+    params.swarfTilt = attempt.staysNearGiven;
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
     if (!retried->IsIncomplete() && (isTorn || getSharpestTurn(*retried) < sharpest)) slice = *retried;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ranges>
+
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
@@ -146,13 +148,13 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
 }
 
 krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
-                                     const krBlockedTest& isBlocked = {}) {
+                                     const krBlockedTest& isBlocked = {}, int first = 0) {
   const auto hub =
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance);
   std::vector<Point> lower, upper;
   for (int place = 0; place <= Wheel::kPlaces; ++place) {
-    const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+    const std::vector<Point> column = wheel.MakeColumn(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces);
     lower.push_back(column.front());
     upper.push_back(column.back());
   }
@@ -177,6 +179,29 @@ TEST(ImpellerSwarfing, TheToolDoesNotLieAcrossTheBladeToEvadeWhatIsInItsWay) {
   for (const auto& position : section) {
     if (cadcam::Distance(position.tool.point, foot) > 7) continue;
     EXPECT_GT(position.tool.axis.Dot(edge), mostLean);
+  }
+}
+
+// Little of the blade's side is left above such fillets, and their feet lie far out.
+TEST(ImpellerSwarfing, TheToolLeansAsTheBladeDoesAboveLargeFillets) {
+  const struct {
+    double radius, fillet, thickness, twist, from;
+  } cases[] = {{3, 3.3, 0.7, -0.8, 14}, {3, 4.5, 1.5, -0.8, 30}, {4.4, 4.84, 0.7, 0.5, 30}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{
+        .thickness = c.thickness, .twist = c.twist, .from = c.from, .to = 85, .fillet = c.fillet};
+    const auto section = CutRound(wheel, c.radius, c.radius, 0.01, {}, -Wheel::kRound / 2);
+    ASSERT_GT(section.size(), 50);
+    for (const auto& position : section) {
+      const Point top = position.tool.point + position.tool.axis * position.reach;
+      const auto getDistance = [&](int place) { return cadcam::Distance(wheel.GetPlace(0, place, 1), top); };
+      const int nearest = std::ranges::min(std::views::iota(0, Wheel::kPlaces), {}, getDistance);
+      const int along = nearest % (Wheel::kAlong + Wheel::kRound);
+      if (along < 5 || along > Wheel::kAlong - 5) continue;  // it turns round the edges
+      const Point ruling = wheel.GetPlace(0, nearest, 1) - wheel.GetPlace(0, nearest, 0);
+      EXPECT_GT(position.tool.axis.Dot(ruling.Normalized()), std::cos(15 * mathdef::kDegToRad)) << nearest;
+    }
   }
 }
 
@@ -284,7 +309,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {1, 3.5, 0},
       {0, 2, 0.4, 3.2, 0, 0.015},
       {0, 1.2, 0, 1.14, 0.33, 0.21},
-      {0, 1.2, 0, 1.14, -0.1, 0.07},
+      {0, 1.2, 0, 1.14, -0.1, 0.08},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
