@@ -359,6 +359,45 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   EXPECT_EQ(slice->size(), 1);
 }
 
+// Two roofs hang over the cut, one behind the other: below the first one the tool leans out to one side,
+// below the second one to the other, and there is no way between.
+TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.4) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+  const auto getPoint = [&](double t, int degrees) {
+    const auto position = channel.MakePosition(1, t);
+    const double side = degrees * kDegToRad;
+    const Point& up = position->GetHubDir();
+    return position->GetSphereCenter() +
+           (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * 20;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int side = -95; side < 95; side += 5) {
+    for (const bool isFirst : {true, false}) {
+      if (isFirst ? side < -15 : side >= 15) continue;
+      const double from = isFirst ? 25 : 50.6, to = isFirst ? 49.4 : 75;
+      const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
+      triangles.AddTriangle(a, b, c);
+      triangles.AddTriangle(a, c, getPoint(from, side + 5));
+    }
+  }
+  const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  roofs->Assign(triangles);
+  setup.AddMeshes(0, {roofs}, false);
+  const krNewTilterInterface tilter(setup.params, channel.creator);
+  tilter(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  for (const auto& cut : *slice) {
+    EXPECT_GT(cut->GetLength(), 15);
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  }
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
