@@ -311,9 +311,10 @@ class RayCreator {
                       std::vector<Gap>& gaps) const {
     LinkRays(*gap.lower, middle.front());
     LinkRays(middle.front(), *gap.upper);
-    // On a long way along the rays the middle may lie on the chord by chance, with corners on both sides.
+    // The middle may lie on the chord by chance: on a long way along the rays, with corners on both sides, or
+    // where an outline swings from one side to the other.
     const bool isStraight = IsStraight(*gap.lower, middle.front(), *gap.upper);
-    if (isStraight && (gap.isStraight || !IsLong(middle.front()))) {
+    if (isStraight && (gap.isStraight || !(IsLong(middle.front()) || MaySwing(middle.front())))) {
       LinkRays(*gap.lower, *gap.upper);
       return;
     }
@@ -328,6 +329,31 @@ class RayCreator {
       const double from = position.below->u, way = GetWay(from, position.above->u, false);
       return layer_.GetUDistance(from, from + way, middle.GetV()) > params_.maxRayDist;
     });
+  }
+
+  // Whether an outline seems to cross the chord between the neighbours of a position in its middle: then it
+  // comes from one side of the chord and leaves to the other, as the next rays beyond tell.
+  bool MaySwing(const krRay& middle) const {
+    constexpr double kShare =
+        0.25;  // of what the outline would stray if it kept its direction; less for arcs
+    return std::ranges::any_of(middle.GetPositions(), [&](const krPosition& position) {
+      const krPosition &from = *position.below, &to = *position.above;
+      if (!from.below || !to.above) return false;
+      const auto [run, height] = GetStep(from, to);
+      const auto getStray = [&](const krPosition& lower, const krPosition& upper) {
+        const auto [aside, up] = GetStep(lower, upper);
+        return kShare * (aside * height - up * run) / std::hypot(aside, up);
+      };
+      const double before = getStray(*from.below, from), after = getStray(to, *to.above);
+      return before * after > 0 && std::min(std::abs(before), std::abs(after)) > params_.linearDeviation;
+    });
+  }
+
+  // The way from one position to another, along the rays and across them.
+  std::pair<double, double> GetStep(const krPosition& from, const krPosition& to) const {
+    const double way = GetWay(from.u, to.u, false);
+    return {std::copysign(layer_.GetUDistance(from.u, from.u + way, from.GetV()), way),
+            to.GetV() - from.GetV()};
   }
 
   // Whether all outlines run through the three rays, and close to the chords between the outer two.

@@ -129,6 +129,27 @@ TEST(krSlicer, BallsGoRoundBendsOfTheLayer) {
   EXPECT_LT(space.rays->size(), 100);
 }
 
+// Where a wall swings from one side of a chord to the other, its middle lies on the chord.
+TEST(krSlicer, FollowsWallsThatSwing) {
+  for (const double wave : {2.5, 3.5, 5.0, 8.0}) {
+    for (double phase = 0; phase < 1; phase += 0.05) {
+      const auto getWall = [&](double v) { return 25 + 0.1 * wave * std::sin(2 * pi * (v / wave + phase)); };
+      const krSlicerParams params = MakeParams(
+          MakePlane(50, 20), [&](double u, double v) { return v > 0 && v < 20 && u > 0 && u < getWall(v); });
+      for (const krRay& ray : CreateRays(params)) {
+        // The first and last stretches of an outline have a neighbour at one end only.
+        if (ray.GetV() < 2 || ray.GetV() > 18) continue;
+        const krPosition &from = ray.GetPositions().back(), &to = *from.above;
+        for (const double share : {0.2, 0.5, 0.8}) {
+          const double v = std::lerp(from.GetV(), to.GetV(), share);
+          ASSERT_NEAR(std::lerp(from.u, to.u, share), getWall(v), params.calcTol)
+              << "wave " << wave << ", phase " << phase << ", v " << v;
+        }
+      }
+    }
+  }
+}
+
 // A wall along the rays that isn't quite even: the rays within its waves cross it all the way.
 TEST(krSlicer, DoesNotTraceTheRoughnessOfWallsAlongTheRays) {
   std::atomic<int> checks = 0;
