@@ -35,7 +35,9 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
 }
 
 double krNewTilter::GetShortWay() const {
-  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay);
+  // While the tool turns, a flat tip stays behind the ball that stands for it.
+  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) +
+         kTurnOnTheSpot * params_.tipDescent;
 }
 
 bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {

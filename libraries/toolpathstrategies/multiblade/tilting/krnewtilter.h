@@ -47,6 +47,7 @@ struct krNewTilterParams {
   double calcTolerance = 0;
   double impellerSize = 0;            // positive
   double leastShortWay = 0;           // see krNewTilter::GetShortWay
+  double tipDescent = 0;              // by which a flat tip is lowered from its ball's centre onto the layer
   double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
   double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
 

@@ -127,6 +127,9 @@ class CutTilting {
     if (!(turns_.isFound && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) &&
         !FindTiltPath(at, isClosed))
       return false;
+    if (method_ == kTiltWindowBand &&
+        GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) > kTurnOnTheSpot && WidenLeadLimits(piece))
+      return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
@@ -167,18 +170,17 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      const double sharpest = GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed);
-      if (sharpest > kSharpTurn && !TurnEvenly(tilter_, piece, infos_, isClosed, turns_) &&
-          sharpest > kTurnOnTheSpot && WidenLeadLimits(piece))
-        return false;
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed))
+        TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
     }
     return true;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
-  // All maps are made again. Returns false where that was done before.
+  // All maps are made again. Returns false where that was done before, or where directions that are given ask
+  // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0) return false;
+    if (turns_.leadSlack > 0 || (turns_.isFound && (params_.keepCutEnds || run_.keepMarks))) return false;
     turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
     return true;

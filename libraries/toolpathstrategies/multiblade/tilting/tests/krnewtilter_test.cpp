@@ -308,19 +308,26 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
-// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
-// tool would have to jump from one to the other.
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart, from
+// one of which the tool would have to jump to the other, or a way on which it turns too fast.
 TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
-  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9});
-  krNewTilterParams params = setup.params;
-  params.maxLeadAngle = 90 * kDegToRad;
-  params.leastShortWay = 1;
-  krImpellerLayer layer = setup.MakeLayer(3);
-  krSlice& slice = *layer.GetBlades().front()->front();
-  const krNewTilterInterface tilter(params);
-  tilter(slice);
-  EXPECT_FALSE(slice.IsIncomplete());
-  for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+  const struct {
+    Wheel wheel;
+    double offset;
+  } cases[] = {{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
+               {{.bladeCount = 6, .thickness = 1.6, .twist = -0.8, .lean = -0.8}, 5}};
+  for (const auto& [wheel, offset] : cases) {
+    const WheelSetup setup(wheel);
+    krNewTilterParams params = setup.params;
+    params.maxLeadAngle = 90 * kDegToRad;
+    params.leastShortWay = 1;
+    krImpellerLayer layer = setup.MakeLayer(offset);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const krNewTilterInterface tilter(params);
+    tilter(slice);
+    EXPECT_FALSE(slice.IsIncomplete());
+    for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+  }
 }
 
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
@@ -615,6 +622,39 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
       const bool isKept = degrees == 5 || std::abs((*now)->GetT() - 50) > 4;
       EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);
     }
+  }
+}
+
+// The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the
+// spot.
+TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
+  constexpr double kRadius = 8, kRate = 8 * kDegToRad, kMost = 3 * kRate;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  setup.params.swarfTilt = true;
+  setup.params.tipDescent = kRadius;
+  std::vector<double> ts;
+  for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) {
+    const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
+    position->SetCutDir({0, 0, 1});
+    position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
+  }
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+
+  // The tip's place along the cut: lowered until the disc touches the layer below the ball.
+  const auto getTip = [](const krToolPosition& position) {
+    const double lead = std::asin(position.GetToolDir().z);
+    return position.GetT() - kRadius * (1 - std::sin(std::abs(lead))) * std::tan(lead);
+  };
+  const krCut& cut = *slice->front();
+  ASSERT_EQ(cut.size(), ts.size());
+  for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
+    while (getTip(**to) - getTip(**from) > 1) ++from;
+    ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9), 1.2 * kTurnOnTheSpot);
   }
 }
 
