@@ -380,7 +380,7 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   for (int side = -95; side < 95; side += 5) {
     for (const bool isFirst : {true, false}) {
       if (isFirst ? side < -15 : side >= 15) continue;
-      const double from = isFirst ? 25 : 50.6, to = isFirst ? 49.4 : 75;
+      const double from = isFirst ? 25 : 51.2, to = isFirst ? 48.8 : 75;
       const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
       triangles.AddTriangle(a, b, c);
       triangles.AddTriangle(a, c, getPoint(from, side + 5));
@@ -512,7 +512,9 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   job.SetMaxAngleChange(0);
   pass cuts;
   auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts));
+  const krRoughingCutCreator::Left left =
+      krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts);
+  EXPECT_FALSE(left.isTorn || left.hasLostCuts);
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);
@@ -637,24 +639,30 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
   setup.params.tipDescent = kRadius;
   std::vector<double> ts;
   for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) {
+  const auto given = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *given->front()) {
     const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
     position->SetCutDir({0, 0, 1});
     position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
   }
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
 
   // The tip's place along the cut: lowered until the disc touches the layer below the ball.
   const auto getTip = [](const krToolPosition& position) {
     const double lead = std::asin(position.GetToolDir().z);
     return position.GetT() - kRadius * (1 - std::sin(std::abs(lead))) * std::tan(lead);
   };
-  const krCut& cut = *slice->front();
-  ASSERT_EQ(cut.size(), ts.size());
-  for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
-    while (getTip(**to) - getTip(**from) > 1) ++from;
-    ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9), 1.2 * kTurnOnTheSpot);
+  for (const bool isBetweenOthers : {false, true}) {
+    setup.params.levelsFinalCuts = isBetweenOthers;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    const auto slice = given->Clone();
+    isBetweenOthers ? void(tilter.TestFinalSlice(*slice)) : tilter(*slice);
+    const krCut& cut = *slice->front();
+    ASSERT_EQ(cut.size(), ts.size());
+    for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
+      while (getTip(**to) - getTip(**from) > 1) ++from;
+      ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
+                1.2 * kTurnOnTheSpot);
+    }
   }
 }
 
