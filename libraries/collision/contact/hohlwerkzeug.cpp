@@ -139,14 +139,22 @@ std::vector<Intervall> HohlWerkzeug::KollisionsIntervalle(const Bewegung& motion
   const auto addPiece = [&](const auto& self, double start, double end) -> void {
     const auto touching = motion.KollisionsIntervall(outer_, *simplex, start, end);
     if (!touching) return;
+    constexpr double kShortestSplit = 1e-4;
+    const auto split = [&](double middle) {
+      self(self, start, middle);
+      self(self, middle, end);
+    };
+    // What leaves the mouth of the bore with one corner and comes back with another touches nothing between.
+    const double between = (touching->first + touching->second) / 2;
+    if (getLength(*touching) > kShortestSplit &&
+        simplex->AbstandWerkzeug(motion.TippunktBei(between), outer_).abstand > kTouch) {
+      return split(between);
+    }
     const auto inside = GetIntervallInBohrung(motion, corners, *touching);
     if (!inside) return add(touching->first, touching->second);
     const double middle = (inside->first + inside->second) / 2;
-    constexpr double kShortestSplit = 1e-4;
-    if (end - start > kShortestSplit && !IsInBohrung(motion.TippunktBei(middle), corners)) {
-      self(self, start, middle);
-      return self(self, middle, end);
-    }
+    if (end - start > kShortestSplit && !IsInBohrung(motion.TippunktBei(middle), corners))
+      return split(middle);
     if (inside->first - touching->first > kShortest) add(touching->first, inside->first);
     if (touching->second - inside->second > kShortest) add(inside->second, touching->second);
   };

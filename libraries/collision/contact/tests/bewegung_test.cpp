@@ -280,6 +280,18 @@ TEST(HohlWerkzeug, LeavesTheMouthOfTheBoreFree) {
   }
 }
 
+// A tube that rocks below a piece takes up one of its ends, then none, then the other.
+TEST(HohlWerkzeug, RocksFreeBelowWhatLiesAcrossItsMouth) {
+  const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);
+  const HohlWerkzeug tube(outer, inner);
+  const Vektor corners[] = {{0, -3, 0.03}, {0, 3, 0.03}, {1, 0, 0.03}};
+  for (const double turn : {0.02, 0.1, 0.3}) {
+    const Vektor start(0, -std::sin(turn), std::cos(turn)), end(0, std::sin(turn), std::cos(turn));
+    const Bewegung motion(start * -20, start, end * -20, end);
+    EXPECT_TRUE(tube.KollisionsIntervalle(motion, corners).empty()) << turn;
+  }
+}
+
 TEST(HohlWerkzeug, RefusesPairsThatDoNotFit) {
   const Zylinder_hoch cylinder(20, 6, 0), wide(20, 7, 0), low(19, 5, 0);
   EXPECT_NO_THROW(HohlWerkzeug(cylinder, cylinder));

@@ -75,8 +75,10 @@ class Chain {
     const double shortWay = tilter.GetShortWay();
     const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(shortWay, *slice.front());
     if (sharpest < kLess * GetSharpestTurn(shortWay, *original)) {
+      krCut& tilted = *slice.front();
+      lastEnds_ = {tilted.front(), tilted.back()};  // from a cache come others
       path_.erase(first, last);
-      path_.splice(last, *slice.front());
+      path_.splice(last, tilted);
     } else {
       auto position = first;
       for (const auto& copy : *original) **position++ = *copy;

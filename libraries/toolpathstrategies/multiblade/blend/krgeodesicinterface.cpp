@@ -180,7 +180,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   for (int pass = 0; pass < kRefinements; ++pass) {
     misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
       if (!ways[i].isNew) return;
-      ways[i].path = band.Roll(ways[i].start);
+      ways[i].path = band.Roll(ways[i].start, tolerance);
       // Few ways come in between later on.
       if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(count)));
     });

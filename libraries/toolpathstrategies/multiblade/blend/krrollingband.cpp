@@ -364,8 +364,10 @@ std::optional<Point> krRollingBand::FindDirection(const Point& center, const Poi
 }
 
 // Into corners steps are short.
-krRollingBand::Path krRollingBand::Roll(const Point& start) const {
-  const double radius = ball_.GetRadius(), longest = kLongestStep * radius;
+krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) const {
+  const double radius = ball_.GetRadius();
+  // Round a sharp edge the centre's way is as round as the ball.
+  const double longest = std::min(kLongestStep * radius, 2 * std::sqrt(radius * tolerance));
   Path path{ball_.MoveToSurface(start)};
   Point normal = path.back().GetNormal();
   const auto findEnd = [&](const Place& place) { return end_->FindNearest(place.center, normal); };

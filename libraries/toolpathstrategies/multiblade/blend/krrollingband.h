@@ -30,8 +30,9 @@ class krRollingBand {
   ~krRollingBand();
 
   // From a place on the first curve. Where the other one leads over a groove that the ball can roll into, the
-  // way ends in there. It has two points at least.
-  Path Roll(const Point& start) const;
+  // way ends in there. It has two points at least, and no line between them cuts deeper than half the
+  // tolerance.
+  Path Roll(const Point& start, double tolerance) const;
 
  private:
   class Border;

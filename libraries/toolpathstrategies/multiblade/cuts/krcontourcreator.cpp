@@ -104,20 +104,43 @@ bool HasValleys(const krContour& profile, double radius, double tolerance) {
   return false;
 }
 
+// Rounds valleys. Missing when nothing is left.
+Contour FillValleys(const Contour& profile, double radius, double tolerance) {
+  Contour filled = profile;
+  for (const double offset : {radius, -radius}) {
+    filled =
+        krVirtualContour::CreateOffset(krVirtualContour::CreateReal(filled), offset)->GetContour(tolerance);
+    if (!filled) return {};
+  }
+  return filled;
+}
+
+Contour AddStraightEnds(const krContour& contour, double length) {
+  std::vector<Point> points = {contour.FindT(-length).GetPoint()};
+  for (const krContourElement& element : contour.GetElements()) points.push_back(element.GetPoint());
+  points.push_back(contour.FindT(contour.GetLength() + length).GetPoint());
+  return krContour::FromPoints(points);
+}
+
 // Raises a profile where the ball would cut into it. That's so in valleys, and beside corners, since the
 // ball passes from one direction to the other on a smooth way.
 Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
   constexpr int kMostPasses = 10;
   constexpr double kRounding = 1.25;  // more than the ball's: places on its way are to be told apart
   const double length = contour->GetLength(), step = std::clamp(radius / 8, length / 5000, length / 1000);
-  const Contour profile = krContourUtilities::AddPoints(contour, step);
+  Contour profile = krContourUtilities::AddPoints(contour, step);
   Contour raised = profile;
   if (HasValleys(*profile, radius, tolerance)) {
-    for (const double offset : {kRounding * radius, -kRounding * radius}) {
-      raised = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(raised), offset)
-                   ->GetContour(tolerance / 2);
-      if (!raised) return {};
+    raised = FillValleys(profile, kRounding * radius, tolerance / 2);
+    // A valley at an end takes the end with it, and the ball would no longer get clear of the blades.
+    const auto isEndThere = [&](double t, double raisedT) {
+      return Distance(contour->FindT(t).GetPoint(), raised->FindT(raisedT).GetPoint()) <= step;
+    };
+    if (raised && !(isEndThere(0, 0) && isEndThere(length, raised->GetLength()))) {
+      profile = krContourUtilities::AddPoints(AddStraightEnds(*contour, 2 * kRounding * radius), step);
+      raised = FillValleys(profile, kRounding * radius, tolerance / 2);
     }
+    if (!raised) return {};
     raised = krContourUtilities::AddPoints(raised, step);
   }
   const auto getDepth = [&](const krContourElement& element) {
@@ -143,16 +166,23 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
   return raised;
 }
 
-// Marks the longest stretch where the ball touches the hub.
+// Marks the longest stretch where the ball touches the hub. Where it rolls round a corner it may hop a
+// little.
 void MarkStretchOnHub(krContour& layer, const krContour& hub, double radius, double tolerance) {
-  double start = 0, bestStart = 0, bestEnd = 0;
-  bool wasOnHub = false;
+  const double highestHop = 0.06 * radius, longestHop = radius;
+  double start = 0, end = 0, bestStart = 0, bestEnd = 0;
+  bool isBegun = false;
   for (const krContourElement& element : layer.GetElements()) {
     const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
-    const bool isOnHub = GetDistance(hub, center, 2 * radius) <= radius + tolerance;
-    if (isOnHub && !wasOnHub) start = element.t;
-    if (isOnHub && element.t - start > bestEnd - bestStart) bestStart = start, bestEnd = element.t;
-    wasOnHub = isOnHub;
+    const double gap = GetDistance(hub, center, 2 * radius) - radius;
+    if (gap > tolerance) {
+      if (gap > highestHop || element.t - end > longestHop) isBegun = false;
+      continue;
+    }
+    if (!isBegun) start = element.t;
+    isBegun = true;
+    end = element.t;
+    if (end - start > bestEnd - bestStart) bestStart = start, bestEnd = end;
   }
   if (bestEnd > bestStart) layer.SetBoundaryPoints(bestStart, bestEnd);
 }

@@ -80,8 +80,10 @@ class krImpellerMultiLayerCreator {
     bool isUpright = false;
     double mean = 0;
   };
-  // Blades are often alike: the tool first leans as it served on the one before.
-  SwarfResult SwarfBlade(size_t blade, const SwarfResult& before,
+  // Blades are often alike: the way round one serves the others, too. Elsewhere the tool first leans as it
+  // served on the one before.
+  struct SwarfedBlades;
+  SwarfResult SwarfBlade(size_t blade, const SwarfResult& before, SwarfedBlades& known,
                          interact::krUpdateHandlerExecutant& progress);
   krSwarfParams MakeSwarfParams() const;
   krBullNoseDropper MakeSwarfDropper(int layer) const;

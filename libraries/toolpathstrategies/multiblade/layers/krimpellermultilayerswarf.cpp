@@ -20,6 +20,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
 #include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
 
 namespace RotConfSpace {
@@ -83,14 +84,35 @@ bool MoveOff(cc::krCollOpMeshSet& check, double longest, cc::krStaticPos& tool) 
   return false;
 }
 
+krImpellerSwarfing::Section TurnWay(krImpellerSwarfing::Section way, const krBladeShape::Turn& turn) {
+  for (krSwarfPathPoint& position : way) {
+    position.tool.point.Transform(turn);
+    position.tool.axis.Transform(turn, true);
+    position.tool.reference.Transform(turn, true);
+  }
+  return way;
+}
+
 }  // namespace
+
+struct krImpellerMultiLayerCreator::SwarfedBlades {
+  struct Blade {
+    std::unique_ptr<krBladeShape> shape;
+    std::vector<krImpellerSwarfing::Section> ways;  // one a layer, whatever else stands there
+    std::vector<krSwarfRest::Pass> passes;
+    SwarfResult result;
+  };
+  krBladeShape fillets;  // of the whole part
+  std::vector<Blade> blades;
+};
 
 void krImpellerMultiLayerCreator::SetSwarfCurves() {
   SwarfResult all{true}, blade;
+  SwarfedBlades known{{geo_->fillets, *cylCoordSpace_}, {}};
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
-    blade = SwarfBlade(i, blade, *progress_.GetCreateProgress());
+    blade = SwarfBlade(i, blade, known, *progress_.GetCreateProgress());
     all.isWhole &= blade.isWhole;
     all.rest = std::max(all.rest, blade.rest);
   }
@@ -113,7 +135,8 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
 }
 
 krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade(
-    size_t blade, const SwarfResult& before, interact::krUpdateHandlerExecutant& progress) {
+    size_t blade, const SwarfResult& before, SwarfedBlades& known,
+    interact::krUpdateHandlerExecutant& progress) {
   const double size = geo_->GetImpellerSize();
   auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
       geo_->bladesWithFillets[blade], *cylCoordSpace_, *geo_->GetFloorContour(), *geo_->topContour,
@@ -159,16 +182,18 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
     return !flankWayCheck.CheckMove({from, to}) && !bodyCheck.CheckMove({from, to});
   };
   struct Pass {
+    krImpellerSwarfing::Section way;
     std::vector<cc::krStaticPos> curve;
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::list<std::list<cc::krStaticPos>> pieces{1};
     double cutWay = 0;
   };
   constexpr double kMostOff = 3;  // tolerances
-  const auto cut = [&](const krImpellerSwarfing& swarfing, const krBullNoseDropper& dropper) {
+  const auto cut = [&](krImpellerSwarfing::Section way) {
     Pass pass;
+    pass.way = std::move(way);
     double wayBefore = 0;
-    for (krSwarfPathPoint& position : swarfing.CalculateToolpath(dropper)) {
+    for (krSwarfPathPoint position : pass.way) {
       pass.curve.push_back(position.tool);
       // A side that lies a hair too deep in the blade tears no pass.
       const bool isCutting = position.reach > 0 && MoveOff(flankCheck, kMostOff * tolerance, position.tool) &&
@@ -189,6 +214,37 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
   // there tells how.
   const int last = progression_.layerCount - 1;
   if (last < 0) return {.isWhole = !rails.hasOthers};
+  std::vector<krImpellerSwarfing::Section> ways;
+  std::vector<krSwarfRest::Pass> passes;
+  const auto add = [&](Pass pass) {
+    ways.push_back(std::move(pass.way));
+    geo_->swarfCurves.push_back(std::move(pass.curve));
+    passes.push_back(std::move(pass.pieces));
+  };
+  const auto finish = [&](const SwarfResult& result) {
+    for (krSwarfRest::Pass& pass : passes) swarfPaths_.splice(swarfPaths_.end(), pass);
+    progress.SetFraction(1);
+    return result;
+  };
+  constexpr double kAlike = 0.05;  // tolerances
+  auto shape = std::make_unique<krBladeShape>(geo_->bladesWithFillets[blade], *cylCoordSpace_);
+  for (const SwarfedBlades::Blade& alike : known.blades) {
+    const auto turn = alike.shape->FindTurnOnto(*shape, kAlike * tolerance);
+    if (!turn ||
+        !known.fillets.SurroundsAlike(*alike.shape, *shape, *turn, 2 * tool.radius, kAlike * tolerance))
+      continue;
+    std::vector<Pass> turned;
+    for (const krImpellerSwarfing::Section& way : alike.ways) turned.push_back(cut(TurnWay(way, *turn)));
+    // Something may stand beside one of them.
+    const auto isSame = [](const Pass& pass, const krSwarfRest::Pass& other) {
+      return std::ranges::equal(pass.pieces, other, {}, &std::list<cc::krStaticPos>::size,
+                                &std::list<cc::krStaticPos>::size);
+    };
+    if (!std::ranges::equal(turned, alike.passes, isSame)) continue;
+    std::ranges::for_each(turned, add);
+    return finish(alike.result);
+  }
+
   const krBullNoseDropper lowest = MakeSwarfDropper(last);
   const cc::krCollOpMeshSet roughChecks[] = {MakeSwarfCheck(SwarfParts::Flutes, tolerance, true),
                                              MakeSwarfCheck(SwarfParts::Shoulder, tolerance, true),
@@ -207,14 +263,14 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
   const bool isOutput = Helper::IsOutputSwarfPass(params_);
   SwarfResult result{.isUpright = !isOutput || before.isUpright};
   auto swarfing = makeSwarfing(result.isUpright ? krBlockedTest() : isBlocked);
-  Pass lowestPass = cut(*swarfing, lowest);
+  Pass lowestPass = cut(swarfing->CalculateToolpath(lowest));
   const krSwarfRest rest = swarfing->MakeRest();
   const auto getMean = [&](const Pass& pass) { return rest.Measure({pass.pieces}).mean; };
   if (isOutput) result.mean = getMean(lowestPass);
   if (result.mean > std::max(tolerance, 1.05 * before.mean)) {
     // Leaning less along the blade, or more, the tool may leave less.
     auto other = makeSwarfing(result.isUpright ? isBlocked : krBlockedTest());
-    Pass otherPass = cut(*other, lowest);
+    Pass otherPass = cut(other->CalculateToolpath(lowest));
     if (const double mean = getMean(otherPass); mean < result.mean) {
       result.isUpright = !result.isUpright;
       result.mean = mean;
@@ -222,21 +278,15 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
       lowestPass = std::move(otherPass);
     }
   }
-  std::vector<krSwarfRest::Pass> passes;
-  const auto add = [&](Pass pass) {
-    geo_->swarfCurves.push_back(std::move(pass.curve));
-    passes.push_back(std::move(pass.pieces));
-  };
   for (int layer = isOutput ? 0 : last; layer < last; ++layer) {
     progress.SetFraction((layer + 1.0) / (last + 1));
-    add(cut(*swarfing, MakeSwarfDropper(layer)));
+    add(cut(swarfing->CalculateToolpath(MakeSwarfDropper(layer))));
   }
   result.isWhole = lowestPass.cutWay > kLeastCut && !rails.hasOthers;
   add(std::move(lowestPass));
   if (isOutput) result.rest = rest.Measure(passes).most;
-  for (krSwarfRest::Pass& pass : passes) swarfPaths_.splice(swarfPaths_.end(), pass);
-  progress.SetFraction(1);
-  return result;
+  known.blades.push_back({std::move(shape), std::move(ways), passes, result});
+  return finish(result);
 }
 
 krSwarfParams krImpellerMultiLayerCreator::MakeSwarfParams() const {

@@ -141,9 +141,18 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
     places[i].upper += ways[i].upper * flank.GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
   }
   LeaveFillets(flank, rails, places);
-  for (krRailPair& place : places) {
-    const krSwarfFlank::Nearest nearest = flank.FindNearest(place.lower);
-    place.lower += nearest.wayOut * (flank.GetRadius(0) - nearest.distance);
+  for (size_t i = 0; i < rails.size(); ++i) {
+    const krSwarfFlank::Nearest nearest = flank.FindNearest(places[i].lower);
+    places[i].lower += nearest.wayOut * (flank.GetRadius(0) - nearest.distance);
+    // A large fillet has its foot far out. Square to the way up from there, the upper end would lie above the
+    // blade's top instead of beside it. Where hardly any side is left, it tells no direction.
+    const Point side = rails[i].upper - nearest.point;
+    if (side.Length() < flank.GetTool().radius / 4) continue;
+    const Point up = side.Normalized(), out = ways[i].upper - up * ways[i].upper.Dot(up);
+    constexpr double kLeast = 0.5;  // beside thin ends the side may lie on the way out
+    if (out.Length() < kLeast) continue;
+    const double height = cadcam::Distance(rails[i].lower, rails[i].upper);
+    places[i].upper = rails[i].upper + out.Normalized() * flank.GetRadius(height);
   }
   return places;
 }

@@ -34,8 +34,10 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   }
 }
 
-double krNewTilter::GetShortWay() const {
-  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay);
+double krNewTilter::GetShortWay(bool isFinal) const {
+  // While the tool turns, a flat tip stays behind the ball that stands for it.
+  const double lag = isFinal ? kTurnOnTheSpot * params_.tipDescent : 0;
+  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) + lag;
 }
 
 bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {

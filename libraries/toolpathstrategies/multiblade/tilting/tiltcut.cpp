@@ -127,6 +127,9 @@ class CutTilting {
     if (!(turns_.isFound && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) &&
         !FindTiltPath(at, isClosed))
       return false;
+    if (method_ == kTiltWindowBand &&
+        GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) > kTurnOnTheSpot && WidenLeadLimits(piece))
+      return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
@@ -134,7 +137,8 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    // Where the tool still turns on the spot, the path had all that is free: wider windows don't help.
+    // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
+    // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
   }
 
@@ -166,18 +170,17 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      const double sharpest = GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed);
-      if (sharpest > kSharpTurn && !TurnEvenly(tilter_, piece, infos_, isClosed, turns_) &&
-          sharpest > kTurnOnTheSpot && WidenLeadLimits(piece))
-        return false;
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed))
+        TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
     }
     return true;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
-  // All maps are made again. Returns false where that was done before.
+  // All maps are made again. Returns false where that was done before, or where directions that are given ask
+  // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0) return false;
+    if (turns_.leadSlack > 0 || (turns_.isFound && (params_.keepCutEnds || run_.keepMarks))) return false;
     turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
     return true;
@@ -217,7 +220,7 @@ class CutTilting {
   }
 
   // Where this method would have to split the piece, another one may do without; or the same one when the
-  // tool may turn early, which is returned.
+  // tool may turn early. Returns false where there is nothing to split.
   bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
     const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
       return std::any_of((*at)->begin(), (*at)->end(),
@@ -229,11 +232,11 @@ class CutTilting {
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
       SplitAtUnusablePositions(at);
-      return false;
+      return true;
     }
     if (!isOtherMethod) window_ *= kWindowGrowth;
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
-    return !isOtherMethod;
+    return true;
   }
   // With another piece.
   void StartAnew() {

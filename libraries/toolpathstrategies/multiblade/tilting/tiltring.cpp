@@ -80,20 +80,31 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   if (!LiesOn(*untilted->front(), ring, tolerance) || !LiesOn(ring, *untilted->front(), tolerance))
     return false;
 
-  // The tool comes out of a sector as it came into it. How it leans there, two sectors tell that meet there.
+  // The tool comes out of a sector as it came into it. How it leans there, two sectors tell that meet there;
+  // and on the way it goes over from the second one's directions to the first one's.
   const auto two = repeat(-1, 1);
   two->front()->SetClosed(false);
   (*this)(*two);
   if (two->IsIncomplete() || two->size() != 1) return false;
   krCut& around = *two->front();
+  around.SetHeights();
+  piece.SetHeights();
   const auto middle = around.FindClosestSphereCenter(around.begin(), around.end(), start.GetSphereCenter());
-  piece.front()->SetToolDir((*middle)->GetToolDir());
+  const double first = (*middle)->GetHeight();
+  for (const auto& position : piece) {
+    const double height = position->GetHeight();
+    const auto before = around.GetPointByHeight(height), behind = around.GetPointByHeight(first + height);
+    creator_->TurnAboutPart(*before, turn);
+    position->SetToolDir(
+        mathdef::TurnTowards(behind->GetToolDir(), before->GetToolDir(), height / piece.GetLength()));
+    krToolPositionCreator::UpdateToolDirReverse(*position);
+  }
   piece.back() = piece.front()->Clone();
   piece.back()->SetReservoir({});
   creator_->TurnAboutPart(*piece.back(), turn);
   krNewTilterParams params = tilter_.GetParams();
   params.keepCutEnds = true;
-  krNewTilterInterface(params, creator_, cache_)(*one);
+  krNewTilterInterface(params, creator_, cache_).TestSlice(*one);
   if (one->IsIncomplete() || one->size() != 1) return false;
 
   const auto tilted = repeat(0, sectorCount);

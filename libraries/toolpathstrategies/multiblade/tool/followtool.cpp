@@ -14,21 +14,53 @@ class Refiner {
   Refiner(krStaticPosRetractor& retractor, const PlaceTool& placeTool, std::vector<krToolStop>& stops)
       : retractor_(retractor), accuracy_(retractor.GetAccuracy()), placeTool_(placeTool), stops_(stops) {}
 
-  void AddBetween(const krToolStop& from, const krToolStop& to, int halvings) {
-    AddBetween(from, FindStop(from, to, 0.5), to, halvings);
+  // Most positions of a cut lie so near to each other that those around them tell the way between them. The
+  // neighbours may be missing.
+  void AddBetween(const krToolStop* before, const krToolStop& from, const krToolStop& to,
+                  const krToolStop* after) {
+    constexpr int kMostHalvings = 8;
+    const bool isSmooth = before && after && !MayBend(*before, from, to, *after);
+    if (isSmooth && AreNear(from, to)) return;
+    const krToolStop middle = FindStop(from, to, 0.5);
+    if (isSmooth && AreNear(from, middle) && IsOnWay(from, middle, to, 0.5)) return;
+    AddBetween(from, middle, to, kMostHalvings);
   }
 
  private:
   static constexpr int kMostHalvingsOfJump = 6, kFewestHalvingsOfJump = 2;
 
+  // What a round tool only meets between two places reaches no deeper into it than the chord into its circle.
+  // Where the tool turns, the rim of its tip moves, too.
+  bool AreNear(const krToolStop& from, const krToolStop& to) const {
+    const double length = Distance(from.tool.point, to.tool.point) +
+                          Distance(from.tool.axis, to.tool.axis) * accuracy_.longestStep;
+    return length * length <= 8 * accuracy_.longestStep * accuracy_.tolerance;
+  }
+
+  // Whether a corner between two stops could lie farther beside the straight way than allowed, when the ways
+  // to it and from it go on as they do before and after.
+  bool MayBend(const krToolStop& before, const krToolStop& from, const krToolStop& to,
+               const krToolStop& after) const {
+    const auto way = to.tool.point - from.tool.point;
+    const auto turns = [&](const krToolStop& a, const krToolStop& b) {
+      const auto other = b.tool.point - a.tool.point;
+      const double length = other.Length();
+      return !(length > 0) || (other * (way.Length() / length) - way).Length() > 2 * accuracy_.tolerance;
+    };
+    return turns(before, from) || turns(to, after);
+  }
+
+  bool IsOnWay(const krToolStop& from, const krToolStop& stop, const krToolStop& to, double share) const {
+    const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
+    return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
+  }
+
   void AddBetween(const krToolStop& from, const krToolStop& middle, const krToolStop& to, int halvings) {
+    if (AreNear(from, to) && IsOnWay(from, middle, to, 0.5)) return;
     const krToolStop before = FindStop(from, middle, 0.5), after = FindStop(middle, to, 0.5);
     // A corner may lie beside the middle.
-    const auto isOnWay = [&](const krToolStop& stop, double share) {
-      const auto onWay = from.tool.point * (1 - share) + to.tool.point * share;
-      return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
-    };
-    const bool isStraight = isOnWay(middle, 0.5) && isOnWay(before, 0.25) && isOnWay(after, 0.75);
+    const bool isStraight =
+        IsOnWay(from, middle, to, 0.5) && IsOnWay(from, before, to, 0.25) && IsOnWay(from, after, to, 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
     if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump);
     if (halvings == 0 || (isShort && isStraight)) return;
@@ -70,7 +102,6 @@ class Refiner {
 
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
                                    const PlaceTool& placeTool) {
-  constexpr int kMostHalvings = 8;
   std::vector<krToolStop> given;
   for (const auto& position : cut) given.push_back({position, {}});
   const auto count = static_cast<int32_t>(given.size());
@@ -84,8 +115,11 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   std::vector<std::vector<krToolStop>> stretches(given.size());  // each ends at a given position
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
-    if (i > 0)
-      Refiner(*retractor, placeTool, stretches[at]).AddBetween(given[at - 1], given[at], kMostHalvings);
+    if (i > 0) {
+      Refiner(*retractor, placeTool, stretches[at])
+          .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],
+                      i + 1 < count ? &given[at + 1] : nullptr);
+    }
     stretches[at].push_back(given[at]);
   });
   std::vector<krToolStop> stops;

@@ -185,13 +185,26 @@ TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
   }
 }
 
+// Over the column's upper edge, too, more points than these make straight lines no more exact.
+TEST(krGeodesicInterface, FineTolerancesNeedFewPoints) {
+  constexpr double kHeight = 8, kTolerance = 2e-4;
+  const auto paths =
+      Geodesics(MakeColumn(kColumnRadius, kHeight), kBallRadius)
+          .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 90),
+                                         MakeRing(kColumnRadius, kHeight + kBallRadius, 90), 1, kTolerance)
+          .paths;
+  constexpr double kLargestRadius = kColumnRadius + kBallRadius;
+  const double longestLine = std::sqrt(8 * kLargestRadius * kTolerance);
+  EXPECT_LT(paths.front().size(), 4 * 2 * mathdef::kPi * kLargestRadius / longestLine);
+}
+
 // In a fillet that the reference tool nearly fits into, its contact lines may cross.
 TEST(krRollingBand, WaysFromBehindTheEndStayThere) {
   const krTouchingBall ball(MakeColumn(), kBallRadius);
   const krRollingBand band(ball, MakeRing(15, kBallRadius, 90),
                            MakeRing(kColumnRadius + kBallRadius, 11.5, 90));
   const Point start = At(kColumnRadius + kBallRadius, 1, 13.5);
-  const auto path = band.Roll(start);
+  const auto path = band.Roll(start, 0.01);
   ASSERT_EQ(path.size(), 2u);
   EXPECT_LT(cadcam::Distance(path.back().center, start), 0.01);
 }

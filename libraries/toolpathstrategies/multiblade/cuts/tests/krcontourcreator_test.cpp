@@ -109,6 +109,35 @@ TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
             1e-9);
 }
 
+// Below the hub's edge the shroud's offset meets the side of the disc. The ball rolls round that edge.
+TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
+  Wheel wheel;
+  std::vector<Point> hub = MakeProfile(80, 60);
+  hub.insert(hub.begin(), {100, -6});
+  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  for (const double shroudOffset : {-9, -10, -12, -14, -40, -60}) {
+    SCOPED_TRACE(shroudOffset);
+    krImpellerLayerInfo info;
+    info.SetBlendValue(1);
+    info.SetShroudOffset(shroudOffset);
+    const krContourCreator creator = wheel.Create(info);
+    const krContour& layer = *creator.GetContour()->GetContour();
+    double lowest = 1e308, highest = 0;
+    for (const Point& point : wheel.geo.bladeSilhouette.GetPoints()) {
+      const double t = layer.GetTAtPoint(point.x, point.y);
+      lowest = std::min(lowest, t), highest = std::max(highest, t);
+    }
+    EXPECT_GE(lowest, kBallRadius);
+    EXPECT_LE(highest, layer.GetLength() - kBallRadius);
+    // Layers that lie on the hub all along the blades are the last ones.
+    ASSERT_TRUE(layer.HasBoundaryPoints());
+    const Point first = layer.GetFirstBoundaryPoint(), second = layer.GetSecondBoundaryPoint();
+    const bool isOnHub =
+        layer.GetTAtPoint(first.x, first.y) < lowest && layer.GetTAtPoint(second.x, second.y) > highest;
+    EXPECT_EQ(isOnHub, shroudOffset <= -40);
+  }
+}
+
 // Beyond the trailing end, where the hub runs straight outwards. A chamfer goes on as it is, and so does a
 // long straight end.
 TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {

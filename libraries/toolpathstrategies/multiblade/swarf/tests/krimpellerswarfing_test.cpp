@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ranges>
+
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
@@ -145,22 +147,30 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   EXPECT_LT(leaning, 0.8 * getRest({}));
 }
 
-krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
-                                     const krBlockedTest& isBlocked = {}) {
+krBullNoseDropper MakeDropper(const Wheel& wheel, double radius, double corner, double tolerance) {
   const auto hub =
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance);
+  return {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance};
+}
+
+krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double tolerance,
+                             const krBlockedTest& isBlocked = {}, int first = 0) {
   std::vector<Point> lower, upper;
   for (int place = 0; place <= Wheel::kPlaces; ++place) {
-    const std::vector<Point> column = wheel.MakeColumn(0, place % Wheel::kPlaces);
+    const std::vector<Point> column = wheel.MakeColumn(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces);
     lower.push_back(column.front());
     upper.push_back(column.back());
   }
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
-      .CalculateToolpath(dropper);
+  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
+}
+
+krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
+                                     const krBlockedTest& isBlocked = {}, int first = 0) {
+  return MakeRound(wheel, {radius, corner}, tolerance, isBlocked, first)
+      .CalculateToolpath(MakeDropper(wheel, radius, corner, tolerance));
 }
 
 // Something is in its way beside the leading edge, however little it leans.
@@ -178,6 +188,40 @@ TEST(ImpellerSwarfing, TheToolDoesNotLieAcrossTheBladeToEvadeWhatIsInItsWay) {
     if (cadcam::Distance(position.tool.point, foot) > 7) continue;
     EXPECT_GT(position.tool.axis.Dot(edge), mostLean);
   }
+}
+
+// Little of the blade's side is left above such fillets, and their feet lie far out.
+TEST(ImpellerSwarfing, TheToolLeansAsTheBladeDoesAboveLargeFillets) {
+  const struct {
+    double radius, fillet, thickness, twist, from;
+  } cases[] = {{3, 3.3, 0.7, -0.8, 14}, {3, 4.5, 1.5, -0.8, 30}, {4.4, 4.84, 0.7, 0.5, 30}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Wheel wheel{
+        .thickness = c.thickness, .twist = c.twist, .from = c.from, .to = 85, .fillet = c.fillet};
+    const auto section = CutRound(wheel, c.radius, c.radius, 0.01, {}, -Wheel::kRound / 2);
+    ASSERT_GT(section.size(), 50);
+    for (const auto& position : section) {
+      const Point top = position.tool.point + position.tool.axis * position.reach;
+      const auto getDistance = [&](int place) { return cadcam::Distance(wheel.GetPlace(0, place, 1), top); };
+      const int nearest = std::ranges::min(std::views::iota(0, Wheel::kPlaces), {}, getDistance);
+      const int along = nearest % (Wheel::kAlong + Wheel::kRound);
+      if (along < 5 || along > Wheel::kAlong - 5) continue;  // it turns round the edges
+      const Point ruling = wheel.GetPlace(0, nearest, 1) - wheel.GetPlace(0, nearest, 0);
+      EXPECT_GT(position.tool.axis.Dot(ruling.Normalized()), std::cos(15 * mathdef::kDegToRad)) << nearest;
+    }
+  }
+}
+
+// Below a blade that leans over, the tool doesn't get into the corner, and the one above the blade is nearer.
+TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
+  constexpr double kRadius = 4, kTolerance = 0.01;
+  const Wheel wheel{.thickness = 1, .twist = -0.8, .from = 14, .to = 75, .lean = -0.2};
+  const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
+  std::list<cc::krStaticPos> pass;
+  for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
+    pass.push_back(position.tool);
+  EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, wheel.thickness / 2);
 }
 
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
@@ -284,7 +328,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {1, 3.5, 0},
       {0, 2, 0.4, 3.2, 0, 0.015},
       {0, 1.2, 0, 1.14, 0.33, 0.21},
-      {0, 1.2, 0, 1.14, -0.1, 0.07},
+      {0, 1.2, 0, 1.14, -0.1, 0.08},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -347,6 +391,25 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       const cc::krStaticPos &from = section[i - 1].tool, &to = section[i].tool;
       EXPECT_GT(getHubRoom((from.point + to.point) / 2, mathdef::TurnTowards(from.axis, to.axis, 0.5)),
                 -1.2 * kTolerance);
+    }
+  }
+}
+
+// While the tip slides down beside the blade, so does the shank.
+TEST(ImpellerSwarfing, ThickShanksStayOffTheBladeAboveLowTips) {
+  constexpr double kTolerance = 0.01, kCorner = 1;
+  const Wheel wheel{.thickness = 4, .twist = -0.5, .from = 14, .to = 65, .fillet = 4.5, .lean = 0.1};
+  const krSwarfTool tool{.radius = 4, .centerHeight = kCorner, .fluteLength = 14, .shankRadius = 4.3};
+  const auto section = MakeRound(wheel, tool, kTolerance)
+                           .CalculateToolpath(MakeDropper(wheel, tool.radius, kCorner, kTolerance));
+  ASSERT_GT(section.size(), 100);
+  const meshtools::krMeshPointer blade = wheel.MakeBlade(0);
+  for (const auto& position : section) {
+    for (const Point& point : std::as_const(*blade).GetPoints()) {
+      const Point way = point - position.tool.point;
+      const double height = way.Dot(position.tool.axis);
+      if (height < tool.fluteLength) continue;
+      ASSERT_GT((way - position.tool.axis * height).Length(), tool.shankRadius - 1.5 * kTolerance);
     }
   }
 }

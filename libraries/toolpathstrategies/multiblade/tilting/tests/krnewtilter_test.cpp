@@ -308,19 +308,26 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
-// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
-// tool would have to jump from one to the other.
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart, from
+// one of which the tool would have to jump to the other, or a way on which it turns too fast.
 TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
-  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9});
-  krNewTilterParams params = setup.params;
-  params.maxLeadAngle = 90 * kDegToRad;
-  params.leastShortWay = 1;
-  krImpellerLayer layer = setup.MakeLayer(3);
-  krSlice& slice = *layer.GetBlades().front()->front();
-  const krNewTilterInterface tilter(params);
-  tilter(slice);
-  EXPECT_FALSE(slice.IsIncomplete());
-  for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+  const struct {
+    Wheel wheel;
+    double offset;
+  } cases[] = {{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
+               {{.bladeCount = 6, .thickness = 1.6, .twist = -0.8, .lean = -0.8}, 5}};
+  for (const auto& [wheel, offset] : cases) {
+    const WheelSetup setup(wheel);
+    krNewTilterParams params = setup.params;
+    params.maxLeadAngle = 90 * kDegToRad;
+    params.leastShortWay = 1;
+    krImpellerLayer layer = setup.MakeLayer(offset);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const krNewTilterInterface tilter(params);
+    tilter(slice);
+    EXPECT_FALSE(slice.IsIncomplete());
+    for (const auto& cut : slice) EXPECT_LT(GetSharpestTurn(1, *cut, cut->EndsAtStart()), kTurnOnTheSpot);
+  }
 }
 
 // Each leg of the cut wants the tool to lean to its own side, and something hangs between the two directions.
@@ -350,6 +357,45 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   krNewTilterInterface(setup.params, channel.creator)(*slice);
   EXPECT_FALSE(slice->IsIncomplete());
   EXPECT_EQ(slice->size(), 1);
+}
+
+// Two roofs hang over the cut, one behind the other: below the first one the tool leans out to one side,
+// below the second one to the other, and there is no way between.
+TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.4) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+  const auto getPoint = [&](double t, int degrees) {
+    const auto position = channel.MakePosition(1, t);
+    const double side = degrees * kDegToRad;
+    const Point& up = position->GetHubDir();
+    return position->GetSphereCenter() +
+           (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * 20;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int side = -95; side < 95; side += 5) {
+    for (const bool isFirst : {true, false}) {
+      if (isFirst ? side < -15 : side >= 15) continue;
+      const double from = isFirst ? 25 : 51.2, to = isFirst ? 48.8 : 75;
+      const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
+      triangles.AddTriangle(a, b, c);
+      triangles.AddTriangle(a, c, getPoint(from, side + 5));
+    }
+  }
+  const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  roofs->Assign(triangles);
+  setup.AddMeshes(0, {roofs}, false);
+  const krNewTilterInterface tilter(setup.params, channel.creator);
+  tilter(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  for (const auto& cut : *slice) {
+    EXPECT_GT(cut->GetLength(), 15);
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  }
 }
 
 // Three channels are alike, but something may lie at a wall of one of them.
@@ -577,6 +623,98 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
       EXPECT_LT(cadcam::Distance((*now)->GetToolDir(), (*old)->GetToolDir()), isKept ? 1e-12 : 0.5);
     }
   }
+}
+
+// The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the
+// spot.
+TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
+  constexpr double kRadius = 8, kRate = 8 * kDegToRad, kMost = 3 * kRate;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  setup.params.swarfTilt = true;
+  setup.params.tipDescent = kRadius;
+  std::vector<double> ts;
+  for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
+  const auto given = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *given->front()) {
+    const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
+    position->SetCutDir({0, 0, 1});
+    position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
+  }
+
+  // The tip's place along the cut: lowered until the disc touches the layer below the ball.
+  const auto getTip = [](const krToolPosition& position) {
+    const double lead = std::asin(position.GetToolDir().z);
+    return position.GetT() - kRadius * (1 - std::sin(std::abs(lead))) * std::tan(lead);
+  };
+  for (const bool isBetweenOthers : {false, true}) {
+    setup.params.levelsFinalCuts = isBetweenOthers;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    const auto slice = given->Clone();
+    isBetweenOthers ? void(tilter.TestFinalSlice(*slice)) : tilter(*slice);
+    const krCut& cut = *slice->front();
+    ASSERT_EQ(cut.size(), ts.size());
+    for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
+      while (getTip(**to) - getTip(**from) > 1) ++from;
+      ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
+                1.2 * kTurnOnTheSpot);
+    }
+  }
+}
+
+// What is given jumps from sector to sector.
+TEST(NewTilter, RingsTurnEvenlyFromSectorToSector) {
+  constexpr int kSectors = 6;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.sectorCount = kSectors;
+  setup.params.swarfTilt = true;
+  setup.params.leastShortWay = 1;
+  AddObstacle(setup, Point(0, 0, 200));
+  constexpr int kSteps = 40 * kSectors;
+  const auto slice = std::make_shared<krSlice>();
+  const auto cut = std::make_shared<krCut>();
+  for (int i = 0; i <= kSteps; ++i) {
+    const auto position = channel.MakePosition(2 * mathdef::kPi * (i % kSteps) / kSteps, 50);
+    const double lead = (kSectors * (i % kSteps) % kSteps - kSteps / 2) * kDegToRad / 4;
+    const Point round = Point(0, 0, 1).Cross(position->GetHubDir());
+    position->SetCutDir(round);
+    position->SetToolDir(position->GetHubDir() * std::cos(lead) + round * std::sin(lead));
+    cut->push_back(position);
+  }
+  cut->SetClosed(true);
+  slice->SetType(krSliceType::AllAroundCounterClockwise);
+  slice->push_back(cut);
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(slice);
+  krImpellerLayer layer;
+  layer.GetBlades().push_back(blade);
+  krNewTilterInterface(setup.params, channel.creator).Do(layer);
+  EXPECT_FALSE(slice->IsIncomplete());
+  EXPECT_LT(GetSharpestTurn(1, *slice->front(), true), kTurnOnTheSpot);
+}
+
+// They lean far aside, where neighbouring blades stand.
+TEST(NewTilter, GivenDirectionsGiveWayBeforeToolsTurnOnTheSpot) {
+  const WheelSetup setup({.bladeCount = 9, .thickness = 1.6, .twist = 1, .lean = 0.5});
+  krNewTilterParams params = setup.params;
+  params.maxLeadAngle = 90 * kDegToRad;
+  params.leastShortWay = 1;
+  params.swarfTilt = true;
+  krImpellerLayer layer = setup.MakeLayer(3);
+  krSlice& slice = *layer.GetBlades().front()->front();
+  constexpr double kSideTilt = 70 * kDegToRad;
+  for (const auto& position : *slice.front()) {
+    const Point& up = position->GetHubDir();
+    const Point side = position->GetCutDir().Cross(up).Normalized();
+    position->SetToolDir(up * std::cos(kSideTilt) + side * std::sin(kSideTilt));
+  }
+  const krNewTilterInterface tilter(params);
+  tilter(slice);
+  EXPECT_FALSE(slice.IsIncomplete());
+  EXPECT_LT(GetSharpestTurn(1, *slice.front(), true), kTurnOnTheSpot);
 }
 
 // The cuts that it joins run another way than the link itself.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 namespace {
@@ -36,6 +37,34 @@ TEST(FollowTool, TipsGoRoundCorners) {
     EXPECT_NEAR(highest, 0.5, 0.02) << corner;
     EXPECT_LT(stops.size(), 30);
   }
+}
+
+// Positions as near as these tell the way between them, but for that over a ridge.
+TEST(FollowTool, AsksLittleMoreBetweenNearPositions) {
+  constexpr int kCount = 200;
+  constexpr double kStep = 0.3, kRidge = 30.1;
+  krCut cut;
+  for (int i = 0; i < kCount; ++i) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({i * kStep, 0, 3});
+  }
+  const auto getHeight = [](double x) {
+    return x * x / 400 + std::max(0.0, 0.2 - 0.5 * std::abs(x - kRidge));
+  };
+  std::atomic<int> asked = 0;
+  Retractor retractor;
+  const auto stops = FollowTool(cut, &retractor, [&](const krToolPosition& position) {
+    ++asked;
+    const double x = position.GetSphereCenter().x;
+    return cc::krStaticPos(Point(x, 0, getHeight(x)), {0, 0, 1}, {1, 0, 0});
+  });
+  EXPECT_LT(asked, 1.2 * kCount);
+  const auto next =
+      std::ranges::find_if(stops, [](const krToolStop& stop) { return stop.tool.point.x > kRidge; });
+  ASSERT_TRUE(next != stops.begin() && next != stops.end());
+  const Point &from = std::prev(next)->tool.point, &to = next->tool.point;
+  const double share = (kRidge - from.x) / (to.x - from.x);
+  EXPECT_NEAR(std::lerp(from.z, to.z, share), getHeight(kRidge), 0.01);
 }
 
 // A bar along y, which upright tools have to keep clear of.

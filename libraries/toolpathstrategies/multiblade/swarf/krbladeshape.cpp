@@ -1,0 +1,61 @@
+#include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "mathdef/krangles.h"
+
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+
+std::map<int, const cadcam::krTMesh<double>*> ListMeshes(const meshtools::krMeshes& surfaces) {
+  std::map<int, const cadcam::krTMesh<double>*> meshes;
+  for (const auto& mesh : surfaces) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
+  return meshes;
+}
+
+}  // namespace
+
+krBladeShape::krBladeShape(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space)
+    : space_(space), surfaces_(surfaces), distance_(ListMeshes(surfaces)) {
+  Point middle;
+  for (const auto& mesh : surfaces_) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const double area = (b - a).Cross(c - a).Length() / 2;
+      middle += ((a + b + c) / 3 - space.GetOrigin()) * area;
+      area_ += area;
+    }
+  }
+  angle_ = space.GetAngle(space.GetOrigin() + middle / std::max(area_, 1e-300));
+}
+
+std::optional<krBladeShape::Turn> krBladeShape::FindTurnOnto(const krBladeShape& other,
+                                                             double tolerance) const {
+  constexpr double kSameArea = 1e-3;
+  if (std::abs(area_ - other.area_) > kSameArea * area_) return {};
+  Turn turn;
+  turn.SetRotationAroundAxis(space_.GetRotationAxis(), space_.GetOrigin(),
+                             (other.angle_ - angle_) * mathdef::kRadToDeg);
+  if (!TurnsOnto(other, turn, tolerance) || !other.TurnsOnto(*this, turn.Inverse(), tolerance)) return {};
+  return turn;
+}
+
+bool krBladeShape::SurroundsAlike(const krBladeShape& blade, const krBladeShape& other, const Turn& turn,
+                                  double reach, double tolerance) const {
+  return TurnsOnto(*this, turn, tolerance, &blade, reach) &&
+         TurnsOnto(*this, turn.Inverse(), tolerance, &other, reach);
+}
+
+bool krBladeShape::TurnsOnto(const krBladeShape& other, const Turn& turn, double tolerance,
+                             const krBladeShape* blade, double reach) const {
+  return std::ranges::all_of(surfaces_, [&](const auto& mesh) {
+    return std::ranges::all_of(mesh->GetPoints(), [&](Point point) {
+      return (blade && blade->distance_.GetDistance(point) > reach) ||
+             other.distance_.GetDistance(point.Transform(turn)) <= tolerance;
+    });
+  });
+}
