@@ -20,13 +20,9 @@ double Distance(const krContourElement& a, const krContourElement& b) {
   return (b.GetPoint() - a.GetPoint()).Length();
 }
 
-// The second of the two elements between which the curve passes the point sideways, or of the nearest two.
-krContour::Iterator FindSecondAtPoint(const krContour::Elements& elements, const krContour::Point& point) {
-  const auto found =
-      std::partition_point(elements.begin(), elements.end(), [&](const krContourElement& element) {
-        return element.GetTangent().Dot(point) > element.GetTangent().Dot(element.GetPoint());
-      });
-  return std::clamp(found, elements.begin() + 1, elements.end() - 1);
+// Whether the curve has yet to come up to the point.
+bool IsBefore(const krContourElement& element, const krContour::Point& point) {
+  return element.GetTangent().Dot(point) > element.GetTangent().Dot(element.GetPoint());
 }
 
 }  // namespace
@@ -87,6 +83,18 @@ void krContour::Update(bool keepDuplicates) {
     element.tangentX = window > 0 ? chord.x / window : 0;
     element.tangentY = window > 0 ? chord.y / window : 0;
   }
+  UpdateReach();
+}
+
+void krContour::UpdateReach() {
+  reach_[0] = reach_[1] = HUGE_VAL;
+  for (size_t i = 1; i < elements_.size(); ++i) {
+    const Point a = elements_[i - 1].GetTangent(), b = elements_[i].GetTangent();
+    const Point way = elements_[i].GetPoint() - elements_[i - 1].GetPoint();
+    const double turn = a.Cross(b) / std::min(a.Length(), b.Length());  // to the left
+    double& reach = reach_[turn < 0];
+    reach = std::min(reach, std::max(0.0, std::min(a.Dot(way), b.Dot(way))) / std::abs(turn));
+  }
 }
 
 krContour::Iterator krContour::FindSegmentIndex(double t) const {
@@ -100,7 +108,13 @@ krContourElement krContour::FindT(double t) const {
   if (found != elements_.end() && std::abs(found->t - t) <= 1e-12) return *found;
   if (elements_.size() == 1) return GetDataAtT(elements_[0], elements_[0], t);
   const Iterator second = std::clamp(found, elements_.begin() + 1, elements_.end() - 1);
-  return GetDataAtT(second[-1], *second, t);
+  krContourElement element = GetDataAtT(second[-1], *second, t);
+  if (t < 0 || t > GetLength()) {  // the straight ends don't turn any more
+    const krContourElement& end = t < 0 ? elements_.front() : elements_.back();
+    element.tangentX = end.tangentX;
+    element.tangentY = end.tangentY;
+  }
+  return element;
 }
 
 krContourElement krContour::GetDataAtT(const krContourElement& a, const krContourElement& b, double t) {
@@ -112,11 +126,43 @@ krContourElement krContour::GetDataAtT(const krContourElement& a, const krContou
           .tangentY = a.tangentY + s * (b.tangentY - a.tangentY)};
 }
 
+krContour::Foot krContour::FindFoot(const Point& point) const {
+  // Beyond both ends the curve goes on straight, and so do its normals.
+  const auto getFootBeyond = [&](const krContourElement& end, Iterator second) {
+    const Point along = (*second).GetPoint() - second[-1].GetPoint(), tangent = end.GetTangent();
+    const double speed = tangent.Dot(along) * second[-1].inverseLength;
+    const double ahead = speed > 0 ? tangent.Dot(point - end.GetPoint()) / speed : 0;
+    return Foot{second, end.t + ahead, (end.GetPoint() + along * (ahead * second[-1].inverseLength) - point)};
+  };
+  const auto getFoot = [&](Iterator second) {
+    if (second == elements_.begin()) return getFootBeyond(elements_.front(), second + 1);
+    if (second == elements_.end()) return getFootBeyond(elements_.back(), second - 1);
+    const double t = GetTOnElementPair(second[-1], *second, point.x, point.y);
+    return Foot{second, t, GetDataAtT(second[-1], *second, t).GetPoint() - point};
+  };
+  const Iterator found =
+      std::partition_point(elements_.begin(), elements_.end(),
+                           [&](const krContourElement& element) { return IsBefore(element, point); });
+  Foot best = getFoot(found);
+  const double reach = reach_[best.second->GetTangent().Cross(best.way) > 0];
+  if (best.way.SquaredLength() < reach * reach) return best;
+
+  // The curve may bend round the point, and pass it several times.
+  bool wasBefore = true;
+  for (Iterator second = elements_.begin(); second <= elements_.end(); ++second) {
+    const bool isBefore = second != elements_.end() && IsBefore(*second, point);
+    if (wasBefore && !isBefore) {
+      const Foot foot = getFoot(second);
+      if (foot.way.SquaredLength() < best.way.SquaredLength()) best = foot;
+    }
+    wasBefore = isBefore;
+  }
+  return best;
+}
+
 double krContour::GetTAtPoint(double x, double y) const {
   RequireElements(*this);
-  if (elements_.size() == 1) return 0;
-  const Iterator second = FindSecondAtPoint(elements_, {x, y});
-  return GetTOnElementPair(second[-1], *second, x, y);
+  return elements_.size() == 1 ? 0 : FindFoot({x, y}).t;
 }
 
 // The tangent turns evenly from a to b: where its normal points at the point, a quadratic equation is 0.
@@ -152,11 +198,11 @@ double krContour::GetSignedDistance(const cadcam::krTCylCoordSpace<double>& spac
     return element.GetUnitNormal().Dot(profilePoint - element.GetPoint());
   };
   if (elements_.size() < 2) return getDistance(FindT(GetTAtPoint(profilePoint.x, profilePoint.y)));
-  const Iterator second = FindSecondAtPoint(elements_, profilePoint), first = second - 1;
-  const double t = GetTOnElementPair(*first, *second, profilePoint.x, profilePoint.y);
+  const Foot foot = FindFoot(profilePoint);
+  const krContourElement &a = foot.second[-1], &b = *foot.second;
   // Beside a bend it may lie on another pair.
-  const bool isBetween = first->t < t && t < second->t - 1e-12;
-  return getDistance(isBetween ? GetDataAtT(*first, *second, t) : FindT(t));
+  const bool isBetween = a.t < foot.t && foot.t < b.t - 1e-12;
+  return getDistance(isBetween ? GetDataAtT(a, b, foot.t) : FindT(foot.t));
 }
 
 void krContour::SetBoundaryPoints(double t1, double t2) {

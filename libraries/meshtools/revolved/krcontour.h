@@ -59,8 +59,8 @@ class KR_EXPORT krContour {
   Iterator FindSegmentIndex(double t) const;
   static krContourElement GetDataAtT(const krContourElement& a, const krContourElement& b, double t);
 
-  // Where the curve passes the point sideways: below 0 or above the length for points beyond the ends. The
-  // curve must not curl round the point. An empty contour raises.
+  // Where the curve passes the point sideways, and nearest if it does so several times: below 0 or above the
+  // length for points beyond the ends. An empty contour raises.
   double GetTAtPoint(double x, double y) const;
   static double GetTOnElementPair(const krContourElement& a, const krContourElement& b, double x, double y);
   // How far to the right of this profile the point lies, at its angle about the axis; negative to the left.
@@ -81,7 +81,19 @@ class KR_EXPORT krContour {
   }
 
  private:
+  struct Foot {
+    Iterator second;  // of the two elements beside it
+    double t;
+    Point way;  // from the point
+  };
+  // Needs two elements.
+  Foot FindFoot(const Point& point) const;
+  void UpdateReach();
+
   Elements elements_;
+  // How far to the left and to the right the normals of neighbours don't cross each other: nearer points have
+  // one foot.
+  double reach_[2] = {0, 0};
   bool changed_ = false, hasBoundaryPoints_ = false;
   Point boundaryPoints_[2];
 };

@@ -173,34 +173,81 @@ TEST(ImpellerTilting, PathsDontJerk) {
 }
 
 // There a millimetre is a long way; tools turn as slowly on it as on other wheels.
+struct JobOnSmallWheel : SmallJob {
+  static constexpr double kScale = 0.4, kBall = kScale * kBallRadius;
+
+  explicit JobOnSmallWheel(const Wheel& wheel) : SmallJob(L"", 1, wheel) {
+    const auto shrink = [](const Mesh& mesh) {
+      auto points = mesh.GetPoints();
+      for (Point& point : points) point = point * kScale;
+      return Mesh(std::move(points), mesh.GetTriangles(), kMetric);
+    };
+    krMeshArray blades, hubs;
+    for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(shrink(*blade));
+    hubs.AddMesh(shrink(*hub));
+    krImpellerGeos geometry;
+    geometry.SetBladeSurfaces(blades);
+    geometry.SetHubSurfaces(hubs);
+    SetImpellerGeos(geometry);
+    SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        .units = kMetric,
+        .diameter = kScale * kMill.diameter,
+        .fluteLength = kScale * kMill.fluteLength,
+        .shoulderLength = kScale * kMill.shankLength,
+        .holder = cadcam::CreateCylindricalHolder(kScale * kMill.holderDiameter, kScale * 20, kMetric),
+        .arbor = cadcam::CreateCylindricalArbor(kScale * kMill.holderDiameter, kScale * 20, kMetric)}));
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(kScale * 5);
+  }
+};
+
 TEST(ImpellerTilting, PathsDontJerkOnSmallWheels) {
-  constexpr double kScale = 0.4;
-  SmallJob job(L"", 1, {.bladeCount = 2, .thickness = 2.2, .twist = 1.3, .from = 9, .to = 78, .lean = -0.2});
-  const auto shrink = [](const Mesh& mesh) {
-    auto points = mesh.GetPoints();
-    for (Point& point : points) point = point * kScale;
-    return Mesh(std::move(points), mesh.GetTriangles(), kMetric);
-  };
-  krMeshArray blades, hubs;
-  for (const auto& blade : job.wheel.MakeBlades()) blades.AddMesh(shrink(*blade));
-  hubs.AddMesh(shrink(*job.hub));
-  krImpellerGeos geometry;
-  geometry.SetBladeSurfaces(blades);
-  geometry.SetHubSurfaces(hubs);
-  job.SetImpellerGeos(geometry);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
-      .units = kMetric,
-      .diameter = kScale * kMill.diameter,
-      .fluteLength = kScale * kMill.fluteLength,
-      .shoulderLength = kScale * kMill.shankLength,
-      .holder = cadcam::CreateCylindricalHolder(kScale * kMill.holderDiameter, kScale * 20, kMetric),
-      .arbor = cadcam::CreateCylindricalArbor(kScale * kMill.holderDiameter, kScale * 20, kMetric)}));
-  job.impeller.GetMachLayerDefParams().SetDistBetwLayers(kScale * 5);
+  JobOnSmallWheel job({.bladeCount = 2, .thickness = 2.2, .twist = 1.3, .from = 9, .to = 78, .lean = -0.2});
   job.impeller.GetTiltParams().SetMinLeadAngle(-30);
   krShapeDepot::krCollisionsReport report;
   const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   EXPECT_GT(positions.size(), 100);
-  ExpectEvenTurns(positions, kScale * kBallRadius);
+  ExpectEvenTurns(positions, JobOnSmallWheel::kBall);
+}
+
+struct Turns {
+  double sharpest = 0;      // in radians, within a millimetre
+  double leaningShare = 0;  // of the cuts' straight parts: there the tool leans along them by over 30 degrees
+};
+Turns MeasureTurns(const cadcam::krToolPath& path, double ballRadius = kBallRadius) {
+  struct Place {
+    Point center, axis;
+    int cut;
+  };
+  std::vector<Place> places;
+  int cuts = 0;
+  for (const auto& position : cutcheck::GetPositions(path)) {
+    cuts += position.isLink;
+    if (!position.isLink) places.push_back({position.tip + position.axis * ballRadius, position.axis, cuts});
+  }
+  const double beside = 2 * ballRadius;
+  Turns turns;
+  double straight = 0, leaning = 0;
+  size_t near = 0, before = 0, after = 0;
+  for (size_t i = 1; i < places.size(); ++i) {
+    const auto& [center, axis, cut] = places[i];
+    const auto getWay = [&](size_t j) {
+      return places[j].cut == cut ? cadcam::Distance(center, places[j].center) : 1e308;
+    };
+    while (getWay(near) > 1 && near < i) ++near;
+    turns.sharpest = std::max(turns.sharpest, std::acos(std::min(1.0, places[near].axis.Dot(axis))));
+    while (before < i && getWay(before + 1) > beside) ++before;
+    while (after + 1 < places.size() && (after < i || getWay(after) < beside)) ++after;
+    const auto isUsable = [&](size_t j) { return getWay(j) > beside / 2 && getWay(j) < 2 * beside; };
+    if (!isUsable(before) || !isUsable(after)) continue;  // at an end
+    const Point in = (center - places[before].center).Normalized();
+    const Point out = (places[after].center - center).Normalized();
+    if (in.Dot(out) < std::cos(20 * mathdef::kDegToRad)) continue;
+    const double step = getWay(i - 1);
+    straight += step;
+    if (std::abs(axis.Dot((in + out).Normalized())) > std::sin(30 * mathdef::kDegToRad)) leaning += step;
+  }
+  turns.leaningShare = leaning / straight;
+  return turns;
 }
 
 // Round the edges the tool has to turn, but only there.
@@ -212,30 +259,27 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), job.GetMachParam().GetCutTolerance());
-    std::vector<std::pair<Point, Point>> places;  // of the ball, with the tool's axis
-    for (const auto& position : cutcheck::GetPositions(path)) {
-      if (!position.isLink) places.emplace_back(position.tip + position.axis * kBallRadius, position.axis);
-    }
-    constexpr double kBeside = 6;
-    double flanks = 0, leaning = 0, sharpest = 0;
-    size_t near = 0, before = 0, after = 0;
-    for (size_t i = 1; i < places.size(); ++i) {
-      const auto& [center, axis] = places[i];
-      const auto getWay = [&](size_t j) { return cadcam::Distance(center, places[j].first); };
-      while (getWay(near) > 1 && near < i) ++near;
-      sharpest = std::max(sharpest, std::acos(std::min(1.0, places[near].second.Dot(axis))));
-      while (before < i && getWay(before + 1) > kBeside) ++before;
-      while (after + 1 < places.size() && (after < i || getWay(after) < kBeside)) ++after;
-      if (getWay(before) < kBeside / 2 || getWay(after) < kBeside / 2) continue;  // at an end
-      const Point in = (center - places[before].first).Normalized();
-      const Point out = (places[after].first - center).Normalized();
-      if (in.Dot(out) < std::cos(20 * mathdef::kDegToRad)) continue;
-      const double step = getWay(i - 1);
-      flanks += step;
-      if (std::abs(axis.Dot((in + out).Normalized())) > std::sin(30 * mathdef::kDegToRad)) leaning += step;
-    }
-    EXPECT_LT(sharpest, 10 * mathdef::kDegToRad);
-    EXPECT_LT(leaning, 0.05 * flanks);
+    const Turns turns = MeasureTurns(path);
+    EXPECT_LT(turns.sharpest, 10 * mathdef::kDegToRad);
+    EXPECT_LT(turns.leaningShare, 0.05);
+  }
+}
+
+// Where a cut turns round the end of a wall that hangs over the channel, the tool has to lean. Cuts half way
+// to the other wall needn't follow.
+TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
+  for (const Wheel& wheel :
+       {Wheel{.bladeCount = 2, .thickness = 2.5, .twist = 1, .from = 10, .to = 80, .lean = -0.2},
+        {.bladeCount = 2, .thickness = 2.5, .twist = -1, .from = 20, .to = 80, .lean = 0.2},
+        {.bladeCount = 2, .thickness = 2.5, .twist = -1, .from = 20, .to = 80, .lean = 0.4}}) {
+    JobOnSmallWheel job(wheel);
+    job.impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+    job.impeller.GetCutParams().SetCutsPerSectionMode(
+        krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+    job.impeller.GetCutParams().SetStepover(JobOnSmallWheel::kBall);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_LT(MeasureTurns(path, JobOnSmallWheel::kBall).leaningShare, 0.05);
   }
 }
 

@@ -76,6 +76,28 @@ TEST(krContour, MeasuresDistancesToItsRight) {
   EXPECT_NEAR(quarter->GetSignedDistance(space, {1 + 40, 2, 3 + 40}), std::hypot(40, 40) - 50, 1e-3);
 }
 
+// The end of a coarsely faceted shroud bends inwards, and goes on so past all that lies below the shroud.
+TEST(krContour, FindsTheNearestFootInsideABend) {
+  for (const double hook : {0.6, 3.0}) {
+    std::vector<Point> points;
+    for (int i = 0; i <= 60; ++i) {
+      const double angle = std::numbers::pi / 2 * i / 60;
+      points.emplace_back(160 - 60 * std::sin(angle), 80 - 65 * std::cos(angle));
+    }
+    points.emplace_back(100 - hook, 80);
+    const ContourPointer shroud = krContour::FromPoints(points);
+    for (double x = 20; x <= 155; x += 7.5) {
+      for (double y = 10; y <= 120; y += 5) {
+        double nearest = HUGE_VAL;
+        for (double t = -50; t < 250; t += 0.5)
+          nearest = std::min(nearest, (shroud->FindT(t).GetPoint() - Point(x, y)).Length());
+        const Point foot = shroud->FindT(shroud->GetTAtPoint(x, y)).GetPoint();
+        EXPECT_LT((foot - Point(x, y)).Length(), 1.3 * (nearest + 1)) << x << " " << y;
+      }
+    }
+  }
+}
+
 TEST(krContour, RefusesToEvaluateNothing) {
   const auto getMessage = [](const krContour& contour, auto evaluate) {
     try {

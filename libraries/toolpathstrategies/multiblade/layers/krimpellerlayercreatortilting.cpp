@@ -200,6 +200,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.leastShortWay =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
   params.tipDescent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
+  params.levelsFinalCuts = Helper::NeedRoughAreas(*GetParams());
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();

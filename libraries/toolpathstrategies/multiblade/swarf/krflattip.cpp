@@ -19,6 +19,11 @@ krFlatTip::krFlatTip(const meshtools::krMeshes& surfaces, const krSwarfTool& too
   add(tolerance_ / 2, tip_);
   const cc::krCollPiece flank = add(tolerance_, whole_);
   whole_.emplace_back(flank);
+  if (tool.shankRadius <= tool.radius || tool.fluteLength >= height) return;
+  // A thicker shank may be what holds the tool, and touches the blade already.
+  const double shank = tool.shankRadius + params.GetStockRemain() - tolerance_;
+  for (auto* pieces : {&tip_, &whole_})
+    pieces->emplace_back(cc::krCollPiece{.shape = cc::krCollCylinder{shank, height}, .z = tool.fluteLength});
 }
 
 namespace {

@@ -152,16 +152,20 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
   };
   samples.erase(std::unique(samples.begin(), samples.end(), isSame), samples.end());
   const size_t best = std::ranges::max_element(samples, {}, &Sample::depth) - samples.begin();
+  const auto getDepth = [&](size_t i) { return samples[std::min(i, samples.size() - 1)].depth; };
+  const auto getBend = [&](size_t i) {
+    return 2 * getDepth(i) - getDepth(i == 0 ? 0 : i - 1) - getDepth(i + 1);
+  };
   Gouge deepest;
   for (size_t i = 0; i < samples.size(); ++i) {
     Sample peak = samples[i];
-    const double before = samples[i == 0 ? 0 : i - 1].depth;
-    const double after = samples[std::min(i + 1, samples.size() - 1)].depth;
-    if (peak.depth < before || peak.depth < after) continue;
-    // Along a straight side, which is touched beside the sample, there is little to find between samples.
+    const size_t before = i == 0 ? 0 : i - 1;
+    if (peak.depth < getDepth(before) || peak.depth < getDepth(i + 1)) continue;
+    // Along a straight side, which is touched beside the sample, there is little to find between samples. Two
+    // that are equally deep may have the peak between them, and either may show the bend.
     const double aside = peak.contactHeight - peak.height;
-    const bool isSharp =
-        i == best || std::max(2 * peak.depth - before - after, aside * aside / tool_.radius) > tolerance_ / 4;
+    const bool isSharp = i == best || std::max({getBend(before), getBend(i), getBend(i + 1),
+                                                aside * aside / tool_.radius}) > tolerance_ / 4;
     for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
       for (const double height : {peak.height - step, peak.height + step}) {
         const Sample other = measure(std::clamp(height, tool_.centerHeight, top));
@@ -176,7 +180,7 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
 // While the tool turns, it may cut deepest anywhere between.
 bool krSwarfFlank::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
   constexpr int kFewestSteps = 4;
-  constexpr double kBetweenSteps = 0.15;  // of the tolerance: that much deeper it may cut between the steps
+  constexpr double kBetweenSteps = 0.15;  // of the tolerance: that much deeper it may cut between long steps
   const auto getTop = [](const krSwarfPathPoint& position) {
     return position.tool.point + position.tool.axis * position.reach;
   };
@@ -186,7 +190,7 @@ bool krSwarfFlank::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoin
   const auto getDepth = [&](double step) {
     return FindDeepestGouge(GetBetween(from, to, step / steps)).depth;
   };
-  const double most = (1 - kBetweenSteps) * tolerance_;
+  const double most = (1 - kBetweenSteps * std::min(1.0, 4 * length / (steps * tool_.radius))) * tolerance_;
   double deepest = tolerance_ / 2;  // both ends may be that deep
   int peak = 0;
   for (int i = 1; i < steps; ++i) {

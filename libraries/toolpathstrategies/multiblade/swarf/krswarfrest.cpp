@@ -10,7 +10,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
     : tool_(flank.GetTool()), stock_(flank.GetStock()) {
   constexpr int kMostColumns = 100, kWithFlutes = 8;
   const size_t step = 1 + rails.size() / kMostColumns;
-  std::vector<std::vector<Point>> columns((rails.size() + step - 1) / step);
+  std::vector<std::vector<Place>> columns((rails.size() + step - 1) / step);
   misc::krParallelFor({}, 0, static_cast<int32_t>(columns.size()), [&](int32_t i) {
     const krRailPair& ends = rails[i * step];
     const double height = cadcam::Distance(ends.lower, ends.upper);
@@ -24,7 +24,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
       const Point out = ends.GetWayOut(share, axis);
       const double far = tool_.radius + height / 8;
       if (const auto surface = flank.FindFromOutside(place, out, far, -far))
-        columns[i].push_back(place + out * *surface);
+        columns[i].push_back({place + out * *surface, out});
     }
   });
   for (const auto& column : columns) places_.insert(places_.end(), column.begin(), column.end());
@@ -71,9 +71,11 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<Pass>& passes) const 
     for (const auto& layer : layers) {
       double nearest = 1e308, height = 0;
       for (const cc::krStaticPos& position : layer) {
-        const Point way = places_[i] - position.point;
+        const Point way = places_[i].point - position.point;
         const double up = way.Dot(position.axis), beside = std::max(up, tool_.centerHeight);
-        const double distance = (way - position.axis * beside).SquaredLength();
+        const Point fromAxis = way - position.axis * beside;
+        if (fromAxis.Dot(places_[i].out) > 0) continue;  // on the other side of a thin blade
+        const double distance = fromAxis.SquaredLength();
         if (distance < nearest) nearest = distance, height = up;
         if (up > tool_.fluteLength) continue;
         const double gap = up > tool_.centerHeight

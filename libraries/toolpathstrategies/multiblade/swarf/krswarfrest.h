@@ -22,7 +22,11 @@ class krSwarfRest {
   Amount Measure(const std::vector<Pass>& passes) const;
 
  private:
+  struct Place {
+    Point point, out;  // of the blade's side, and away from it
+  };
+
   krSwarfTool tool_;
   double stock_;
-  std::vector<Point> places_;
+  std::vector<Place> places_;
 };

@@ -34,10 +34,10 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   }
 }
 
-double krNewTilter::GetShortWay() const {
+double krNewTilter::GetShortWay(bool isFinal) const {
   // While the tool turns, a flat tip stays behind the ball that stands for it.
-  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) +
-         kTurnOnTheSpot * params_.tipDescent;
+  const double lag = isFinal ? kTurnOnTheSpot * params_.tipDescent : 0;
+  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) + lag;
 }
 
 bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {

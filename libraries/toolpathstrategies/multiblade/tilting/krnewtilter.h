@@ -45,9 +45,10 @@ struct krNewTilterParams {
   double minAxisAngle = 0, maxAxisAngle = 3.141592653589793;
 
   double calcTolerance = 0;
-  double impellerSize = 0;            // positive
-  double leastShortWay = 0;           // see krNewTilter::GetShortWay
-  double tipDescent = 0;              // by which a flat tip is lowered from its ball's centre onto the layer
+  double impellerSize = 0;       // positive
+  double leastShortWay = 0;      // see krNewTilter::GetShortWay
+  double tipDescent = 0;         // by which a flat tip is lowered from its ball's centre onto the layer
+  bool levelsFinalCuts = false;  // what is tilted are slices of channels, between which the cuts will run
   double sideTiltSmoothDistance = 0;  // targets within this distance are levelled out
   double swellDistance = 0;           // from a collision to where the tool may be turned: four ball radii
 
@@ -92,7 +93,9 @@ class krNewTilter {
 
   const krNewTilterParams& GetParams() const { return params_; }
   // Over which the tool turns a little only, see sharpturns.h.
-  double GetShortWay() const;
+  double GetShortWay() const { return GetShortWay(!params_.levelsFinalCuts); }
+  // Slices of channels that were turned for the sake of a flat tip would make all cuts between them lean.
+  double GetShortWay(bool isFinal) const;
   const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
   void CheckAbort() const;
 

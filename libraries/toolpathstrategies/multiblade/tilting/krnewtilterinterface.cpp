@@ -113,6 +113,29 @@ double GetRoom(const krNewTilter& tilter, const Slices& slices) {
   return room;
 }
 
+// On how much of its way a slice leans far from what the job asks for. That the same slice tells untilted.
+double GetLeaningShare(const krSlice& slice, const krSlice& untilted) {
+  constexpr double kFar = 15 * mathdef::kDegToRad;
+  if (slice.size() != untilted.size()) return 0;
+  double leaning = 0, all = 0;
+  for (auto cut = slice.begin(), asked = untilted.begin(); cut != slice.end(); ++cut, ++asked) {
+    if ((*cut)->empty() || (*asked)->empty()) continue;
+    (*cut)->SetHeights();
+    (*asked)->SetHeights();
+    const double length = (*cut)->GetLength(), scale = length > 0 ? (*asked)->GetLength() / length : 0;
+    auto beside = (*asked)->begin();
+    double last = 0;
+    for (const auto& position : **cut) {
+      const double height = position->GetHeight();
+      while (std::next(beside) != (*asked)->end() && (*beside)->GetHeight() < height * scale) ++beside;
+      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > kFar) leaning += height - last;
+      last = height;
+    }
+    all += length;
+  }
+  return all > 0 ? leaning / all : 0;
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -324,6 +347,19 @@ void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) 
     for (const auto& cut : *slice) setCutDir(*slice, *cut);
     return slice;
   };
+  // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
+  // upright instead.
+  const auto createUprightSlice = [&](const Middle& middle) -> std::shared_ptr<krSlice> {
+    constexpr double kLeastShare = 0.02;
+    if (tilter_.GetParams().swarfTilt) return {};
+    const auto untilted = createSlice(*middle.channel->untilted, middle.place);
+    const double share = GetLeaningShare(*middle.slice, *untilted);
+    if (share < kLeastShare) return {};
+    const auto slice = untilted->Clone();
+    (*this)(*slice);
+    const bool isBetter = !slice->IsIncomplete() && GetLeaningShare(*slice, *untilted) < share / 2;
+    return isBetter ? slice : nullptr;
+  };
   for (int pass = 0; pass < kRefinements; ++pass) {
     std::vector<Middle> middles;
     for (size_t i = 0; i < channels.size(); ++i) {
@@ -348,7 +384,12 @@ void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) 
         (*this)(*middle.slice);
       } else {
         middle.slice = createSlice(*middle.channel->area, middle.place);
-        middle.isFree = TestSlice(*middle.slice);
+        const auto upright = pass == 0 ? createUprightSlice(middle) : nullptr;
+        if (upright) {
+          middle.slice = upright;
+        } else {
+          middle.isFree = TestSlice(*middle.slice);
+        }
       }
     });
     for (Places& place : places) place.refined.clear();
@@ -374,7 +415,7 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
+  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetShortWay(true), *cut);
   return TiltAnew(slice, {.checkFirst = true});
 }
 

@@ -137,7 +137,8 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    // Where the tool still turns on the spot, the path had all that is free: wider windows don't help.
+    // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
+    // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
   }
 
@@ -219,7 +220,7 @@ class CutTilting {
   }
 
   // Where this method would have to split the piece, another one may do without; or the same one when the
-  // tool may turn early, which is returned.
+  // tool may turn early. Returns false where there is nothing to split.
   bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
     const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
       return std::any_of((*at)->begin(), (*at)->end(),
@@ -231,11 +232,11 @@ class CutTilting {
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
       SplitAtUnusablePositions(at);
-      return false;
+      return true;
     }
     if (!isOtherMethod) window_ *= kWindowGrowth;
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
-    return !isOtherMethod;
+    return true;
   }
   // With another piece.
   void StartAnew() {

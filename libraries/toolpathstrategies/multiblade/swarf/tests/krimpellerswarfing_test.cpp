@@ -147,11 +147,14 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   EXPECT_LT(leaning, 0.8 * getRest({}));
 }
 
-krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
-                                     const krBlockedTest& isBlocked = {}, int first = 0) {
+krBullNoseDropper MakeDropper(const Wheel& wheel, double radius, double corner, double tolerance) {
   const auto hub =
       krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-  const krBullNoseDropper dropper({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance);
+  return {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance};
+}
+
+krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double tolerance,
+                             const krBlockedTest& isBlocked = {}, int first = 0) {
   std::vector<Point> lower, upper;
   for (int place = 0; place <= Wheel::kPlaces; ++place) {
     const std::vector<Point> column = wheel.MakeColumn(0, (first + place + Wheel::kPlaces) % Wheel::kPlaces);
@@ -161,8 +164,13 @@ krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double c
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, corner}, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked)
-      .CalculateToolpath(dropper);
+  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
+}
+
+krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
+                                     const krBlockedTest& isBlocked = {}, int first = 0) {
+  return MakeRound(wheel, {radius, corner}, tolerance, isBlocked, first)
+      .CalculateToolpath(MakeDropper(wheel, radius, corner, tolerance));
 }
 
 // Something is in its way beside the leading edge, however little it leans.
@@ -203,6 +211,17 @@ TEST(ImpellerSwarfing, TheToolLeansAsTheBladeDoesAboveLargeFillets) {
       EXPECT_GT(position.tool.axis.Dot(ruling.Normalized()), std::cos(15 * mathdef::kDegToRad)) << nearest;
     }
   }
+}
+
+// Below a blade that leans over, the tool doesn't get into the corner, and the one above the blade is nearer.
+TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
+  constexpr double kRadius = 4, kTolerance = 0.01;
+  const Wheel wheel{.thickness = 1, .twist = -0.8, .from = 14, .to = 75, .lean = -0.2};
+  const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
+  std::list<cc::krStaticPos> pass;
+  for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
+    pass.push_back(position.tool);
+  EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, wheel.thickness / 2);
 }
 
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
@@ -372,6 +391,25 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       const cc::krStaticPos &from = section[i - 1].tool, &to = section[i].tool;
       EXPECT_GT(getHubRoom((from.point + to.point) / 2, mathdef::TurnTowards(from.axis, to.axis, 0.5)),
                 -1.2 * kTolerance);
+    }
+  }
+}
+
+// While the tip slides down beside the blade, so does the shank.
+TEST(ImpellerSwarfing, ThickShanksStayOffTheBladeAboveLowTips) {
+  constexpr double kTolerance = 0.01, kCorner = 1;
+  const Wheel wheel{.thickness = 4, .twist = -0.5, .from = 14, .to = 65, .fillet = 4.5, .lean = 0.1};
+  const krSwarfTool tool{.radius = 4, .centerHeight = kCorner, .fluteLength = 14, .shankRadius = 4.3};
+  const auto section = MakeRound(wheel, tool, kTolerance)
+                           .CalculateToolpath(MakeDropper(wheel, tool.radius, kCorner, kTolerance));
+  ASSERT_GT(section.size(), 100);
+  const meshtools::krMeshPointer blade = wheel.MakeBlade(0);
+  for (const auto& position : section) {
+    for (const Point& point : std::as_const(*blade).GetPoints()) {
+      const Point way = point - position.tool.point;
+      const double height = way.Dot(position.tool.axis);
+      if (height < tool.fluteLength) continue;
+      ASSERT_GT((way - position.tool.axis * height).Length(), tool.shankRadius - 1.5 * kTolerance);
     }
   }
 }

@@ -46,4 +46,35 @@ TEST(SwarfFlank, TheDeepestCornerIsFound) {
   }
 }
 
+// Between two places that the tool touches equally deep, below the blade's top.
+TEST(SwarfFlank, ARidgeBetweenTwoEqualPlacesIsFound) {
+  constexpr int kFacets = 24;
+  krSwarfParams params;
+  params.SetCutTolerance(0.01);
+  for (const double top : {-0.0095, -0.0085, -0.0075}) {
+    SCOPED_TRACE(top);
+    const krSwarfTool tool{5, 0};
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const Point side(20, 0, 0);
+    const auto getCorner = [&](int corner) -> Point {
+      const double out = corner == kFacets       ? top
+                         : corner == kFacets - 1 ? 0.015
+                         : corner == 1           ? 0.008
+                                                 : -0.01 * (kFacets - 1 - corner);
+      return {0, out, 2.5 * corner};
+    };
+    for (int k = 0; k < kFacets; ++k) {
+      triangles.AddTriangle(getCorner(k) - side, getCorner(k) + side, getCorner(k + 1) + side);
+      triangles.AddTriangle(getCorner(k) - side, getCorner(k + 1) + side, getCorner(k + 1) - side);
+    }
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+    mesh->Assign(triangles);
+    krSwarfPathPoint position;
+    position.tool.point = {0, tool.radius, 0};
+    position.tool.axis = {0, 0, 1};
+    position.reach = kFacets * 2.5;
+    EXPECT_NEAR(krSwarfFlank(tool, params, {mesh}).FindDeepestGouge(position).depth, 0.015, 0.001);
+  }
+}
+
 }  // namespace

@@ -359,6 +359,45 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   EXPECT_EQ(slice->size(), 1);
 }
 
+// Two roofs hang over the cut, one behind the other: below the first one the tool leans out to one side,
+// below the second one to the other, and there is no way between.
+TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.4) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+  const auto getPoint = [&](double t, int degrees) {
+    const auto position = channel.MakePosition(1, t);
+    const double side = degrees * kDegToRad;
+    const Point& up = position->GetHubDir();
+    return position->GetSphereCenter() +
+           (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * 20;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int side = -95; side < 95; side += 5) {
+    for (const bool isFirst : {true, false}) {
+      if (isFirst ? side < -15 : side >= 15) continue;
+      const double from = isFirst ? 25 : 51.2, to = isFirst ? 48.8 : 75;
+      const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
+      triangles.AddTriangle(a, b, c);
+      triangles.AddTriangle(a, c, getPoint(from, side + 5));
+    }
+  }
+  const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  roofs->Assign(triangles);
+  setup.AddMeshes(0, {roofs}, false);
+  const krNewTilterInterface tilter(setup.params, channel.creator);
+  tilter(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  for (const auto& cut : *slice) {
+    EXPECT_GT(cut->GetLength(), 15);
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  }
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
@@ -598,24 +637,30 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
   setup.params.tipDescent = kRadius;
   std::vector<double> ts;
   for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) {
+  const auto given = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *given->front()) {
     const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
     position->SetCutDir({0, 0, 1});
     position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
   }
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
 
   // The tip's place along the cut: lowered until the disc touches the layer below the ball.
   const auto getTip = [](const krToolPosition& position) {
     const double lead = std::asin(position.GetToolDir().z);
     return position.GetT() - kRadius * (1 - std::sin(std::abs(lead))) * std::tan(lead);
   };
-  const krCut& cut = *slice->front();
-  ASSERT_EQ(cut.size(), ts.size());
-  for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
-    while (getTip(**to) - getTip(**from) > 1) ++from;
-    ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9), 1.2 * kTurnOnTheSpot);
+  for (const bool isBetweenOthers : {false, true}) {
+    setup.params.levelsFinalCuts = isBetweenOthers;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    const auto slice = given->Clone();
+    isBetweenOthers ? void(tilter.TestFinalSlice(*slice)) : tilter(*slice);
+    const krCut& cut = *slice->front();
+    ASSERT_EQ(cut.size(), ts.size());
+    for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
+      while (getTip(**to) - getTip(**from) > 1) ++from;
+      ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
+                1.2 * kTurnOnTheSpot);
+    }
   }
 }
 
