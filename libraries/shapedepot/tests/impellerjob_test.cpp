@@ -281,7 +281,6 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     EXPECT_GT(gaps.front(), -params.GetCutTolerance());
     // At the tips the tool also rests on their faces, which the meshes lack.
     const bool isAtTips = c.from == SubPattern::IspOffsetFromShroud;
-    std::cout << q << " " << gaps[size_t(q * (gaps.size() - 1))] << "\n";
     EXPECT_LT(isAtTips ? gaps[gaps.size() * 3 / 4] : gaps.back(), 2 * params.GetCutTolerance());
   }
 }
