@@ -11,19 +11,17 @@ using Point = CIntersectionPoint::Point;
 
 namespace {
 
-// What to add to a tool's axis to lean it: nothing, then a little and more to all sides.
-std::vector<Point> GetLeans(const Point& axis) {
+// What to add to a tool's axis to go off it to all sides.
+std::vector<Point> GetSlopes(const Point& axis, double degrees) {
   constexpr int kSides = 16;
   const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
-  std::vector<Point> leans{Point()};
-  for (const double degrees : {10, 20}) {
-    const double slope = std::tan(degrees * mathdef::kDegToRad);
-    for (int i = 0; i < kSides; ++i) {
-      const double angle = 2 * mathdef::kPi * i / kSides;
-      leans.push_back((side * std::cos(angle) + other * std::sin(angle)) * slope);
-    }
+  const double slope = std::tan(degrees * mathdef::kDegToRad);
+  std::vector<Point> slopes;
+  for (int i = 0; i < kSides; ++i) {
+    const double angle = 2 * mathdef::kPi * i / kSides;
+    slopes.push_back((side * std::cos(angle) + other * std::sin(angle)) * slope);
   }
-  return leans;
+  return slopes;
 }
 
 }  // namespace
@@ -52,7 +50,8 @@ bool krAscents::IsColliding(const Ascent& ascent) {
 }
 
 // Along the tool's axis. Where that touches, the tool may leave its axis above the material and turn
-// outwards. If it has no room for that either, it leans to a side while it goes up.
+// outwards. If it has no room for that either, it leans to a side while it goes up; or it moves to a side, as
+// a ball on a thin neck has to that came in under a blade.
 krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
                                             const std::function<Contours(const Rise&)>& buildParts) {
   const double height = GetClearanceHeight(place);
@@ -64,11 +63,18 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
   const double lowest =
       std::max(toolDiameter_, material + params_.GetLinkParams().GetApproachFeedPlaneIncremental());
   const double wanted = params_.GetLinkParams().GetAirMoveSafetyDistance();
-  for (const Point& lean : GetLeans(Point(place.toolAxis))) {
+  const Point axis(place.toolAxis);
+  std::vector<Rise> rises{{lowest}};
+  for (const double degrees : {10, 20}) {
+    for (const Point& slope : GetSlopes(axis, degrees)) rises.push_back({lowest, slope * (1 / lowest)});
+  }
+  for (const double degrees : {10, 25, 45}) {
+    for (const Point& slope : GetSlopes(axis, degrees)) rises.push_back({lowest, {}, slope});
+  }
+  for (Rise rise : rises) {
     Ascent best;
     double mostRoom = -1;
-    for (Rise rise{lowest, lean * (1 / lowest)}; rise.limit < height && mostRoom < wanted;
-         rise.limit += toolDiameter_) {
+    for (; rise.limit < height && mostRoom < wanted; rise.limit += toolDiameter_) {
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);

@@ -41,6 +41,7 @@ krVerticalWays::Contour krVerticalWays::ReportCollisions(const Contour& contour)
 CIntersectionPoint krVerticalWays::GoUp(const CIntersectionPoint& place, double height,
                                         const Rise& rise) const {
   CIntersectionPoint point = Lift(place, height);
+  point.position += rise.drift * height;
   if (rise.lean != Point()) {
     const Point axis = Point(point.toolAxis) + rise.lean * height;
     point.toolAxis = point.normal = CIntersectionPoint::Vector(axis.Normalized());
@@ -62,9 +63,10 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
   const CIntersectionPoint& end = from.points.back();
   const double height = std::min(GetClearanceHeight(end), rise.limit);
   const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
-  // A tool that leans over may touch what stands beside the cut.
-  const double feedHeight = std::min(height, rise.lean == Point() ? GetUncutHeight(end, GetCutsDone(), lowest)
-                                                                  : std::max(GetMaterialHeight(end), lowest));
+  // A tool that leaves its axis may touch what stands beside the cut.
+  const bool isStraight = rise.lean == Point() && rise.drift == Point();
+  const double feedHeight = std::min(height, isStraight ? GetUncutHeight(end, GetCutsDone(), lowest)
+                                                        : std::max(GetMaterialHeight(end), lowest));
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));

@@ -25,11 +25,11 @@ class krVerticalWays {
   virtual ~krVerticalWays() = default;
 
  protected:
-  // To clearance height or to the limit where that is lower. On its way the tool may lean over, by so much
-  // for each unit of height.
+  // To clearance height or to the limit where that is lower. On its way the tool may lean over or move off
+  // its axis, by so much for each unit of height.
   struct Rise {
     double limit = 1e308;
-    CIntersectionPoint::Point lean{};
+    CIntersectionPoint::Point lean{}, drift{};
   };
 
   // The same contour in the job's coordinates.

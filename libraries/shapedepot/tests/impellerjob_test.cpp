@@ -275,13 +275,44 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_EQ(path.GetPassesCount(), 1);
-    const std::vector<double> gaps =
-        MeasureGaps(cutcheck::GetPositions(path), c.corner, c.taper, Distance(job));
+    std::vector<double> gaps = MeasureGaps(cutcheck::GetPositions(path), c.corner, c.taper, Distance(job));
     ASSERT_GT(gaps.size(), 30);
-    const auto [deepest, widest] = std::ranges::minmax(gaps);
-    EXPECT_GT(deepest, -params.GetCutTolerance());
-    EXPECT_LT(widest, 2 * params.GetCutTolerance());
+    std::ranges::sort(gaps);
+    EXPECT_GT(gaps.front(), -params.GetCutTolerance());
+    // At the tips the tool also rests on their faces, which the meshes lack.
+    const bool isAtTips = c.from == SubPattern::IspOffsetFromShroud;
+    EXPECT_LT(isAtTips ? gaps[gaps.size() * 3 / 4] : gaps.back(), 2 * params.GetCutTolerance());
   }
+}
+
+// The blades come without the faces at their tips, and are thicker than the ball.
+TEST(ImpellerJob, BallsDontEnterOpenBlades) {
+  constexpr double kRadius = 1;
+  const Wheel wheel{.bladeCount = 2, .thickness = 6};
+  Job job(wheel);
+  LimitLayers(job, 3);
+  cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions();
+  mill.diameter = 2 * kRadius;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(mill));
+  krShapeDepot::krCollisionsReport report;
+  double deepest = -1e308;
+  int above = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    const Point center = position.tip + position.axis * kRadius;
+    if (Wheel::IsAboveTips(center)) {
+      ++above;
+      continue;
+    }
+    for (int blade = 0; blade < wheel.bladeCount; ++blade) {
+      for (double degrees = wheel.from; degrees <= wheel.to; ++degrees) {
+        for (const double height : {0.2, 0.4, 0.6, 0.8, 0.9})
+          deepest = std::max(deepest, wheel.thickness / 2 -
+                                          cadcam::Distance(center, wheel.GetMiddle(blade, degrees, height)));
+      }
+    }
+  }
+  EXPECT_GT(above, 0);
+  EXPECT_LT(deepest, 0);
 }
 
 TEST(ImpellerJob, FinishesLeadingEdgesAlone) {

@@ -187,6 +187,21 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   }
 }
 
+// The ball came in from the side, and has no room on its way up, while its neck has.
+TEST(krCartesianLinker, MovesABallOnAThinNeckFromUnderAnOverhang) {
+  Job job;
+  cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+  dimensions.fluteLength = 9;
+  const auto mill = misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 4);
+  job.collisions = krLinkCollisionUtils(mill, 0.01);
+  job.AddRing(0, 67.8, 15, 35);
+  job.AddCut({-70, -5, 2}, {-70, 5, 2});
+  for (const auto& contour : job.Link()) {
+    EXPECT_FALSE(contour->points.front().isColliding);
+    EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
 // Rapid moves end above the layer of material round a cut, however far the tool leans over.
 TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
   for (const double degrees : {0, 45, 80}) {

@@ -34,6 +34,17 @@ void krBlades::Filter() {
   remove_if([](const auto& blade) { return blade->empty(); });
 }
 
+void krBlades::EraseShreds(double shortest) {
+  SetHeights();
+  for (const auto& blade : *this) {
+    for (const auto& slice : *blade) {
+      slice->remove_if([&](const auto& cut) {
+        return !cut->isStartComplete && !cut->isEndComplete && cut->GetLength() < shortest;
+      });
+    }
+  }
+}
+
 void krBlades::SetHeights() {
   for (const auto& blade : *this) blade->SetHeights();
 }

@@ -65,6 +65,8 @@ class krBlades : public std::list<std::shared_ptr<krBlade>> {
  public:
   krBlades Clone() const;
   void Filter();  // also takes out blades without slices
+  // What is left of torn cuts between two gaps, where it's shorter than that.
+  void EraseShreds(double shortest);
   void SetHeights();
   double MeasureLength();  // of all cuts as they are now, without the ways between them
 };

@@ -360,6 +360,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);
   DoCheckCollisions(layer);
+  // They aren't worth a way down: beside them as much stays.
+  layer.GetBlades().EraseShreds(GetToolRadius() / 2);
   if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();

@@ -7,6 +7,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
+#include "meshtools/indexedmesh.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "params/kr5axparams.h"
@@ -32,6 +33,25 @@ krBlades MorphAllCuts(const std::vector<krLongestCut>& first, const std::vector<
   for (const krLongestCut& cut : first)
     blades.push_back(MorphLongestCuts(cut, FindNearestCut(last, cut), share));
   return blades;
+}
+
+// Hubs have as many triangles all round as their tolerance asks for. Search trees want only those beside the
+// blade.
+void LeaveOutFar(const std::vector<krLongestCut>& cuts, double distance, cadcam::krTMesh<double>& hub) {
+  cadcam::kr3dBoundingBox<double> near;
+  for (const krLongestCut& cut : cuts) {
+    if (!cut.cut) return;
+    for (const auto& position : *cut.cut) near.Extend(position->GetSphereCenter());
+  }
+  near.Inflate(distance, distance, distance);
+  const auto& points = hub.GetPoints();
+  hub.ChangeTriangles([&](auto& triangles) {
+    std::erase_if(triangles, [&](const auto& triangle) {
+      cadcam::kr3dBoundingBox<double> box;
+      for (const uint32_t vertex : triangle.vertices) box.Extend(points[vertex]);
+      return !meshtools::DoBoxesOverlap(box, near);
+    });
+  });
 }
 
 }  // namespace
@@ -246,6 +266,8 @@ krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinis
   input.hub = MakeHub(*onHub, -bladeOffset);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
+  LeaveOutFar({input.referenceOnHub, input.referenceOnBlade},
+              2 * std::max(input.referenceRadius, input.ballRadius), *input.hub);
   const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *geo_;
   input.surfaces = geo.GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());

@@ -133,6 +133,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   input.stock = GetMeshes(geoSet_.StockDefinition);
   input.contactBasedSlicing = Helper::IsContactBasedSlicing(params_);
   input.toolRadius = tool_.GetDiameter() / 2;
+  input.tolerance = params_.GetCutTolerance();
   constexpr int kAutomatic = 2;
   input.autoReverse = krResearchProject::GetIntParam(params_, L"ReverseImpeller", kAutomatic) == kAutomatic;
   input.reversed = krResearchProject::GetBoolParam(params_, L"ReverseImpeller", false);
@@ -151,6 +152,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
     geo_->fillets = analysis.GetFillets();
   }
+  geo_->bladeLids = analysis.GetLids();
   geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
   geo_->separateBlades = analysis.GetSeparatedBlades();
   geo_->bladesWithFillets = analysis.GetBladesWithFillets();
@@ -179,7 +181,9 @@ void krImpellerMultiLayerCreator::PrepareSurfaces() {
     krRotaryConfigurationSpaceGeo::CollMesh mesh{};
     collMap::krObstacles points{};
   };
-  std::vector<Surface> all{{geo_->GetBladeSurfaces()},
+  Meshes closedBlades = geo_->GetBladeSurfaces();
+  closedBlades.insert(closedBlades.end(), geo_->bladeLids.begin(), geo_->bladeLids.end());
+  std::vector<Surface> all{{closedBlades},
                            {geo_->GetFloorSurface()},
                            {geo_->fillets},
                            {geo_->GetBladeExtensionSurfaces()},
@@ -214,8 +218,10 @@ void krImpellerMultiLayerCreator::PrepareSurfaces() {
 void krImpellerMultiLayerCreator::SetSectorCount() {
   constexpr double kSame = 0.05;
   std::vector<const cadcam::krTriangleTree*> surfaces;
-  for (const auto& mesh :
-       {geo_->GetBladeSurfacesCollOpt(), geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
+  // Lids depend on where the triangles beside them end.
+  const auto blades =
+      geo_->bladeLids.empty() ? geo_->GetBladeSurfacesCollOpt() : MakeCollisionMesh(geo_->GetBladeSurfaces());
+  for (const auto& mesh : {blades, geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
     if (mesh) surfaces.push_back(&mesh->GetTree());
   }
   geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());

@@ -16,6 +16,13 @@ std::map<int, const cadcam::krTMesh<double>*> ListMeshes(const meshtools::krMesh
   return meshes;
 }
 
+// Meshes hold each corner several times.
+Point GetMiddle(const cadcam::krTMesh<double>& mesh, size_t triangle) {
+  return (mesh.GetTrianglePoint(triangle, 0) + mesh.GetTrianglePoint(triangle, 1) +
+          mesh.GetTrianglePoint(triangle, 2)) /
+         3;
+}
+
 }  // namespace
 
 krBladeShape::krBladeShape(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space)
@@ -26,7 +33,7 @@ krBladeShape::krBladeShape(const meshtools::krMeshes& surfaces, const cadcam::kr
       const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
                   c = mesh->GetTrianglePoint(i, 2);
       const double area = (b - a).Cross(c - a).Length() / 2;
-      middle += ((a + b + c) / 3 - space.GetOrigin()) * area;
+      middle += (GetMiddle(*mesh, i) - space.GetOrigin()) * area;
       area_ += area;
     }
   }
@@ -52,10 +59,12 @@ bool krBladeShape::SurroundsAlike(const krBladeShape& blade, const krBladeShape&
 
 bool krBladeShape::TurnsOnto(const krBladeShape& other, const Turn& turn, double tolerance,
                              const krBladeShape* blade, double reach) const {
-  return std::ranges::all_of(surfaces_, [&](const auto& mesh) {
-    return std::ranges::all_of(mesh->GetPoints(), [&](Point point) {
-      return (blade && blade->distance_.GetDistance(point) > reach) ||
-             other.distance_.GetDistance(point.Transform(turn)) <= tolerance;
-    });
-  });
+  for (const auto& mesh : surfaces_) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      Point point = GetMiddle(*mesh, i);
+      if (blade && blade->distance_.GetDistance(point) > reach) continue;
+      if (other.distance_.GetDistance(point.Transform(turn)) > tolerance) return false;
+    }
+  }
+  return true;
 }

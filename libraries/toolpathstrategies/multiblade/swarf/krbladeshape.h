@@ -16,14 +16,15 @@ class krBladeShape {
   // The space must outlive it.
   krBladeShape(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space);
 
-  // Which turn about the part lays this blade on the other one. Empty if they differ by more anywhere.
+  // Which turn about the part lays this blade on the other one. Empty if they lie farther apart anywhere.
   std::optional<Turn> FindTurnOnto(const krBladeShape& other, double tolerance) const;
   // For other surfaces: whether they lie alike beside both blades, as far as this from them.
   bool SurroundsAlike(const krBladeShape& blade, const krBladeShape& other, const Turn& turn, double reach,
                       double tolerance) const;
 
  private:
-  // Whether all points turn onto the other surfaces; with a reach, those that are as near to the blade.
+  // Whether the middles of all triangles turn onto the other surfaces; with a reach, of those that are as
+  // near to the blade.
   bool TurnsOnto(const krBladeShape& other, const Turn& turn, double tolerance,
                  const krBladeShape* blade = nullptr, double reach = 0) const;
 

@@ -4,6 +4,7 @@
 
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
@@ -104,7 +105,17 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   creator_->TurnAboutPart(*piece.back(), turn);
   krNewTilterParams params = tilter_.GetParams();
   params.keepCutEnds = true;
-  krNewTilterInterface(params, creator_, cache_).TestSlice(*one);
+  const krNewTilterInterface tilter(params, creator_, cache_);
+  const auto anew = one->Clone();
+  tilter.TestSlice(*one);
+  const auto isEven = [&](const krSlice& tilted) {
+    return !tilted.IsIncomplete() && tilted.size() == 1 &&
+           GetSharpestTurn(GetShortWay(), *tilted.front()) <= kTurnOnTheSpot;
+  };
+  if (!isEven(*one)) {
+    tilter(*anew);
+    if (isEven(*anew)) *one = *anew;
+  }
   if (one->IsIncomplete() || one->size() != 1) return false;
 
   const auto tilted = repeat(0, sectorCount);

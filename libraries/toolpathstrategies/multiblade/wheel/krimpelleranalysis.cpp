@@ -19,6 +19,7 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "platform/os/debugoutput.h"
 #include "toolpathstrategies/multiblade/wheel/createbladeextension.h"
+#include "toolpathstrategies/multiblade/wheel/createbladelid.h"
 #include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
@@ -192,6 +193,8 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   if (fillets != Fillets::PartOfBlades) FindBladeExtensionsToHub(input.contactBasedSlicing);
   checkAbort();
   if (options.findEdges) FindBladeEdges(joined);
+  FindLids(input);
+  checkAbort();
 
   stockSilhouette_ =
       ComputeMeridianSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), input.stock, kTolerance);
@@ -372,6 +375,22 @@ void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
     for (const auto& edge : extension.sideEdges)
       bladeEdgeCurves_.emplace_back(std::vector<Point>{edge.GetStartPoint(), edge.GetEndPoint()});
   }
+}
+
+void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input) {
+  if (!(input.tolerance > 0)) return;
+  const std::vector<Meshes> blades = separatedBlades_.empty()
+                                         ? SplitBlades(input.blades, input.fillets, input.toolRadius)
+                                         : separatedBlades_;
+  const Contour leadContour = krContour::FromPolyLine(silhouette_.leadingEdge);
+  const std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_},
+                                               {*trailContour_, *leadContour},
+                                               {*leadContour, *trailContour_}};
+  std::vector<Meshes> lids(blades.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
+    lids[i] = CreateBladeLids(blades[i], *space_, sides, input.tolerance);
+  });
+  for (const Meshes& blade : lids) lids_.insert(lids_.end(), blade.begin(), blade.end());
 }
 
 void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {

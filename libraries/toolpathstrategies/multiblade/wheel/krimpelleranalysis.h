@@ -33,6 +33,7 @@ struct krImpellerAnalysisInput {
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
   double toolRadius = 0;
+  double tolerance = 0;              // of the faces that close open blades; 0 leaves them open
   bool autoReverse = true;           // the hub's profile has the blades to its right; reversed doesn't matter
   bool reversed = false;             // it runs from the upper end of the hub to the lower one
   bool contactBasedSlicing = false;  // blades are continued only where they end above the hub, and to it
@@ -89,6 +90,8 @@ class krImpellerAnalysis {
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
   // What continues blades without their fillets down to the hub.
   const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
+  // The faces at the tips and ends of blades that came without.
+  const Meshes& GetLids() const { return lids_; }
   // Only where they are asked for.
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
@@ -103,6 +106,7 @@ class krImpellerAnalysis {
   std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
   void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
+  void FindLids(const krImpellerAnalysisInput& input);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 
@@ -117,7 +121,7 @@ class krImpellerAnalysis {
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
   krFilletDetector::Result fillets_;
   std::vector<Meshes> separatedBlades_, bladesWithFillets_;
-  Meshes bladeExtensionsToHub_;
+  Meshes bladeExtensionsToHub_, lids_;
   std::vector<krMeridianEdge> bladeEdges_;
 };
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <numbers>
 
+#include "toolpathstrategies/multiblade/cuts/krblade.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
@@ -287,6 +288,24 @@ TEST(krSlice, OnlyWhatTheStartReachesStays) {
     slice.RemoveUnreachableStuff();
     EXPECT_EQ(slice.size(), c.kept);
   }
+}
+
+// A torn cut leaves its ends, however short, and what is long between gaps.
+TEST(krBlades, ErasesShortPiecesBetweenGaps) {
+  krCut line = MakeLine(41);
+  const auto at = [&](int t) { return std::next(line.begin(), t); };
+  const auto slice = std::make_shared<krSlice>();
+  const auto last = line.RemoveRange(at(35), at(39), true), middle = line.RemoveRange(at(20), at(25), true),
+             shred = line.RemoveRange(at(5), at(17), true);
+  for (const auto& cut : {line.Clone(), shred, middle, last}) slice->push_back(cut);
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(slice);
+  krBlades blades;
+  blades.push_back(blade);
+  blades.EraseShreds(5);
+  std::vector<double> starts;
+  for (const auto& cut : *slice) starts.push_back(cut->front()->GetT());
+  EXPECT_EQ(starts, (std::vector<double>{0, 25, 39}));
 }
 
 }  // namespace

@@ -32,6 +32,15 @@ struct Wheel {
     return {100 - 45 * std::sin(a), 60 - 52 * std::cos(a)};
   }
 
+  static bool IsAboveTips(const Point& point) {
+    const PlanePoint p(std::hypot(point.x, point.y), point.z);
+    double nearest = 0;
+    for (double degrees = 0; degrees <= 90; degrees += 0.1) {
+      if ((p - GetTip(degrees)).Length() < (p - GetTip(nearest)).Length()) nearest = degrees;
+    }
+    return (p - GetTip(nearest)).Dot(GetTip(nearest) - GetHub(nearest)) > 0;
+  }
+
   // The middle of a blade: height 0 on the hub, 1 at the tip.
   Point GetMiddle(int blade, double degrees, double height) const {
     const PlanePoint p = GetHub(degrees) + (GetTip(degrees) - GetHub(degrees)) * height;

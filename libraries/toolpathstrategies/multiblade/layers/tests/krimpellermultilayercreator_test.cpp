@@ -124,10 +124,11 @@ TEST_F(ImpellerJob, BladesAreCutLayerByLayerFromTheTopDown) {
       for (const auto& position : *blade->front()->front()) {
         const Wheel::Point center = position->GetSphereCenter();
         const double gap = distance.GetDistance(center) - kBallRadius;
-        deepest = std::min(deepest, gap);
-        highest = std::max(highest, gap);
-        // Beyond the hub's ends layers run on straight.
         const double radius = std::hypot(center.x, center.y);
+        deepest = std::min(deepest, gap);
+        // Where a cut crosses the tip the ball rests on its face, which the mesh lacks.
+        if (!Wheel::IsAboveTips(center)) highest = std::max(highest, gap);
+        // Beyond the hub's ends layers run on straight.
         if (radius > 95 || center.z > 55) continue;
         EXPECT_NEAR(GetHeightAboveHub(radius, center.z), hubOffset + kBallRadius, 0.05);
       }
