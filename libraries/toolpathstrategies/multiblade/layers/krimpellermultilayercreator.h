@@ -9,6 +9,7 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/krimpellertiltdata.h"
 #include "meshtools/krmeshes.h"
+#include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/blend/layercurves.h"
@@ -22,9 +23,6 @@
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
-namespace cc {
-class krCollOpMeshSet;
-}
 namespace meshtools {
 class krBladeSpline;
 }
@@ -32,7 +30,6 @@ class krBullNoseDropper;
 class krImpellerParams;
 class krOnTheFly5axData;
 class krOnTheFly5axDataHandler;
-class krSwarfParams;
 
 namespace RotConfSpace {
 
@@ -72,28 +69,9 @@ class krImpellerMultiLayerCreator {
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetSwarfCurves();
-  struct SwarfResult {
-    // The lowest pass goes all round the blade. One that others run into stands for all of them.
-    bool isWhole = false;
-    bool isHeldAbove = false;  // something is in the way of arbor or holder
-    double rest = 0;           // what stays on the blade's sides, but for a twentieth of them
-    // How the tool leans best, and how much the lowest pass leaves then.
-    bool isUpright = false;
-    double cost = 0;
-  };
-  // Blades are often alike: the way round one serves the others, too. Elsewhere the tool first leans as it
-  // served on the one before.
-  struct SwarfedBlades;
-  SwarfResult SwarfBlade(size_t blade, const SwarfResult& before, SwarfedBlades& known,
-                         interact::krUpdateHandlerExecutant& progress);
-  krSwarfParams MakeSwarfParams() const;
+  // Along foot and top of a blade, the lower one in the direction of the job.
+  krImpellerSilhouetteAnalyzer::SwarfRails FindSwarfRails(size_t blade) const;
   krBullNoseDropper MakeSwarfDropper(int layer) const;
-  // How a tool that cuts a blade with its side may stand: with its flank on the blade, free of all else.
-  // The side is flutes and shoulder, the body all above. What is touched no deeper than this doesn't count.
-  // Rough checks are for tools that stand only about where they will: they may lie deeper in blades, and
-  // check surfaces don't count.
-  enum class SwarfParts { Flutes, Shoulder, Side, Body };
-  cc::krCollOpMeshSet MakeSwarfCheck(SwarfParts checked, double depth, bool isRough = false) const;
 
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,

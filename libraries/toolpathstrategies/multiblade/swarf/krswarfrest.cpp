@@ -33,10 +33,10 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
 namespace {
 
 // At which the ways between positions are as good as straight.
-std::vector<cc::krStaticPos> MakeDense(const krSwarfRest::Pass& pass, const krSwarfTool& tool) {
+std::vector<cc::krStaticPos> MakeDense(const krSwarfPass& pass, const krSwarfTool& tool) {
   std::vector<cc::krStaticPos> dense;
   const double step = tool.radius / 8, height = std::min(tool.fluteLength, 20 * tool.radius);
-  for (const auto& piece : pass) {
+  for (const auto& piece : pass.pieces) {
     cc::krStaticPos last = piece.front();
     dense.push_back(last);
     for (const cc::krStaticPos& position : piece) {
@@ -54,9 +54,9 @@ std::vector<cc::krStaticPos> MakeDense(const krSwarfRest::Pass& pass, const krSw
 
 }  // namespace
 
-krSwarfRest::Amount krSwarfRest::Measure(const std::vector<Pass>& passes) const {
+krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes) const {
   std::vector<std::vector<cc::krStaticPos>> layers;
-  for (const Pass& pass : passes) {
+  for (const krSwarfPass& pass : passes) {
     layers.push_back(MakeDense(pass, tool_));
     if (layers.back().empty()) layers.pop_back();
   }

@@ -6,10 +6,17 @@
 
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
+struct krSwarfPass {
+  std::vector<krSwarfPathPoint> way{};  // whatever stands there
+  // Where the tool passes over the blade, or something is in its way, the path has a gap.
+  std::list<std::list<cc::krStaticPos>> pieces{};
+  double cutWay = 0;         // along the blade, from 0 to 1
+  bool isHeldAbove = false;  // something is in the way of arbor or holder
+};
+
 class krSwarfRest {
  public:
   using Point = krSwarfFlank::Point;
-  using Pass = std::list<std::list<cc::krStaticPos>>;  // in pieces
   // Of the places that lie between the corner of the lowest pass's tip and the flutes of the highest.
   struct Amount {
     double mean = 0;  // where more than the tool's radius stays, that counts
@@ -19,7 +26,7 @@ class krSwarfRest {
   // The rails tell where to look for the blade's sides.
   krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails);
 
-  Amount Measure(const std::vector<Pass>& passes) const;
+  Amount Measure(const std::vector<krSwarfPass>& passes) const;
 
  private:
   struct Place {

@@ -107,7 +107,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
       EXPECT_LT(worst, 0.13);
       std::list<cc::krStaticPos> pass;
       for (const auto& position : section) pass.push_back(position.tool);
-      EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, worst + kTolerance);
+      EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, worst + kTolerance);
     }
   }
 }
@@ -221,7 +221,7 @@ TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   std::list<cc::krStaticPos> pass;
   for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
     pass.push_back(position.tool);
-  EXPECT_LT(swarfing.MakeRest().Measure({{pass}}).most, wheel.thickness / 2);
+  EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, wheel.thickness / 2);
 }
 
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {

@@ -1,0 +1,116 @@
+#include "toolpathstrategies/multiblade/swarf/krswarfclearance.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "collision/checking/krretracttool.h"
+#include "engine/cuts/collisioncontrol.h"
+#include "engine/job/c5axistool.h"
+#include "params/kr5axparams.h"
+#include "params/krcollctrlparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+enum Parts { Flutes = 1, Shoulder = 2, Side = Flutes | Shoulder, Body = 4 };
+
+// What is touched no deeper than this doesn't count.
+cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
+                              const krRotaryConfigurationSpaceGeo& geo, Parts checked, double depth,
+                              bool isRough = false) {
+  const auto& offsets = krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams parts = GetToolClearances(params.GetCollControl());
+  parts.checkArbor = parts.checkHolder = checked == Body;
+  parts.checkShoulder = (checked & Shoulder) != 0;
+  parts.checkCuttingPart = parts.checkTip = (checked & Flutes) != 0;
+  // No angle is left between the flank and the blade along which it lies.
+  if (checked != Body || krImpellerParamsHelper::IsSecondStyleSwarf(params)) parts.clearance = 0;
+  cc::krCollOpMeshSet check(tool.GetTool(), parts);
+  const auto add = [&](const auto& mesh, double mostDepth, double offset) {
+    if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, params.GetCutTolerance());
+  };
+  const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
+  const double bladeDepth = isRough ? radius / (checked == Flutes ? 2 : 20) : depth;
+  add(geo.GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
+  add(geo.filletMesh, bladeDepth, offsets.GetBladeOffset());
+  if (!isRough) {
+    add(geo.GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
+    add(geo.GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+  }
+  add(geo.hubMesh, depth, offsets.GetHubOffset());
+  return check;
+}
+
+}  // namespace
+
+krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool,
+                                   const krRotaryConfigurationSpaceGeo& geo)
+    : tolerance_(params.GetCutTolerance()),
+      side_(MakeCheck(params, tool, geo, Side, tolerance_)),
+      sideOnWay_(MakeCheck(params, tool, geo, Side, 2 * tolerance_)),
+      body_(MakeCheck(params, tool, geo, Body, tolerance_)),
+      roughFlutes_(MakeCheck(params, tool, geo, Flutes, tolerance_, true)),
+      roughShoulder_(MakeCheck(params, tool, geo, Shoulder, tolerance_, true)),
+      roughBody_(MakeCheck(params, tool, geo, Body, tolerance_, true)) {}
+
+krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
+  krSwarfPass pass{.way = std::move(way), .pieces = {{}}};
+  double wayBefore = 0;
+  for (krSwarfPathPoint position : pass.way) {
+    const bool isBeside = position.reach > 0 && MoveOff(position.tool);
+    const bool isHeldAbove = isBeside && body_.CheckPosition(position.tool),
+               isCutting = isBeside && !isHeldAbove;
+    pass.isHeldAbove |= isHeldAbove;
+    const auto& piece = pass.pieces.back();
+    if (!isCutting || position.isAfterGap ||
+        (!piece.empty() && (sideOnWay_.CheckMove({piece.back(), position.tool}) ||
+                            body_.CheckMove({piece.back(), position.tool}))))
+      pass.pieces.emplace_back();
+    if (!isCutting) continue;
+    if (!pass.pieces.back().empty()) pass.cutWay += position.way - wayBefore;
+    wayBefore = position.way;
+    pass.pieces.back().push_back(position.tool);
+  }
+  pass.pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+  return pass;
+}
+
+bool krSwarfClearance::IsBlocked(const cc::krStaticPos& tool) const {
+  return roughFlutes_.CheckPosition(tool) || roughShoulder_.CheckPosition(tool) ||
+         roughBody_.CheckPosition(tool);
+}
+
+// Sideways, off what the side touches, until it's free: a side that lies a hair too deep in the blade tears
+// no pass. False where that takes a longer way.
+bool krSwarfClearance::MoveOff(cc::krStaticPos& tool) const {
+  constexpr int kMostRounds = 5;
+  const double longest = 3 * tolerance_;
+  cc::krStaticPos moved = tool;
+  int64_t touched = -1;
+  for (int i = 0; i < kMostRounds && cadcam::Distance(moved.point, tool.point) <= longest; ++i) {
+    if (!side_.CheckPosition(moved, touched)) {
+      tool = moved;
+      return true;
+    }
+    const cc::collTri& triangle = side_.GetTriangleByIndex(touched);
+    cc::krStaticPos::Point way = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+    way -= moved.axis * way.Dot(moved.axis);
+    if (way.Length() == 0) return false;
+    way = way.Normalized() * std::copysign(1.0, way.Dot(moved.point - triangle.p0));
+    double distance = longest / 100;  // rounding shall not hold the tool
+    for (const auto& entry : side_.GetEntries()) {
+      distance = std::max(distance,
+                          1.01 * cc::Retract(*entry.mesh, entry.tool->GetPrimitives(), moved, way).distance);
+    }
+    moved.point += way * distance;
+  }
+  return false;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,164 @@
+#include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
+
+#include <algorithm>
+
+#include "engine/job/c5axistool.h"
+#include "mathdef/krangles.h"
+#include "params/krcollctrlparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krimpellertrimandextendparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+
+krSwarfTool MakeTool(const cadcam::krTool& mill) {
+  const krToolEnclosingBallExtractor ball(mill);
+  const bool hasShank = mill.GetShoulderLength() > mill.GetFluteLength();
+  return {.radius = ball.GetRadius(),
+          .centerHeight = ball.GetCenterHeight(),
+          .taperAngle = ball.taperAngle * mathdef::kDegToRad,
+          .fluteLength = mill.GetFluteLength(),
+          .shankRadius =
+              hasShank ? mill.GetBoundingBox(cadcam::NonCuttingPart).GetSizeX() / 2 : ball.GetRadius()};
+}
+
+krSwarfParams MakeParams(const kr5axParams& job) {
+  const krImpellerParams& impeller = Helper::GetImpellerParams(job);
+  const auto& swarf = job.GetTpCalculationMethodsParams().GetSwarfMillingBasedTpCalcParams();
+  krSwarfParams params;
+  params.SetUnits(job.GetUnits());
+  params.SetStockRemain(impeller.GetOffsetAndClearanceParams().GetBladeOffset());
+  params.SetCutTolerance(job.GetCutTolerance());
+  params.SetExtendPolylineLengthAtFront(swarf.GetExtensionAtStart());
+  params.SetExtendPolylineLengthAtEnd(swarf.GetExtensionAtEnd());
+  if (swarf.GetExtensionType() == krExtensionParams::ExtensionType::SetStartWithAngle)
+    params.SetExtendAngle(swarf.GetExtensionStartAngle() * mathdef::kDegToRad);
+  if (Helper::IsSecondStyleSwarf(job)) {
+    const double length = impeller.GetTrimAndExtendParams().GetTrailTangentialExtensionLen();
+    params.SetExtendPolylineLengthAtFront(length);
+    params.SetExtendPolylineLengthAtEnd(length);
+    if (Helper::IsOutputSwarfPass(job))
+      params.SetExtendAngle(job.GetCollControl().GetAngularClearance() * mathdef::kDegToRad);
+  }
+  return params;
+}
+
+std::vector<krSwarfPathPoint> TurnWay(std::vector<krSwarfPathPoint> way, const krBladeShape::Turn& turn) {
+  for (krSwarfPathPoint& position : way) {
+    position.tool.point.Transform(turn);
+    position.tool.axis.Transform(turn, true);
+    position.tool.reference.Transform(turn, true);
+  }
+  return way;
+}
+
+bool HaveSamePieces(const krSwarfPass& a, const krSwarfPass& b) {
+  const auto getSize = [](const auto& piece) { return piece.size(); };
+  return std::ranges::equal(a.pieces, b.pieces, {}, getSize, getSize);
+}
+
+}  // namespace
+
+// The lowest layer, cut with the tool leaning in one of two ways.
+struct krSwarfCutter::Trial {
+  bool isUpright;  // else as far along the blade as that serves
+  std::unique_ptr<krImpellerSwarfing> swarfing;
+  krSwarfPass lowest;
+  double cost = 0;
+};
+
+krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
+                             const krRotaryConfigurationSpaceGeo& geo,
+                             const cadcam::krTCylCoordSpace<double>& space,
+                             std::vector<krBullNoseDropper> layers)
+    : tool_(MakeTool(*tool.GetTool())),
+      params_(MakeParams(params)),
+      clearance_(params, tool, geo),
+      layers_(std::move(layers)),
+      space_(space),
+      fillets_(geo.fillets, space),
+      isOutput_(Helper::IsOutputSwarfPass(params)) {}
+
+krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
+  if (layers_.empty()) return {.isWhole = !rails.hasOthers};
+  auto shape = std::make_unique<krBladeShape>(blade, space_);
+  auto cut = RepeatAlike(*shape);
+  if (!cut) {
+    cut = CutNew(rails, progress);
+    known_.emplace_back(std::move(shape), *cut);
+  }
+  isUpright_ = cut->isUpright;
+  cost_ = cut->cost;
+  progress.SetFraction(1);
+  return *cut;
+}
+
+// Blades are often alike: the way round one serves the others, too.
+std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& shape) const {
+  const double tolerance = 0.05 * params_.GetCutTolerance();
+  for (const auto& [alike, known] : known_) {
+    const auto turn = alike->FindTurnOnto(shape, tolerance);
+    if (!turn || !fillets_.SurroundsAlike(*alike, shape, *turn, 2 * tool_.radius, tolerance)) continue;
+    krSwarfedBlade blade = known;
+    for (krSwarfPass& pass : blade.passes) pass = clearance_.Cut(TurnWay(std::move(pass.way), *turn));
+    // Something may stand beside one of them.
+    if (std::ranges::equal(blade.passes, known.passes, HaveSamePieces)) return blade;
+  }
+  return {};
+}
+
+krSwarfedBlade krSwarfCutter::CutNew(const Rails& rails, Progress& progress) const {
+  constexpr double kLeastCut = 0.95;
+  Trial trial = Try(rails, !isOutput_ || isUpright_);
+  if (!isOutput_) return {.passes = {std::move(trial.lowest)}};
+  const krSwarfRest rest = trial.swarfing->MakeRest();
+  trial = ChooseLean(rails, rest, std::move(trial));
+  krSwarfedBlade blade{.isUpright = trial.isUpright, .cost = trial.cost};
+  for (size_t i = 1; i < layers_.size(); ++i) {
+    progress.SetFraction(static_cast<double>(i) / layers_.size());
+    blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
+  }
+  blade.isWhole = trial.lowest.cutWay > kLeastCut && !rails.hasOthers;
+  blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
+  blade.passes.push_back(std::move(trial.lowest));
+  blade.rest = rest.Measure(blade.passes).most;
+  return blade;
+}
+
+krSwarfCutter::Trial krSwarfCutter::Try(const Rails& rails, bool isUpright) const {
+  const krBullNoseDropper& lowest = layers_.back();
+  const auto isBlocked = [&](cc::krStaticPos tool) {
+    return !lowest.Drop(tool) || clearance_.IsBlocked(tool);
+  };
+  auto swarfing =
+      std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
+                                           rails.upper.GetPoints(), isUpright ? krBlockedTest() : isBlocked);
+  krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
+  return {isUpright, std::move(swarfing), std::move(pass)};
+}
+
+// Leaning less along the blade, or more, the tool may leave less.
+krSwarfCutter::Trial krSwarfCutter::ChooseLean(const Rails& rails, const krSwarfRest& rest,
+                                               Trial first) const {
+  // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
+  const auto getCost = [&](const Trial& trial) {
+    constexpr double kLeaning = 1.1;
+    return (rest.Measure({trial.lowest}).mean + (1 - trial.lowest.cutWay) * 2 * tool_.radius) *
+           (trial.isUpright ? 1 : kLeaning);
+  };
+  first.cost = getCost(first);
+  if (first.cost <= std::max(params_.GetCutTolerance(), 1.05 * cost_)) return first;
+  Trial other = Try(rails, !first.isUpright);
+  other.cost = getCost(other);
+  return other.cost < first.cost ? std::move(other) : std::move(first);
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,59 @@
+// Cuts the blades of a wheel with the tool's side, one after another.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
+#include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
+#include "toolpathstrategies/multiblade/swarf/krswarfclearance.h"
+
+namespace RotConfSpace {
+
+struct krSwarfedBlade {
+  std::vector<krSwarfPass> passes{};  // one a layer
+  // The lowest pass goes all round the blade. One that others run into stands for all of them.
+  bool isWhole = false;
+  bool isHeldAbove = false;  // something is in the way of arbor or holder
+  double rest = 0;           // what stays on the blade's sides, but for a twentieth of them
+  // How the tool leans best, and how much the lowest pass leaves then.
+  bool isUpright = false;
+  double cost = 0;
+};
+
+class krSwarfCutter {
+ public:
+  using Rails = krImpellerSilhouetteAnalyzer::SwarfRails;
+  using Progress = interact::krUpdateHandlerExecutant;
+
+  // The space must outlive it. On the last layer the tool meets all of a blade.
+  krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krRotaryConfigurationSpaceGeo& geo,
+                const cadcam::krTCylCoordSpace<double>& space, std::vector<krBullNoseDropper> layers);
+
+  // The tool follows the lower rail.
+  krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress);
+
+ private:
+  struct Trial;
+
+  std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
+  krSwarfedBlade CutNew(const Rails& rails, Progress& progress) const;
+  Trial Try(const Rails& rails, bool isUpright) const;
+  Trial ChooseLean(const Rails& rails, const krSwarfRest& rest, Trial first) const;
+
+  krSwarfTool tool_;
+  krSwarfParams params_;
+  krSwarfClearance clearance_;
+  std::vector<krBullNoseDropper> layers_;
+  const cadcam::krTCylCoordSpace<double>& space_;
+  krBladeShape fillets_;  // of the whole part
+  bool isOutput_;         // elsewhere tools only lean as the blades do
+  std::vector<std::pair<std::unique_ptr<krBladeShape>, krSwarfedBlade>> known_;
+  // Of the blade before: the tool first leans as it served there.
+  bool isUpright_ = false;
+  double cost_ = 0;
+};
+
+}  // namespace RotConfSpace
