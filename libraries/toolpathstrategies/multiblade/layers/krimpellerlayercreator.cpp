@@ -208,7 +208,8 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
   if (info_.isAdaptivePreFinish) approach->StayOnLayer();
-  if (Helper::IsBlendFinish(*GetParams())) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
+  const bool cutsHub = Helper::IsBlendFinish(*GetParams());
+  if (cutsHub) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
@@ -225,7 +226,13 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
        {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
     add(mesh, bladeOffset, offsets.GetBladeOffset());
   // On the hub it may stand already.
-  add(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol() / 2, offsets.GetHubOffset());
+  const double onHub = offsets.GetHubOffset() - GetCalcTol() / 2;
+  if (cutsHub) {
+    add(geo.hubMesh, onHub, offsets.GetHubOffset());
+  } else if (geo.hubMesh) {
+    approach->AddFloor(MakeObstacle(geo.hubMesh, flutes, 0.1 * GetCalcTol(), onHub));
+    approach->AddObstacle(MakeObstacle(geo.hubMesh, body, GetCalcTol(), offsets.GetHubOffset()));
+  }
   for (const auto& [mesh, clearance] : GetCheckSurfaces())
     approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
   staticPosCreator_->bladeApproach = approach;

@@ -75,10 +75,11 @@ class krImpellerMultiLayerCreator {
   struct SwarfResult {
     // The lowest pass goes all round the blade. One that others run into stands for all of them.
     bool isWhole = false;
-    double rest = 0;  // what stays on the blade's sides, but for a twentieth of them
-    // How the tool leans best, and what the lowest pass leaves then.
+    bool isHeldAbove = false;  // something is in the way of arbor or holder
+    double rest = 0;           // what stays on the blade's sides, but for a twentieth of them
+    // How the tool leans best, and how much the lowest pass leaves then.
     bool isUpright = false;
-    double mean = 0;
+    double cost = 0;
   };
   // Blades are often alike: the way round one serves the others, too. Elsewhere the tool first leans as it
   // served on the one before.

@@ -114,18 +114,26 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
     if (Helper::IsOutputSwarfPass(params_)) progress_.SetExpectedLayers(count - i);  // nothing else follows
     blade = SwarfBlade(i, blade, known, *progress_.GetCreateProgress());
     all.isWhole &= blade.isWhole;
+    all.isHeldAbove |= blade.isHeldAbove;
     all.rest = std::max(all.rest, blade.rest);
   }
   if (!Helper::IsOutputSwarfPass(params_)) return;
   constexpr uint32_t kWarning = 0x2030;
-  // However a straight flank lies, twisted blades keep some tolerances.
-  constexpr double kMostRest = 10;
-  if (!all.isWhole) {
+  // A part may commonly deviate ten times as far as its paths. Stock for another tool may be a quarter
+  // uneven.
+  const double mostRest = std::max(10 * params_.GetCutTolerance(),
+                                   impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() / 4);
+  if (all.isHeldAbove) {
+    os::ShowMessageBox(
+        L"Some blades are cut only in part: the tool is too short there, or something is in its holder's "
+        L"way.",
+        {}, kWarning);
+  } else if (!all.isWhole) {
     os::ShowMessageBox(
         L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack their "
         L"edges.",
         {}, kWarning);
-  } else if (all.rest > kMostRest * params_.GetCutTolerance()) {
+  } else if (all.rest > mostRest) {
     const bool isInch = params_.GetUnits() == measures::krUnitsFactory::Inch;
     os::ShowMessageBox(L"The tool's side can't follow some blades: it leaves " +
                            misc::ToString(all.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
@@ -187,6 +195,7 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
     // Where the tool passes over the blade, or something is in its way, the path has a gap.
     std::list<std::list<cc::krStaticPos>> pieces{1};
     double cutWay = 0;
+    bool isHeldAbove = false;
   };
   constexpr double kMostOff = 3;  // tolerances
   const auto cut = [&](krImpellerSwarfing::Section way) {
@@ -196,8 +205,11 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
     for (krSwarfPathPoint position : pass.way) {
       pass.curve.push_back(position.tool);
       // A side that lies a hair too deep in the blade tears no pass.
-      const bool isCutting = position.reach > 0 && MoveOff(flankCheck, kMostOff * tolerance, position.tool) &&
-                             !bodyCheck.CheckPosition(position.tool);
+      bool isCutting = position.reach > 0 && MoveOff(flankCheck, kMostOff * tolerance, position.tool);
+      if (isCutting && bodyCheck.CheckPosition(position.tool)) {
+        isCutting = false;
+        pass.isHeldAbove = true;
+      }
       if (!isCutting || position.isAfterGap ||
           (!pass.pieces.back().empty() && !canGo(pass.pieces.back().back(), position.tool)))
         pass.pieces.emplace_back();
@@ -265,15 +277,20 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
   auto swarfing = makeSwarfing(result.isUpright ? krBlockedTest() : isBlocked);
   Pass lowestPass = cut(swarfing->CalculateToolpath(lowest));
   const krSwarfRest rest = swarfing->MakeRest();
-  const auto getMean = [&](const Pass& pass) { return rest.Measure({pass.pieces}).mean; };
-  if (isOutput) result.mean = getMean(lowestPass);
-  if (result.mean > std::max(tolerance, 1.05 * before.mean)) {
+  // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
+  const auto getCost = [&](const Pass& pass, bool isUpright) {
+    constexpr double kLeaning = 1.1;
+    return (rest.Measure({pass.pieces}).mean + (1 - pass.cutWay) * 2 * tool.radius) *
+           (isUpright ? 1 : kLeaning);
+  };
+  if (isOutput) result.cost = getCost(lowestPass, result.isUpright);
+  if (result.cost > std::max(tolerance, 1.05 * before.cost)) {
     // Leaning less along the blade, or more, the tool may leave less.
     auto other = makeSwarfing(result.isUpright ? isBlocked : krBlockedTest());
     Pass otherPass = cut(other->CalculateToolpath(lowest));
-    if (const double mean = getMean(otherPass); mean < result.mean) {
+    if (const double cost = getCost(otherPass, !result.isUpright); cost < result.cost) {
       result.isUpright = !result.isUpright;
-      result.mean = mean;
+      result.cost = cost;
       swarfing = std::move(other);
       lowestPass = std::move(otherPass);
     }
@@ -283,6 +300,7 @@ krImpellerMultiLayerCreator::SwarfResult krImpellerMultiLayerCreator::SwarfBlade
     add(cut(swarfing->CalculateToolpath(MakeSwarfDropper(layer))));
   }
   result.isWhole = lowestPass.cutWay > kLeastCut && !rails.hasOthers;
+  result.isHeldAbove = !result.isWhole && lowestPass.isHeldAbove;
   add(std::move(lowestPass));
   if (isOutput) result.rest = rest.Measure(passes).most;
   known.blades.push_back({std::move(shape), std::move(ways), passes, result});

@@ -110,14 +110,15 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
     pass layerPass;
-    const bool isIncomplete =
-        !layer->GetRoughAreas().empty() &&
-        roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    krRoughingCutCreator::Left left;
+    if (!layer->GetRoughAreas().empty())
+      left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps =
-        clearsChannels && (isIncomplete || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                           (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
+        clearsChannels &&
+        (left.isTorn || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+         (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
-    if (avoidsIncompleteLayers && isIncomplete && !krImpellerParamsHelper::IsHubFinish(params_)) break;
+    if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);

@@ -88,8 +88,8 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, std::vector<Chan
 
 }  // namespace
 
-bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
-                                              interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
+krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
+    krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   krRoughingAreas& areas = layer.GetRoughAreas();
   if (krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) RemoveUnreachableCuts(areas);
   std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
@@ -98,7 +98,7 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
     std::ranges::reverse(order);
 
   const bool firstSide = krImpellerParamsHelper::IsStartFromLeadingEdge(params_);
-  bool side = firstSide, isIncomplete = false;
+  bool side = firstSide;
   int areaIndex = 0;
   std::vector<ChannelCut> cuts;
   for (const auto& area : order) {
@@ -120,13 +120,17 @@ bool krRoughingCutCreator::CreateRoughingCuts(krImpellerLayer& layer, int layerI
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   });
+  Left left;
   for (ChannelCut& cut : cuts) {
-    if (cut.built.GetContList().empty()) continue;
+    if (cut.built.GetContList().empty()) {
+      left.hasLostCuts = left.hasLostCuts || cut.plan.level == 0;
+      continue;
+    }
     contacts_.Append(cut.contacts, cut.built.GetContList());
     layerPass.GetSliceList().push_back(std::move(cut.built));
-    isIncomplete = isIncomplete || cut.isTorn;
+    left.isTorn = left.isTorn || cut.isTorn;
   }
-  return isIncomplete;
+  return left;
 }
 
 void krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {

@@ -16,8 +16,12 @@ class krRoughingCutCreator {
                        krTPContactInfoStash& contacts)
       : params_(params), offsetter_(offsetter), contacts_(contacts) {}
 
-  // One slice for each cut. Returns whether something was cut that can't be reached as a whole.
-  bool CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
+  struct Left {
+    bool isTorn = false;       // something was cut that can't be reached as a whole
+    bool hasLostCuts = false;  // some cuts of a channel can't be reached at all
+  };
+  // One slice for each cut.
+  Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
                           interact::krUpdateHandlerExecutant& progress, pass& layerPass);
   // Whether a channel of any layer so far had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }

@@ -126,21 +126,55 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const 
   return contacts;
 }
 
-bool krBladeApproach::Touch(const Point& normal, const Point& along, double gap, double longest,
-                            cc::krStaticPos& tool) const {
+bool krBladeApproach::Touch(const Obstacles& surfaces, const Point& normal, const Point& along, double gap,
+                            double longest, cc::krStaticPos& tool) const {
   constexpr double kShortest = 0.05, kSteepest = 0.25;
   for (double share = along == Point() ? 0 : 1; share > kShortest; share /= 2) {
     cc::krStaticPos moved = tool;
     moved.point += along * share;
-    const double out = GetWayOut(surfaces_, moved, normal);
+    const double out = GetWayOut(surfaces, moved, normal);
     if (out > 5 * tolerance_ + kSteepest * share * along.Length()) continue;
     tool.point = moved.point + normal * out;
     if (out > 0) return true;
     break;
   }
-  const double free = GetFreePart(surfaces_, tool, normal * -longest);
+  return GoUpTo(surfaces, normal, gap, longest, tool);
+}
+
+bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, double gap, double longest,
+                             cc::krStaticPos& tool) {
+  const double free = GetFreePart(surfaces, tool, normal * -longest);
   tool.point -= normal * (free < 1 ? longest * free : gap);
   return free < 1;
+}
+
+// Up off the hub, and back to the blade that may lean: each time there is less to do. At its foot a fillet is
+// as flat as the hub.
+std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Point& up, double longest,
+                                                  double farthest, bool isTouching,
+                                                  cc::krStaticPos& tool) const {
+  constexpr int kMostSteps = 8;
+  constexpr double kSteep = 0.7, kFlat = 0.95;
+  const double steepness = std::clamp((kFlat - normal.Dot(up)) / (kFlat - kSteep), 0.0, 1.0);
+  double left = longest * steepness, off = 0;  // of the ways back, and all ways off hub and blade
+  for (int i = 0; i < kMostSteps; ++i) {
+    const double lift = GetWayOut(floor_, tool, up);
+    if (lift <= tolerance_ / 10) return isTouching;
+    tool.point += up * lift;
+    off += lift;
+    if (off > farthest) return {};
+    if (i + 1 == kMostSteps || left <= 0) break;
+    const double out = GetWayOut(surfaces_, tool, normal);
+    tool.point += normal * out;
+    off += out;
+    if (off > farthest) return {};
+    if (out > 0) continue;
+    const Point before = tool.point;
+    isTouching = GoUpTo(surfaces_, normal, left, left, tool);
+    left -= Distance(before, tool.point);
+  }
+  if (GetWayOut(surfaces_, tool, normal) > tolerance_ / 10) return {};
+  return steepness < 1;
 }
 
 bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krStaticPos& tool) const {
@@ -177,7 +211,17 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
   const double longest = 1.6 * gap + above + 2 * tolerance_;
 
   cc::krStaticPos moved = tool;
-  const bool isTouching = Touch(normal, along, gap, longest, moved);
+  bool isTouching = Touch(surfaces_, normal, along, gap, longest, moved);
+  const double farthest = longest + Distance(tool.point, moved.point);
+  if (const auto isStanding =
+          StandOnFloor(normal, position.GetHubDir(), longest, farthest, isTouching, moved)) {
+    isTouching = *isStanding;
+  } else {  // something above the tip is in the way
+    moved = tool;
+    Obstacles all = surfaces_;
+    all.insert(all.end(), floor_.begin(), floor_.end());
+    isTouching = Touch(all, normal, along, gap, longest, moved);
+  }
   const bool isThere = GoTowards(moved.point, normal, tool);
   return (isTouching && isThere) || contact.share < 1 ||
          std::ranges::any_of(grownSurfaces_, [&](const krToolObstacle& surface) {

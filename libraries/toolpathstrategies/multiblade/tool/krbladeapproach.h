@@ -26,6 +26,8 @@ class krBladeApproach {
     surfaces_.push_back(surface);
     grownSurfaces_.push_back(grown);
   }
+  // What it may stand on. It never goes into it, but keeps to the blade by going along.
+  void AddFloor(const krToolObstacle& floor) { floor_.push_back(floor); }
   // What may stop the tool before.
   void AddObstacle(const krToolObstacle& obstacle) { obstacles_.push_back(obstacle); }
 
@@ -57,9 +59,17 @@ class krBladeApproach {
   krToolPosition::Point GetWayAlong(const krToolPosition::Point& axis,
                                     const krToolPosition::Point& normal) const;
   double FindSlide(const Contact& contact, cc::krStaticPos tool) const;
+  using Obstacles = std::vector<krToolObstacle>;
   // Goes along a surface and then up to it. Without one, it goes on as far as the gap should be wide.
-  bool Touch(const krToolPosition::Point& normal, const krToolPosition::Point& along, double gap,
-             double longest, cc::krStaticPos& tool) const;
+  bool Touch(const Obstacles& surfaces, const krToolPosition::Point& normal,
+             const krToolPosition::Point& along, double gap, double longest, cc::krStaticPos& tool) const;
+  // Straight against the normal; false when it touches nothing on the way.
+  static bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap,
+                     double longest, cc::krStaticPos& tool);
+  // Tells whether a tool that touched the blade still does so. Empty when it has to go too far for that.
+  std::optional<bool> StandOnFloor(const krToolPosition::Point& normal, const krToolPosition::Point& up,
+                                   double longest, double farthest, bool isTouching,
+                                   cc::krStaticPos& tool) const;
   // False where obstacles stop the tool.
   bool GoTowards(const krToolPosition::Point& end, const krToolPosition::Point& normal,
                  cc::krStaticPos& tool) const;
@@ -67,7 +77,7 @@ class krBladeApproach {
   double discRadius_, ballDistance_, tolerance_;
   std::optional<double> hubDistance_;
   bool staysOnLayer_ = false;
-  std::vector<krToolObstacle> surfaces_, grownSurfaces_, obstacles_;
+  Obstacles surfaces_, grownSurfaces_, floor_, obstacles_;
 };
 
 }  // namespace RotConfSpace

@@ -189,40 +189,90 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
   }
 }
 
-// Where a blend cuts the hub alone, its ball stands there.
-TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
-  constexpr double kCorner = 1, kDisc = kBallRadius - kCorner;
-  constexpr auto kMetric = measures::krUnitsFactory::Metric;
+constexpr double kCornerRadius = 1, kDiscRadius = kBallRadius - kCornerRadius;
+
+misc::krAutoPointer<cc::CollOptMesh> MakeTriangle(const Point& a, const Point& b, const Point& c) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0});
-  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  triangles.AddTriangle(a, b, c);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
   mesh->Assign(triangles);
-  const auto hub = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+}
+
+// For the flutes of a bull-nose mill.
+krToolObstacle MakeObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh) {
+  constexpr auto kMetric = measures::krUnitsFactory::Metric;
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
   cc::krToolManager manager(0.001);
   manager.SetTool(cadcam::krBullMill({kMetric, 2 * kBallRadius, 8, 60, cadcam::krHolderDefinition(kMetric),
                                       cadcam::krArborDefinition(kMetric)},
-                                     kCorner)
+                                     kCornerRadius)
                       .Clone(),
                   parts, kMetric, false);
-  const krToolObstacle obstacle{hub, manager.GetCollTool({})};
+  return {mesh, manager.GetCollTool({})};
+}
+
+// The hub rises from the wall that it stands on, so that the disc's far side would get into it.
+TEST_F(RawCuts, FlatTipsStandOnTheHubBesideTheBlade) {
+  for (const double rise : {0.0, 10.0, 20.0}) {
+    SCOPED_TRACE(rise);
+    const double slope = rise * mathdef::kDegToRad, lean = 30 * mathdef::kDegToRad;
+    const Point up(0, -std::sin(slope), std::cos(slope));
+    const Point axis(0, std::sin(lean), std::cos(lean)), offAxis(0, std::cos(lean), -std::sin(lean));
+    const auto wall = MakeTriangle({-500, 0, -500}, {500, 0, -500}, {0, 0, 500});
+    const Point far = Point(0, std::cos(slope), std::sin(slope)) * 500;
+    const auto hub = MakeTriangle(Point(-900, 0, 0) - far, Point(900, 0, 0) - far, far);
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
+    approach->AddSurface(MakeObstacle(wall), MakeObstacle(wall));
+    approach->AddFloor(MakeObstacle(hub));
+    const double height = (kBallRadius + kBallRadius * std::sin(slope)) / std::cos(slope);
+    const auto layer = MakeLayer(
+        {{MakeCut({MakePosition({0, kBallRadius, height}), MakePosition({5, kBallRadius, height})})}});
+    for (const auto& position : *layer->GetBlades().front()->front()->front()) {
+      position->SetToolDir(axis);
+      position->SetHubDir(up);
+    }
+    layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
+    layer->GetPointCreator()->bladeApproach = approach;
+    const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+    blades->AddMesh(wall, 0);
+    layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
+    EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+    for (const auto& point :
+         cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
+      const Point middle = point.position + axis * kCornerRadius;
+      const double toWall = (middle - offAxis * kDiscRadius).y - kCornerRadius;
+      const double toHub = (middle + offAxis * kDiscRadius).Dot(up) - kCornerRadius;
+      EXPECT_NEAR(toWall, 0, 0.005);
+      EXPECT_GT(toHub, -0.005);
+    }
+  }
+}
+
+// Where a blend cuts the hub alone, its ball stands there.
+TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
+  const krToolObstacle hub = MakeObstacle(MakeTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0}));
   const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
   const auto layer = MakeLayer(
       {{MakeCut({MakePosition({50, 0, kBallRadius}, 30), MakePosition({55, 0, kBallRadius}, 30)})}});
-  const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
+  const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
   approach->CutHub(kBallRadius);
-  approach->AddSurface(obstacle, obstacle);
-  layer->GetPointCreator()->toolCenterToTipDist = kCorner;
+  approach->AddSurface(hub, hub);
+  layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
   layer->GetPointCreator()->bladeApproach = approach;
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius),
-      krContour::FromPoints({{100, 0}, {1, 0}}), space, kCorner);
+      krContour::FromPoints({{100, 0}, {1, 0}}), space, kCornerRadius);
   EXPECT_EQ(Convert({layer}), Sizes({{2}}));
   // The disc's lower side.
   const double lean = 30 * mathdef::kDegToRad;
-  for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
-    EXPECT_NEAR(point.position.z + kCorner * std::cos(lean) - kDisc * std::sin(lean) - kCorner, 0, 0.002);
+  for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
+    const double middle = point.position.z + kCornerRadius * std::cos(lean);
+    EXPECT_NEAR(middle - kDiscRadius * std::sin(lean) - kCornerRadius, 0, 0.002);
+  }
 }
 
 TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
@@ -283,6 +333,36 @@ TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
   for (size_t i = 1; i < points.size(); ++i) {
     const Point middle = (points[i - 1].position + points[i].position) / 2;
     EXPECT_GT(std::hypot(middle.x, middle.y), test::Channel::kHubRadius - params.GetCutTolerance());
+  }
+}
+
+// A clamp beside the end of a wall takes all cuts near that wall, and those that are left are whole.
+TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  for (const bool isBlocked : {false, true}) {
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
+    layer->positionCreator = channel.creator;
+    const auto area = std::make_shared<krRoughingArea>();
+    area->first = std::make_shared<krDirRoughingArea>();
+    for (const double wall : {0.0, 0.5, 1.0})
+      (*area->first)[wall] = channel.MakeSlice([&](double) { return wall; }, {{0, 5, 10}});
+    area->first->at(1)->front()->isStartComplete = !isBlocked;
+    area->cutCount = 5;
+    layer->GetRoughAreas().push_back(area);
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+      warnings.push_back(text);
+      return 1;
+    });
+    EXPECT_EQ(Convert({layer}), Sizes({std::vector<size_t>(isBlocked ? 3 : 5, 3)}));
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings.size(), isBlocked);
+    for (const std::wstring& warning : warnings)
+      EXPECT_TRUE(warning.starts_with(L"Some places of the channels stay uncut")) << isBlocked;
   }
 }
 

@@ -512,7 +512,9 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   job.SetMaxAngleChange(0);
   pass cuts;
   auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-  EXPECT_FALSE(krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts));
+  const krRoughingCutCreator::Left left =
+      krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts);
+  EXPECT_FALSE(left.isTorn || left.hasLostCuts);
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);
