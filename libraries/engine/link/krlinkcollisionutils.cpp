@@ -12,6 +12,27 @@ cc::krStaticPos GetPosition(const CIntersectionPoint& point) {
   return {point.position, axis, cadcam::GetPerpendicular(axis)};
 }
 
+// In tolerances of the check. With what links are allowed in any case, it's what the collision control allows
+// cuts.
+constexpr int kDeepestEnd = 6;
+
+bool IsWayTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
+  const auto offsets = cc::krCollOpToolParams::FromOffset(distance);
+  const std::vector<CIntersectionPoint>& points = contour.points;
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (points[i].position == points[i - 1].position && points[i].toolAxis == points[i - 1].toolAxis)
+      continue;
+    if (operation.CheckMove({GetPosition(points[i - 1]), GetPosition(points[i])}, offsets)) return true;
+  }
+  return false;
+}
+
+bool AreEndsTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
+  const auto offsets = cc::krCollOpToolParams::FromOffset(distance);
+  return operation.CheckPosition(GetPosition(contour.points.front()), offsets) ||
+         operation.CheckPosition(GetPosition(contour.points.back()), offsets);
+}
+
 }  // namespace
 
 void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double distance) {
@@ -33,15 +54,18 @@ void krLinkCollisionUtils::AddBody(const misc::krAutoPointer<cc::CollOptMesh>& m
 }
 
 bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) {
-  const std::vector<CIntersectionPoint>& points = contour.points;
-  for (size_t i = 1; i < points.size(); ++i) {
-    if (points[i].position == points[i - 1].position && points[i].toolAxis == points[i - 1].toolAxis)
-      continue;
-    const cc::krDynamicPos move(GetPosition(points[i - 1]), GetPosition(points[i]));
-    for (Body& body : bodies_) {
-      const auto offsets = cc::krCollOpToolParams::FromOffset(body.distance + clearance);
-      if (body.operations[misc::GetWorkerNumber()].CheckMove(move, offsets)) return true;
+  return std::ranges::any_of(bodies_, [&](Body& body) {
+    cc::CollOperation& operation = body.operations[misc::GetWorkerNumber()];
+    const double distance = body.distance + clearance;
+    if (!IsWayTouching(operation, contour, distance)) return false;
+    if (clearance > 0) return true;
+    // No way to a cut is free of what the cut itself touches, and then whatever else is in the way would go
+    // unseen.
+    for (int i = 0; i <= kDeepestEnd; ++i) {
+      const double deeper = distance - i * tolerance_;
+      if (!AreEndsTouching(operation, contour, deeper))
+        return i == 0 || IsWayTouching(operation, contour, deeper);
     }
-  }
-  return false;
+    return true;
+  });
 }

@@ -21,7 +21,8 @@ class krLinkCollisionUtils {
   }
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
-  // than the clearance. Several threads may ask at once.
+  // than the clearance. Where an end lies a little deeper in a mesh, as those of cuts may, the whole way may.
+  // Several threads may ask at once.
   bool IsCollide(const CContour& contour, double clearance = 0);
 
  private:

@@ -291,11 +291,17 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
-// It ends under a ceiling right above the tool, maybe with a short way out.
+// It ends under a ceiling right above the tool, maybe with a short way out. Cuts that lie a little too deep
+// must not hide the ceiling.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
-  for (const bool hasLead : {false, true}) {
-    SCOPED_TRACE(hasLead);
+  const struct {
+    bool hasLead;
+    double depth;  // in the table, beyond what links may have
+  } cases[] = {{false, 0}, {true, 0}, {false, 0.025}, {true, 0.025}};
+  for (const auto& [hasLead, depth] : cases) {
+    SCOPED_TRACE(testing::Message() << hasLead << " " << depth);
     Job job;
+    const double z = depth > 0 ? -2.5 * job.params.GetCutTolerance() - depth : 0;
     krLeadParams arc(measures::krUnitsFactory::Metric);
     arc.SetType(krLeadParams::Type::VerticalTangArc);
     arc.SetArcDiaOverToolDia(10);
@@ -307,10 +313,10 @@ TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
     for (krMoveHandling* moves : {&gaps.GetSmallMoveHandling(), &gaps.GetLargeMoveHandling()})
       moves->SetMoveLeadController(leads);
     job.AddRing(0, 30, 95, 100);
-    job.AddCut({-78, 0, 0}, {-60, 0, 0});
+    job.AddCut({-78, 0, z}, {-60, 0, z});
     const auto& cut = job.cuts.GetPassList().front().GetSliceList().front().GetContList().front();
-    for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
-    job.AddCut({-78, 40, 0}, {-78, 50, 0});
+    for (const double x : {-50, -40, -30}) cut->AddTail({{x, 0, z}, {0, 0, 1}});
+    job.AddCut({-78, 40, z}, {-78, 50, z});
     const auto path = job.Link();
     std::vector<int> kinds{0, -1, 5, 5, 2, 0, -1, 5};
     if (hasLead) kinds.insert(kinds.begin() + 2, 10);
