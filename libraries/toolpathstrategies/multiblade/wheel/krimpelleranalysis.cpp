@@ -383,8 +383,9 @@ void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input) {
                                          ? SplitBlades(input.blades, input.fillets, input.toolRadius)
                                          : separatedBlades_;
   const Contour leadContour = krContour::FromPolyLine(silhouette_.leadingEdge);
+  // Trailing ends stay open: they mostly lie in the disc's rim, and a tool that keeps off a lid there is
+  // pushed into it.
   const std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_},
-                                               {*trailContour_, *leadContour},
                                                {*leadContour, *trailContour_}};
   std::vector<Meshes> lids(blades.size());
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
