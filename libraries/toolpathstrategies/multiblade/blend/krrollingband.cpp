@@ -363,11 +363,10 @@ std::optional<Point> krRollingBand::FindDirection(const Point& center, const Poi
   return sum.Normalized();
 }
 
-// Into corners steps are short.
+// Into corners steps are short. Round a sharp edge the centre's way is as round as the ball, and takes more
+// points than steps.
 krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) const {
-  const double radius = ball_.GetRadius();
-  // Round a sharp edge the centre's way is as round as the ball.
-  const double longest = std::min(kLongestStep * radius, 2 * std::sqrt(radius * tolerance));
+  const double radius = ball_.GetRadius(), longest = kLongestStep * radius;
   Path path{ball_.MoveToSurface(start)};
   Point normal = path.back().GetNormal();
   const auto findEnd = [&](const Place& place) { return end_->FindNearest(place.center, normal); };
@@ -388,7 +387,15 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
       isInCorner = cadcam::Distance(nextNormal, normal) > kLongestTurn;
     }
     normal = nextNormal;
-    path.push_back(ball_.MoveToSurface(next));
+    const Place place = ball_.MoveToSurface(next);
+    if (!isInCorner && ball_.GetGap((center + place.center) / 2) < -tolerance / 2) {
+      const double longestLine = 2 * std::sqrt(radius * tolerance);
+      const int count =
+          std::max(2, static_cast<int>(std::ceil(Distance(center, place.center) / longestLine)));
+      for (int i = 1; i < count; ++i)
+        path.push_back(ball_.MoveToSurface(center + (place.center - center) * i / count));
+    }
+    path.push_back(place);
     // There the ball touches both sides, and rounding tells which one is found.
     if (isInCorner) path.back().direction = normal * radius;
   }
