@@ -142,8 +142,14 @@ bool krBladeApproach::Touch(const Obstacles& surfaces, const Point& normal, cons
 }
 
 bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, double gap, double longest,
-                             cc::krStaticPos& tool) {
+                             cc::krStaticPos& tool) const {
   const double free = GetFreePart(surfaces, tool, normal * -longest);
+  if (free == 0) {
+    // A tool leans as it does within a tolerance, by which it may stand in the surface already.
+    const double out = GetWayOut(surfaces, tool, normal);
+    if (out <= 5 * tolerance_) tool.point += normal * out;
+    return true;
+  }
   tool.point -= normal * (free < 1 ? longest * free : gap);
   return free < 1;
 }

@@ -64,8 +64,8 @@ class krBladeApproach {
   bool Touch(const Obstacles& surfaces, const krToolPosition::Point& normal,
              const krToolPosition::Point& along, double gap, double longest, cc::krStaticPos& tool) const;
   // Straight against the normal; false when it touches nothing on the way.
-  static bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap,
-                     double longest, cc::krStaticPos& tool);
+  bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap, double longest,
+              cc::krStaticPos& tool) const;
   // Tells whether a tool that touched the blade still does so. Empty when it has to go too far for that.
   std::optional<bool> StandOnFloor(const krToolPosition::Point& normal, const krToolPosition::Point& up,
                                    double longest, double farthest, bool isTouching,
