@@ -145,9 +145,10 @@ bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, dou
                              cc::krStaticPos& tool) const {
   const double free = GetFreePart(surfaces, tool, normal * -longest);
   if (free == 0) {
-    // A tool leans as it does within a tolerance, by which it may stand in the surface already.
+    // It may stand in the surface already: by the tolerance of tilting, or as it was lifted out of a fillet
+    // to where the blade leans over. Longer ways out lead through the blade.
     const double out = GetWayOut(surfaces, tool, normal);
-    if (out <= 5 * tolerance_) tool.point += normal * out;
+    if (out <= ballDistance_ / 4) tool.point += normal * out;
     return true;
   }
   tool.point -= normal * (free < 1 ? longest * free : gap);
