@@ -141,14 +141,17 @@ bool krBladeApproach::Touch(const Obstacles& surfaces, const Point& normal, cons
   return GoUpTo(surfaces, normal, gap, longest, tool);
 }
 
+void krBladeApproach::GoOut(const Obstacles& surfaces, const Point& direction, cc::krStaticPos& tool) const {
+  const double out = GetWayOut(surfaces, tool, direction);
+  if (out <= ballDistance_ / 4) tool.point += direction * out;  // longer ways lead through the blade
+}
+
 bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, double gap, double longest,
                              cc::krStaticPos& tool) const {
   const double free = GetFreePart(surfaces, tool, normal * -longest);
   if (free == 0) {
-    // It may stand in the surface already: by the tolerance of tilting, or as it was lifted out of a fillet
-    // to where the blade leans over. Longer ways out lead through the blade.
-    const double out = GetWayOut(surfaces, tool, normal);
-    if (out <= ballDistance_ / 4) tool.point += normal * out;
+    // By the tolerance of tilting, or as it was lifted out of a fillet to where the blade leans over.
+    GoOut(surfaces, normal, tool);
     return true;
   }
   tool.point -= normal * (free < 1 ? longest * free : gap);
@@ -200,6 +203,15 @@ bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krSta
     break;
   }
   return false;
+}
+
+void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& contacts,
+                              cc::krStaticPos& tool) const {
+  if (contacts.empty()) return;
+  const Contact contact = GetContact(contacts, position.GetHeight());
+  if (!IsKnown(contact)) return;
+  GoOut(surfaces_, contact.normal.Normalized(), tool);
+  GoOut(floor_, position.GetHubDir(), tool);
 }
 
 bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,

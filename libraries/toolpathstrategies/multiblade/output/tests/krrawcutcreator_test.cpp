@@ -273,6 +273,11 @@ TEST_F(RawCuts, FlatTipsComeOutOfTheBlade) {
     EXPECT_EQ(Convert({layer}), Sizes({{2}}));
     for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
       EXPECT_NEAR(point.position.y, kBallRadius, 0.2 * kTolerance) << depth;
+
+    // On a straight way between two such places.
+    cc::krStaticPos between(Point(2, kBallRadius - 0.1, 0), {0, 0, 1}, {1, 0, 0});
+    approach->KeepOff(*MakePosition({2, y, 0}), {{.normal = {0, 1, 0}, .share = 1}}, between);
+    EXPECT_NEAR(between.point.y, kBallRadius, 0.2 * kTolerance);
   }
 }
 
