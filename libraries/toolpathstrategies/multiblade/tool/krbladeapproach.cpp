@@ -143,7 +143,11 @@ bool krBladeApproach::Touch(const Obstacles& surfaces, const Point& normal, cons
 
 void krBladeApproach::GoOut(const Obstacles& surfaces, const Point& direction, cc::krStaticPos& tool) const {
   const double out = GetWayOut(surfaces, tool, direction);
-  if (out <= ballDistance_ / 4) tool.point += direction * out;  // longer ways lead through the blade
+  if (out == 0) return;
+  // What is touched at its foot, as a fillet, is left sooner along the tool.
+  const double up = out > 2 * tolerance_ ? GetWayOut(surfaces, tool, tool.axis) : out;
+  if (std::min(out, up) > ballDistance_ / 4) return;  // through the blade
+  tool.point += up < out ? tool.axis * up : direction * out;
 }
 
 bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, double gap, double longest,
