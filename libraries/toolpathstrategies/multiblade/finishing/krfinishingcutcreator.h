@@ -19,6 +19,8 @@ class krFinishingCutCreator {
     bool keepsCompleteSlices = false;
     // Finds the system points by the blade's shape.
     bool detectsEdges = false;
+    // From one position to the next the ball leaves the layer by no more. 0: by any.
+    double tolerance = 0;
   };
 
   krFinishingCutCreator(const misc::krAutoPointer<krToolPositionCreator>& creator, const Options& options)
