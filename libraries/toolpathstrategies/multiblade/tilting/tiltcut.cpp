@@ -192,7 +192,7 @@ class CutTilting {
   // All maps are made again. Returns false where that was done before, or where directions that are given ask
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0 || (turns_.isFound && (params_.keepCutEnds || run_.keepMarks))) return false;
+    if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
     turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
     return true;
