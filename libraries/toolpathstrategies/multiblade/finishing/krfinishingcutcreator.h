@@ -19,7 +19,7 @@ class krFinishingCutCreator {
     bool keepsCompleteSlices = false;
     // Finds the system points by the blade's shape.
     bool detectsEdges = false;
-    // From one position to the next the ball leaves the layer by no more. 0: by any.
+    // How far the straight ways between positions may leave the layer; 0 where that doesn't matter.
     double tolerance = 0;
   };
 

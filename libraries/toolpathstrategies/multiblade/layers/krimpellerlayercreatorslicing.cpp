@@ -232,7 +232,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.isClockwise = isClockwise_;
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
-  options.tolerance = 0.5 * GetCalcTol();
+  options.tolerance = 0.25 * GetCalcTol();
   krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 
