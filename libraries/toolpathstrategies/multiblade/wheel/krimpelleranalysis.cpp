@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/krstlwriter.h"
@@ -110,6 +111,29 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+// Whether all that the surface has above the floor are ends of blades. They are one face with the rim's side
+// where both were turned together.
+bool EndsBlades(const meshtools::krMeshPointer& surface, const krImpellerAnalysis::Meshes& blades,
+                double tolerance, const std::function<bool(const Point&)>& isAboveFloor) {
+  std::vector<cadcam::krPointList> borders;
+  for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches({surface})) {
+    for (cadcam::krPointList border : patch.borders) {
+      border.pop_back();
+      const auto onFloor = std::ranges::find_if_not(border, isAboveFloor);
+      if (onFloor == border.end()) return false;  // a collar
+      std::ranges::rotate(border, onFloor);
+      borders.push_back(border);
+    }
+  }
+  const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& blade : blades) byNumber.emplace(static_cast<int>(byNumber.size()), blade.Get());
+  const distTool::krDistToolMeshPoint toBlades(byNumber);
+  return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
+    return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
+  });
+}
+
 double GetSize(const krImpellerAnalysis::Meshes& meshes) {
   cadcam::kr3dBoundingBox<double> box;
   for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
@@ -162,14 +186,14 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
     if (input.progress) input.progress->CheckAbort();
   };
   RequireFinite(input);
-  FindHub(params, input, options);
+  Meshes bladesAndFillets = input.blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
+  FindHub(params, input, bladesAndFillets, options);
   checkAbort();
   using Fillets = krImpellerAnalysisOptions::Fillets;
   const Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
   ExtractShroudContour(input.shroud, input.blades);
 
-  Meshes bladesAndFillets = input.blades;
-  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
   ExtractBladeContours(bladesAndFillets);
   if (options.findEdgeCurves)
     bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, input.toolRadius);
@@ -225,9 +249,9 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
 }
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. They mustn't stand out
-// of it: only the contour keeps tools off.
+// of it, but where blades end: only the contour keeps tools off.
 void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-                                 const krImpellerAnalysisOptions& options) {
+                                 const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options) {
   DetectRotaryAxis(params, input.hub);
   if (ExtractHubContour(input, input.hub, options)) return;
   const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
@@ -235,10 +259,19 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   DetectRotaryAxis(params, floor);
   floor = FindFloorSurfaces(surfaces, input.blades, &*space_);
   DetectRotaryAxis(params, floor);
-  const auto getHeights = [&](const Meshes& meshes) {
-    const Range heights = GetHeights(*space_, *hubContour_, meshes);
+  const auto getHeights = [&](const auto& surface) {
+    const Range heights = GetHeights(*space_, *hubContour_, {surface});
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     return Range{heights.min / tolerance, heights.max / tolerance};
+  };
+  const auto isClear = [&] {
+    const double tolerance = kHubTolerance * hubContour_->GetLength();
+    const auto standsOut = [&](const Point& point) {
+      return hubContour_->GetSignedDistance(*space_, point) >= tolerance;
+    };
+    return std::ranges::all_of(surfaces, [&](const auto& surface) {
+      return getHeights(surface).max < 1 || EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
+    });
   };
   // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
   bool isFound = ExtractHubContour(input, floor, options);
@@ -248,15 +281,14 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     isFound = ExtractHubContour(input, floor, options);
   }
   if (isFound) {
-    if (getHeights(input.hub).max < 1) return;
+    if (isClear()) return;
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
     for (const auto& surface : surfaces) {
-      const Range heights = getHeights({surface});
+      const Range heights = getHeights(surface);
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && getHeights(input.hub).max < 1)
-      return;
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && isClear()) return;
   }
   if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
     throw misc::krException(0, kNoAxis);

@@ -97,7 +97,7 @@ class krImpellerAnalysis {
 
  private:
   void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-               const krImpellerAnalysisOptions& options);
+               const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options);
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
   bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                          const krImpellerAnalysisOptions& options);
