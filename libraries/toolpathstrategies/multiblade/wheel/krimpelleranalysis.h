@@ -90,7 +90,7 @@ class krImpellerAnalysis {
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
   // What continues blades without their fillets down to the hub.
   const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
-  // The faces at the tips and leading ends of blades that came without.
+  // The faces at the tips and ends of blades that came without.
   const Meshes& GetLids() const { return lids_; }
   // Only where they are asked for.
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }

@@ -160,6 +160,38 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
       EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
     }
   }
+
+  // The blades are closed there, too, and at their tips and leading ends.
+  input.hub = {wheel.MakeHub()};
+  input.tolerance = 0.01;
+  const krImpellerAnalysis analysis(kParams, input, {});
+  ASSERT_EQ(analysis.GetLids().size(), 15);
+  std::map<int, const cadcam::krTMesh<double>*> lids;
+  for (const auto& lid : analysis.GetLids()) lids.emplace(static_cast<int>(lids.size()), lid.Get());
+  const distTool::krDistToolMeshPoint toLids(lids);
+  for (int blade = 0; blade < 5; ++blade) {
+    const double angle = 2 * std::numbers::pi * blade / 5;
+    for (const double s : {0.0, 0.95})
+      EXPECT_LT(toLids.GetDistance(wheel.GetPoint((wheel.hub(s) + wheel.tips(s)) / 2, angle)), 0.02) << s;
+    EXPECT_LT(toLids.GetDistance(wheel.GetPoint(wheel.tips(0.5), angle)), 0.02);
+  }
+}
+
+// The foot of a large fillet looks like an open end where it hangs over the rim: a ball that kept off a lid
+// there would be pushed into the side of the disc.
+TEST(krImpellerAnalysis, FeetOverTheRimAreNoEnds) {
+  using Filleted = RotConfSpace::test::Wheel;
+  const Filleted wheel = {.fillet = 8};
+  krImpellerAnalysisInput input;
+  input.blades = wheel.MakeBlades();
+  input.hub = {meshtools::test::MakeGrid(92, 180, true, [](uint32_t i, uint32_t j) {
+    const PlanePoint p = i == 0 ? PlanePoint(100, -6) : Filleted::GetHub(i - 1.0);
+    const double angle = 2 * std::numbers::pi * j / 180;
+    return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+  })};
+  input.toolRadius = 3;
+  input.tolerance = 0.01;
+  EXPECT_EQ(krImpellerAnalysis(kParams, input, {}).GetLids().size(), 5);  // at the tips
 }
 
 // The back is nearer than the floor to what runs into the hub.
