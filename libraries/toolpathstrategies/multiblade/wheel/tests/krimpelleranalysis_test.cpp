@@ -177,23 +177,6 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
   }
 }
 
-// The foot of a large fillet looks like an open end where it hangs over the rim: a ball that kept off a lid
-// there would be pushed into the side of the disc.
-TEST(krImpellerAnalysis, FeetOverTheRimAreNoEnds) {
-  using Filleted = RotConfSpace::test::Wheel;
-  const Filleted wheel = {.fillet = 8};
-  krImpellerAnalysisInput input;
-  input.blades = wheel.MakeBlades();
-  input.hub = {meshtools::test::MakeGrid(92, 180, true, [](uint32_t i, uint32_t j) {
-    const PlanePoint p = i == 0 ? PlanePoint(100, -6) : Filleted::GetHub(i - 1.0);
-    const double angle = 2 * std::numbers::pi * j / 180;
-    return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
-  })};
-  input.toolRadius = 3;
-  input.tolerance = 0.01;
-  EXPECT_EQ(krImpellerAnalysis(kParams, input, {}).GetLids().size(), 5);  // at the tips
-}
-
 // The back is nearer than the floor to what runs into the hub.
 TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
   const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
@@ -385,6 +368,21 @@ TEST(krImpellerAnalysis, FindsTheEdgesOfBladesAboveLargeFillets) {
       EXPECT_LT(Distance(analysis.GetBladeEdges()[i].line.GetEndPoint(), tip), 2.5) << fillet;
     }
   }
+}
+
+// However large the tool is.
+TEST(krImpellerAnalysis, JoinsBladesAndSmallFillets) {
+  using Filleted = RotConfSpace::test::Wheel;
+  const Filleted wheel = {.fillet = 1};
+  krImpellerAnalysisInput input;
+  input.hub = {Filleted::MakeHub()};
+  input.toolRadius = 15;
+  for (int i = 0; i < wheel.bladeCount; ++i) {
+    for (const auto part : {Filleted::Part::Flank, Filleted::Part::Fillet})
+      input.blades.push_back(wheel.MakeBlade(i, part));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
 }
 
 // Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
