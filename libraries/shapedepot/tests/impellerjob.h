@@ -34,6 +34,15 @@ inline constexpr cutcheck::Mill kMill{.diameter = 2 * kBallRadius,
                                       .holderLength = 100,
                                       .holderDiameter = 30};
 
+inline cadcam::krTypedRevolvedTool::Dimensions GetDimensions(const cutcheck::Mill& mill) {
+  return {.units = kMetric,
+          .diameter = mill.diameter,
+          .fluteLength = mill.fluteLength,
+          .shoulderLength = mill.shankLength,
+          .holder = cadcam::CreateCylindricalHolder(mill.holderDiameter, 20, kMetric),
+          .arbor = cadcam::CreateCylindricalArbor(mill.holderDiameter, 20, kMetric)};
+}
+
 // Finishes the blades unless other parameters are set.
 struct Job : krShapeDepot {
   explicit Job(const Wheel& generated = {}) : krShapeDepot(kMetric), wheel(generated) {
@@ -44,13 +53,7 @@ struct Job : krShapeDepot {
     geometry.SetBladeSurfaces(blades);
     geometry.SetHubSurfaces(hubs);
     SetImpellerGeos(geometry);
-    SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
-        .units = kMetric,
-        .diameter = kMill.diameter,
-        .fluteLength = kMill.fluteLength,
-        .shoulderLength = kMill.shankLength,
-        .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
-        .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)}));
+    SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kMill)));
     SetUpdateHandler(handler);
 
     kr5axParams& params = GetMachParam();

@@ -405,13 +405,9 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     RoughingJob job(Wheel{.lean = lean});
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
-    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(
-        cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
-                                                .diameter = 2 * kRadius,
-                                                .fluteLength = 20,
-                                                .shoulderLength = 60,
-                                                .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
-                                                .arbor = cadcam::CreateCylindricalArbor(30, 20, kMetric)}));
+    cutcheck::Mill mill = kMill;
+    mill.diameter = 2 * kRadius;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(mill)));
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       warnings.push_back(text);
@@ -439,15 +435,7 @@ TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
   impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
   impeller.GetCutParams().SetNoCutsPerSection(4);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
-      cadcam::krTypedRevolvedTool::Dimensions{
-          .units = kMetric,
-          .diameter = mill.diameter,
-          .fluteLength = mill.fluteLength,
-          .shoulderLength = mill.shankLength,
-          .holder = cadcam::CreateCylindricalHolder(mill.holderDiameter, 20, kMetric),
-          .arbor = cadcam::CreateCylindricalArbor(mill.holderDiameter, 20, kMetric)},
-      mill.cornerRadius));
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(mill), mill.cornerRadius));
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   const Distance distance(job);

@@ -63,7 +63,7 @@ class krRotaryConfigurationSpaceGeo {
 
   std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;
-  Meshes bladeLids;  // the faces that blades lack at their tips and leading ends; tools keep off them, too
+  Meshes bladeLids;  // the faces that blades lack at their tips and ends; tools keep off them, too
   CollMesh filletMesh, hubMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.
   Contour topContour, trailContour;

@@ -61,8 +61,7 @@ void WarnOfShortFlutes() {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
       L"The layers lie farther apart than the tool's flutes are long: its shank runs into what stands "
-      L"between "
-      L"them.",
+      L"between them.",
       {}, kWarning);
 }
 

@@ -218,10 +218,8 @@ void krImpellerMultiLayerCreator::PrepareSurfaces() {
 void krImpellerMultiLayerCreator::SetSectorCount() {
   constexpr double kSame = 0.05;
   std::vector<const cadcam::krTriangleTree*> surfaces;
-  // Lids depend on where the triangles beside them end.
-  const auto blades =
-      geo_->bladeLids.empty() ? geo_->GetBladeSurfacesCollOpt() : MakeCollisionMesh(geo_->GetBladeSurfaces());
-  for (const auto& mesh : {blades, geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
+  for (const auto& mesh :
+       {geo_->GetBladeSurfacesCollOpt(), geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
     if (mesh) surfaces.push_back(&mesh->GetTree());
   }
   geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());

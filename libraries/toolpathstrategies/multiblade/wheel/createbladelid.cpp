@@ -109,6 +109,18 @@ double GetWidth(const Row& row) {
   return (row.right.angle - row.left.angle) * std::max(row.left.radius, row.right.radius);
 }
 
+// Blades whose fillets meet may come as one surface: nothing closes the channels between them. A lid is never
+// as wide as it is long.
+bool IsOneBlade(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
+  const double length = places.back() - places.front();
+  constexpr int kSamples = 20;
+  for (int i = 0; i < kSamples; ++i) {
+    const std::optional<Row> row = FindRow(segments, space, places.front() + length * (i + 0.5) / kSamples);
+    if (row && GetWidth(*row) > length) return false;
+  }
+  return true;
+}
+
 // Whether the blade has a surface in the middle between its flanks or farther out, or no borders, along most
 // of the side.
 bool IsClosed(const distTool::krDistToolMeshPoint& toBlade, const Space& space,
@@ -162,6 +174,7 @@ meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade, const Spac
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);
     const std::vector<double> places = GetRowPlaces(segments);
     if (places.empty() || places.back() - places.front() < kShortest * side.contour.GetLength()) continue;
+    if (!IsOneBlade(space, segments, places)) continue;
     if (IsClosed(toBlade, space, segments, places.front(), places.back())) continue;
     cadcam::krTriangleCollector<double> triangles(1e-12);
     AddLid(segments, places, space, tolerance, triangles);

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/krstlwriter.h"
@@ -44,6 +45,17 @@ bool HasTriangles(const meshtools::krMeshes& meshes) {
 
 PlanePoint GetWay(const krContour& contour) {
   return contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
+}
+
+// Whether the end of a blade stands on the hub. Where fillets hang over the rim, their foot looks like an
+// end.
+bool RisesFrom(const krContour& hub, const krContour& end) {
+  constexpr double kSide = 0.15, kAlong = 0.8;  // the hub's profile may begin with the side of its disc
+  const PlanePoint foot = end.GetElements().front().GetPoint();
+  const double length = hub.GetLength();
+  const double t = std::clamp(hub.GetTAtPoint(foot.x, foot.y), kSide * length, (1 - kSide) * length);
+  const PlanePoint floor = hub.FindT(t).GetTangent().Normalized();
+  return std::abs(floor.Dot(GetWay(end).Normalized())) < kAlong;
 }
 
 bool IsSmooth(const krContour& contour) {
@@ -110,6 +122,29 @@ std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointL
   return stretches;
 }
 
+// Whether all that the surface has above the floor are ends of blades. They are one face with the rim's side
+// where both were turned together.
+bool EndsBlades(const meshtools::krMeshPointer& surface, const krImpellerAnalysis::Meshes& blades,
+                double tolerance, const std::function<bool(const Point&)>& isAboveFloor) {
+  std::vector<cadcam::krPointList> borders;
+  for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches({surface})) {
+    for (cadcam::krPointList border : patch.borders) {
+      border.pop_back();
+      const auto onFloor = std::ranges::find_if_not(border, isAboveFloor);
+      if (onFloor == border.end()) return false;  // a collar
+      std::ranges::rotate(border, onFloor);
+      borders.push_back(border);
+    }
+  }
+  const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& blade : blades) byNumber.emplace(static_cast<int>(byNumber.size()), blade.Get());
+  const distTool::krDistToolMeshPoint toBlades(byNumber);
+  return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
+    return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
+  });
+}
+
 double GetSize(const krImpellerAnalysis::Meshes& meshes) {
   cadcam::kr3dBoundingBox<double> box;
   for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
@@ -162,14 +197,14 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
     if (input.progress) input.progress->CheckAbort();
   };
   RequireFinite(input);
-  FindHub(params, input, options);
+  Meshes bladesAndFillets = input.blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
+  FindHub(params, input, bladesAndFillets, options);
   checkAbort();
   using Fillets = krImpellerAnalysisOptions::Fillets;
   const Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
   ExtractShroudContour(input.shroud, input.blades);
 
-  Meshes bladesAndFillets = input.blades;
-  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
   ExtractBladeContours(bladesAndFillets);
   if (options.findEdgeCurves)
     bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, input.toolRadius);
@@ -225,9 +260,9 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
 }
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. They mustn't stand out
-// of it: only the contour keeps tools off.
+// of it, but where blades end: only the contour keeps tools off.
 void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-                                 const krImpellerAnalysisOptions& options) {
+                                 const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options) {
   DetectRotaryAxis(params, input.hub);
   if (ExtractHubContour(input, input.hub, options)) return;
   const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
@@ -235,10 +270,19 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   DetectRotaryAxis(params, floor);
   floor = FindFloorSurfaces(surfaces, input.blades, &*space_);
   DetectRotaryAxis(params, floor);
-  const auto getHeights = [&](const Meshes& meshes) {
-    const Range heights = GetHeights(*space_, *hubContour_, meshes);
+  const auto getHeights = [&](const auto& surface) {
+    const Range heights = GetHeights(*space_, *hubContour_, {surface});
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     return Range{heights.min / tolerance, heights.max / tolerance};
+  };
+  const auto isClear = [&] {
+    const double tolerance = kHubTolerance * hubContour_->GetLength();
+    const auto standsOut = [&](const Point& point) {
+      return hubContour_->GetSignedDistance(*space_, point) >= tolerance;
+    };
+    return std::ranges::all_of(surfaces, [&](const auto& surface) {
+      return getHeights(surface).max < 1 || EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
+    });
   };
   // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
   bool isFound = ExtractHubContour(input, floor, options);
@@ -248,15 +292,14 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     isFound = ExtractHubContour(input, floor, options);
   }
   if (isFound) {
-    if (getHeights(input.hub).max < 1) return;
+    if (isClear()) return;
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
     for (const auto& surface : surfaces) {
-      const Range heights = getHeights({surface});
+      const Range heights = getHeights(surface);
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && getHeights(input.hub).max < 1)
-      return;
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && isClear()) return;
   }
   if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
     throw misc::krException(0, kNoAxis);
@@ -336,9 +379,10 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
   std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
     return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
   });
-  // Along the hub fillets of neighbours may meet.
+  // Along the hub fillets of neighbours may meet. Small ones end not far above it.
+  const double foot = std::min(0.1 * radius, 0.01 * hubDistance_.max);
   const auto isAboveHub = [&](const Point& point) {
-    return hubContour_->GetSignedDistance(*space_, point) > 0.1 * radius;
+    return hubContour_->GetSignedDistance(*space_, point) > foot;
   };
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
   // Between open tips nothing is missing. Blades may be lower than the radius.
@@ -383,10 +427,9 @@ void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input) {
                                          ? SplitBlades(input.blades, input.fillets, input.toolRadius)
                                          : separatedBlades_;
   const Contour leadContour = krContour::FromPolyLine(silhouette_.leadingEdge);
-  // Trailing ends stay open: they mostly lie in the disc's rim, and a tool that keeps off a lid there is
-  // pushed into it.
-  const std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_},
-                                               {*leadContour, *trailContour_}};
+  std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_}};
+  if (RisesFrom(*hubContour_, *leadContour)) sides.push_back({*leadContour, *trailContour_});
+  if (RisesFrom(*hubContour_, *trailContour_)) sides.push_back({*trailContour_, *leadContour});
   std::vector<Meshes> lids(blades.size());
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
     lids[i] = CreateBladeLids(blades[i], *space_, sides, input.tolerance);

@@ -90,14 +90,14 @@ class krImpellerAnalysis {
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
   // What continues blades without their fillets down to the hub.
   const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
-  // The faces at the tips and leading ends of blades that came without.
+  // The faces at the tips and ends of blades that came without.
   const Meshes& GetLids() const { return lids_; }
   // Only where they are asked for.
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:
   void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-               const krImpellerAnalysisOptions& options);
+               const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options);
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
   bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                          const krImpellerAnalysisOptions& options);

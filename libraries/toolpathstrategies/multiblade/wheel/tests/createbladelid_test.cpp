@@ -70,6 +70,8 @@ TEST(CreateBladeLid, ClosesWhatIsOpen) {
       EXPECT_EQ(end->GetNumberOfTriangles() == 0, hasEnd);
       EXPECT_EQ(close({blade}, *lead, *trail)->GetNumberOfTriangles(), 0);
       EXPECT_EQ(close({blade, tip}, *silhouette.topContour, *hub)->GetNumberOfTriangles(), 0);
+      // Blades whose fillets meet can't be told apart.
+      EXPECT_EQ(close(wheel.MakeBlades(), *silhouette.topContour, *hub)->GetNumberOfTriangles(), 0);
     }
   }
 }

@@ -115,6 +115,68 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// Turned together with the blades, the side of the rim is one face with their ends.
+TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
+  const Wheel wheel = {.bladeStart = 0, .twist = 0};
+  constexpr double kHalf = 0.012;  // of a blade, in radians
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  for (int blade = 0; blade < 5; ++blade) {
+    for (const double side : {-kHalf, kHalf}) {
+      input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t i, uint32_t j) {
+        const double s = 0.95 * j / 39;
+        return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (i / 19.0),
+                              2 * std::numbers::pi * blade / 5 + side);
+      }));
+    }
+  }
+  // From the middle of one channel to the next: where the side of the rim is high.
+  const struct {
+    const char* name;
+    double from, to;
+    bool isFound;
+  } cases[] = {{"ends", -kHalf, kHalf, true},
+               {"collar", -1, 1, false},
+               {"bosses between the blades", 0.2, 0.3, false},
+               {"bosses beside the blades", -kHalf, 0.2, false}};
+  for (const auto& [name, from, to, isFound] : cases) {
+    SCOPED_TRACE(name);
+    constexpr int kSteps = 12;  // for a blade
+    input.hub = {wheel.MakeHub(), meshtools::test::MakeGrid(2, 5 * kSteps, true, [&](uint32_t i, uint32_t j) {
+                   const int step = static_cast<int>(j) % kSteps;
+                   const double foot = 1e-6, middle = (from + to) / 2;
+                   const double angles[kSteps] = {-0.6,      -0.5,      from - foot, from, middle, to,
+                                                  to + foot, to + 0.01, to + 0.02,   0.4,  0.5,    0.6};
+                   const bool isHigh = to - from > 1 || (step >= 3 && step <= 5);
+                   return wheel.GetPoint({100, i == 0   ? -8.0
+                                               : isHigh ? 8.0
+                                                        : 0.0},
+                                         2 * std::numbers::pi * (j / kSteps) / 5 + angles[step]);
+                 })};
+    if (isFound) {
+      const krImpellerAnalysis analysis(kParams, input, {});
+      EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    } else {
+      EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
+    }
+  }
+
+  // The blades are closed there, too, and at their tips and leading ends.
+  input.hub = {wheel.MakeHub()};
+  input.tolerance = 0.01;
+  const krImpellerAnalysis analysis(kParams, input, {});
+  ASSERT_EQ(analysis.GetLids().size(), 15);
+  std::map<int, const cadcam::krTMesh<double>*> lids;
+  for (const auto& lid : analysis.GetLids()) lids.emplace(static_cast<int>(lids.size()), lid.Get());
+  const distTool::krDistToolMeshPoint toLids(lids);
+  for (int blade = 0; blade < 5; ++blade) {
+    const double angle = 2 * std::numbers::pi * blade / 5;
+    for (const double s : {0.0, 0.95})
+      EXPECT_LT(toLids.GetDistance(wheel.GetPoint((wheel.hub(s) + wheel.tips(s)) / 2, angle)), 0.02) << s;
+    EXPECT_LT(toLids.GetDistance(wheel.GetPoint(wheel.tips(0.5), angle)), 0.02);
+  }
+}
+
 // The back is nearer than the floor to what runs into the hub.
 TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
   const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
@@ -306,6 +368,21 @@ TEST(krImpellerAnalysis, FindsTheEdgesOfBladesAboveLargeFillets) {
       EXPECT_LT(Distance(analysis.GetBladeEdges()[i].line.GetEndPoint(), tip), 2.5) << fillet;
     }
   }
+}
+
+// However large the tool is.
+TEST(krImpellerAnalysis, JoinsBladesAndSmallFillets) {
+  using Filleted = RotConfSpace::test::Wheel;
+  const Filleted wheel = {.fillet = 1};
+  krImpellerAnalysisInput input;
+  input.hub = {Filleted::MakeHub()};
+  input.toolRadius = 15;
+  for (int i = 0; i < wheel.bladeCount; ++i) {
+    for (const auto part : {Filleted::Part::Flank, Filleted::Part::Fillet})
+      input.blades.push_back(wheel.MakeBlade(i, part));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
 }
 
 // Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
