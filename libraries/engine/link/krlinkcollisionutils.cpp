@@ -27,10 +27,13 @@ bool IsWayTouching(cc::CollOperation& operation, const CContour& contour, double
   return false;
 }
 
-bool AreEndsTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
+// No cut ends where the tool moves rapidly.
+bool IsCutEndTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
   const auto offsets = cc::krCollOpToolParams::FromOffset(distance);
-  return operation.CheckPosition(GetPosition(contour.points.front()), offsets) ||
-         operation.CheckPosition(GetPosition(contour.points.back()), offsets);
+  const auto isTouching = [&](const CIntersectionPoint& end) {
+    return !end.markFlag && operation.CheckPosition(GetPosition(end), offsets);
+  };
+  return isTouching(contour.points.front()) || isTouching(contour.points.back());
 }
 
 }  // namespace
@@ -63,7 +66,7 @@ bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) 
     // unseen.
     for (int i = 0; i <= kDeepestEnd; ++i) {
       const double deeper = distance - i * tolerance_;
-      if (!AreEndsTouching(operation, contour, deeper))
+      if (!IsCutEndTouching(operation, contour, deeper))
         return i == 0 || IsWayTouching(operation, contour, deeper);
     }
     return true;

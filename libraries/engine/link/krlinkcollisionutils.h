@@ -21,7 +21,7 @@ class krLinkCollisionUtils {
   }
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
-  // than the clearance. Where an end lies a little deeper in a mesh, as those of cuts may, the whole way may.
+  // than the clearance. Where a cut's end lies a little deeper in a mesh, the whole way from it may.
   // Several threads may ask at once.
   bool IsCollide(const CContour& contour, double clearance = 0);
 

@@ -329,6 +329,20 @@ TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
   }
 }
 
+// Only where a cut lies a little too deep may its links.
+TEST(krCartesianLinker, ReportsALittleTouchAtTheUpperEndOfAWay) {
+  constexpr double kToolLength = 90;
+  for (const double depth : {-0.03, 0.03}) {
+    SCOPED_TRACE(depth);
+    Job job;
+    job.AddRing(0, 200, kPlane + kToolLength - depth, 200);
+    job.AddCut({-60, -5, 0}, {-60, 5, 0});
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5}), GetKinds(path));
+    for (const size_t i : {0, 2}) EXPECT_EQ(depth > 0, path[i]->points.front().isColliding);
+  }
+}
+
 TEST(krCartesianLinker, PassesOverWhatReachesAboveTheClearance) {
   const struct {
     double top;  // of a ring on the way across

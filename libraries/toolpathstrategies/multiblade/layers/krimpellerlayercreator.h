@@ -79,6 +79,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  void EraseHiddenBlades(krBlades& blades) const;
   void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;

@@ -1,5 +1,6 @@
 // The first steps of a layer: its rays, and the slices that their flows become.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <unordered_map>
 
@@ -16,6 +17,7 @@
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellersplittersimpellerparams.h"
 #include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
@@ -39,6 +41,17 @@ double GetReach(const krFlow& flow) {
     if (area.IsCompleteRay()) continue;
     lowest = std::min(lowest, area.GetStartT());
     highest = std::max(highest, area.GetEndT());
+  }
+  return highest - lowest;
+}
+
+// From the position with the smallest angle to the one with the largest.
+double GetTurnAboutPart(const krCut& cut) {
+  double angle = cut.front()->GetAngleAroundPart(), lowest = angle, highest = angle;
+  for (const auto& position : cut) {
+    angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), 2 * mathdef::kPi);
+    lowest = std::min(lowest, angle);
+    highest = std::max(highest, angle);
   }
   return highest - lowest;
 }
@@ -196,6 +209,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
   krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+  EraseHiddenBlades(layer.GetBlades());
 
   krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),
                                last = contours_->GetLowestCenterContour();
@@ -203,6 +217,27 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
     std::swap(first, last);
   krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
+}
+
+// A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
+// surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
+// as to the hub.
+void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
+  const double tooFar = GetBladeOffset() - info_.GetHubOffset();
+  if (tooFar <= 0) return;
+  blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
+    const krCut& cut = *blade->front()->front();
+    const double width = GetTurnAboutPart(cut);
+    return std::ranges::none_of(cut, [&](const auto& position) {
+      const krBallOnContourCollisionChecker::Ball ball{position->GetR(), position->GetH(), -tooFar};
+      const double angle = position->GetAngleAroundPart();
+      return std::ranges::any_of(std::array{true, false}, [&](bool towardsLargerAngles) {
+        const auto contact = bladeChecker_->FindCollisionStatusChange(ball, angle, towardsLargerAngles);
+        return contact.triangle != krBallOnContourCollisionChecker::NoTriangle &&
+               std::abs(contact.angle - angle) < width;
+      });
+    });
+  });
 }
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
