@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <map>
+#include <tuple>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -86,6 +88,45 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, std::vector<Chan
   });
 }
 
+// Of the cuts at one place of a channel, which come from both of its ends where something is in the way.
+double FindLongestGap(const std::vector<const krCut*>& pieces) {
+  struct End {
+    const krToolPosition* position;
+    bool isComplete;
+  };
+  std::vector<std::pair<End, End>> ends;  // by t
+  for (const krCut* piece : pieces) {
+    const End start{piece->front().get(), piece->isStartComplete},
+        end{piece->back().get(), piece->isEndComplete};
+    const bool isAscending = start.position->GetT() <= end.position->GetT();
+    ends.emplace_back(isAscending ? start : end, isAscending ? end : start);
+  }
+  if (ends.empty()) return HUGE_VAL;
+  std::ranges::sort(ends, {}, [](const auto& piece) { return piece.first.position->GetT(); });
+  double longest = ends.front().first.isComplete ? 0 : HUGE_VAL;
+  End reached = ends.front().second;
+  for (const auto& [low, high] : ends) {
+    if (low.position->GetT() > reached.position->GetT())
+      longest =
+          std::max(longest, Distance(low.position->GetSphereCenter(), reached.position->GetSphereCenter()));
+    if (high.position->GetT() > reached.position->GetT()) reached = high;
+  }
+  return reached.isComplete ? longest : HUGE_VAL;
+}
+
+double FindLongestGap(const std::vector<ChannelCut>& cuts) {
+  std::map<std::tuple<int, double, krRoughingCut::Kind>, std::vector<const krCut*>> torn;
+  for (const ChannelCut& cut : cuts) {
+    if (!cut.isTorn || cut.plan.level > 0) continue;
+    auto& pieces = torn[{cut.areaIndex, cut.plan.place, cut.plan.kind}];
+    for (const auto& piece : *cut.slice)
+      if (!piece->empty()) pieces.push_back(piece.get());
+  }
+  double longest = 0;
+  for (const auto& [place, pieces] : torn) longest = std::max(longest, FindLongestGap(pieces));
+  return longest;
+}
+
 }  // namespace
 
 krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
@@ -120,7 +161,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   });
-  Left left;
+  Left left{.longestGap = FindLongestGap(cuts)};
   for (ChannelCut& cut : cuts) {
     if (cut.built.GetContList().empty()) {
       left.hasLostCuts = left.hasLostCuts || cut.plan.level == 0;

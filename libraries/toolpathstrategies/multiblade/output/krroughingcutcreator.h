@@ -19,6 +19,7 @@ class krRoughingCutCreator {
   struct Left {
     bool isTorn = false;       // something was cut that can't be reached as a whole
     bool hasLostCuts = false;  // some cuts of a channel can't be reached at all
+    double longestGap = 0;     // between the pieces of torn cuts; endless where an end is missing
   };
   // One slice for each cut.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
