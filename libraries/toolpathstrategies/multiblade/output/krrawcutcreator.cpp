@@ -14,9 +14,6 @@ namespace {
 
 using Attributes = cadcam::krTPGenericAttributes;
 
-// As a part of the tool's radius. Between the ends of two cuts that lie so far apart it leaves 3 % of that.
-constexpr double kSmallGap = 0.5;
-
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
   const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
@@ -76,7 +73,7 @@ krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffs
                                  krTPContactInfoStash& contacts, double toolRadius)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
-      roughingCutCreator_(params, offsetter, contacts),
+      roughingCutCreator_(params, offsetter, contacts, toolRadius),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
@@ -117,9 +114,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps =
-        clearsChannels && (left.longestGap > kSmallGap * toolRadius_ || left.hasLostCuts ||
-                           layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                           (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
+        clearsChannels &&
+        (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+         (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
