@@ -29,6 +29,8 @@ class krDirRoughingArea : public std::map<double, std::shared_ptr<krSlice>> {
   std::function<std::shared_ptr<krSlice>(std::shared_ptr<krSlice>, double)> sliceFunction;
   // How much higher the tool has to stand here. May be empty.
   std::function<double(const krToolPosition&)> positionFunction;
+  // What it was before it was tilted, when nothing was torn. May be empty.
+  std::shared_ptr<const krDirRoughingArea> untilted;
   double angularSpan = 0;  // the widest angle between the first and the last slice
 };
 

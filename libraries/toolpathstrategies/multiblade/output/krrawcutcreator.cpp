@@ -73,7 +73,7 @@ krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffs
                                  krTPContactInfoStash& contacts, double toolRadius)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
-      roughingCutCreator_(params, offsetter, contacts),
+      roughingCutCreator_(params, offsetter, contacts, toolRadius),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
@@ -115,7 +115,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps =
         clearsChannels &&
-        (left.isTorn || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+        (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
          (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) break;

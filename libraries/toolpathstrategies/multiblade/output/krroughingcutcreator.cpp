@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/krimpellercutparams.h"
@@ -65,13 +66,35 @@ void ForEach(std::vector<ChannelCut>& cuts, const std::function<void(ChannelCut&
                       [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
 }
 
+// A channel's walls end, or begin, within a hair of each other: what runs between them is pushed aside by the
+// first one, and back by the other. Straight on it stays between them, too.
+void RemoveHooks(double longest, krCut& cut) {
+  const auto isHook = [&](const krToolPosition& a, const krToolPosition& b, const krToolPosition& c) {
+    const auto way = b.GetSphereCenter() - a.GetSphereCenter();
+    return std::abs(c.GetT() - a.GetT()) < longest && way.Dot(c.GetSphereCenter() - b.GetSphereCenter()) < 0;
+  };
+  for (auto end = cut.begin(); end != cut.end(); ++end) {
+    while (end != cut.begin() && std::prev(end) != cut.begin()) {
+      const auto middle = std::prev(end);
+      if (!isHook(**std::prev(middle), **middle, **end)) break;
+      cut.erase(middle);
+    }
+  }
+}
+
 // Between the slices of the channels, which were tilted already. There the tool leans as they do, unless
 // something is in the way.
-void MakeSlices(const krImpellerLayer& layer, double tolerance, std::vector<ChannelCut>& cuts) {
+void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadius,
+                std::vector<ChannelCut>& cuts) {
+  constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) {
     cut.slice = creator.CreateOneSidedSlice(*GetPart(*cut.area, cut.plan), cut.plan.place);
-    for (const auto& part : *cut.slice) layer.positionCreator->FollowLayer(*part, tolerance);
+    const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
+    for (const auto& part : *cut.slice) {
+      if (isBetweenWalls) RemoveHooks(kHook * toolRadius, *part);
+      layer.positionCreator->FollowLayer(*part, tolerance);
+    }
   });
   for (ChannelCut& cut : cuts) {
     if (!(cut.plan.level > 0)) continue;
@@ -83,6 +106,37 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, std::vector<Chan
       if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*cut.slice, *part);
     }
     if (layer.tilter) layer.tilter->TestFinalSlice(*cut.slice);
+  });
+}
+
+// Whether torn cuts were to go where no cut comes near. What lies beside others, or between two ends that
+// almost meet, is cut all the same.
+bool HasGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts) {
+  constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
+  if (std::ranges::none_of(cuts, &ChannelCut::isTorn)) return false;
+  cadcam::kr3dDistCalcPolyLineOpt made;
+  for (const ChannelCut& cut : cuts) {
+    if (cut.plan.level > 0) continue;
+    for (const auto& part : *cut.slice) {
+      cadcam::kr3dPolyLine<double> line;
+      for (const auto& position : *part) line.AddPoint(position->GetSphereCenter());
+      made.AddPolyLine(line);
+    }
+  }
+  made.Init();
+  const krRoughAreaSliceCreator creator(layer.positionCreator);
+  return std::ranges::any_of(cuts, [&](const ChannelCut& cut) {
+    if (!cut.isTorn || cut.plan.level > 0) return false;
+    const auto& untilted = GetPart(*cut.area, cut.plan)->untilted;
+    if (!untilted) return true;
+    const double spacing = cut.area->maxWidth.value_or(0) / std::max(1u, *cut.area->cutCount - 1);
+    const double near = std::max(kNear * toolRadius, 0.5 * spacing);
+    const auto planned = creator.CreateOneSidedSlice(*untilted, cut.plan.place);
+    return std::ranges::any_of(*planned, [&](const auto& part) {
+      return std::ranges::any_of(*part, [&](const auto& position) {
+        return made.Calculate(position->GetSphereCenter()).distance > near;
+      });
+    });
   });
 }
 
@@ -111,7 +165,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
       layer.untouchedHub->AllowSpacing(area->maxWidth.value_or(0) / std::max(1u, *area->cutCount - 1));
     ++areaIndex;
   }
-  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), cuts);
+  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);
   std::atomic<size_t> done = 0;
   ForEach(cuts, [&](ChannelCut& cut) {
     const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
@@ -120,7 +174,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   });
-  Left left;
+  Left left{.hasGaps = HasGaps(layer, toolRadius_, cuts)};
   for (ChannelCut& cut : cuts) {
     if (cut.built.GetContList().empty()) {
       left.hasLostCuts = left.hasLostCuts || cut.plan.level == 0;

@@ -13,12 +13,13 @@ class krRoughingCutCreator {
  public:
   // All must outlive the creator.
   krRoughingCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                       krTPContactInfoStash& contacts)
-      : params_(params), offsetter_(offsetter), contacts_(contacts) {}
+                       krTPContactInfoStash& contacts, double toolRadius)
+      : params_(params), offsetter_(offsetter), contacts_(contacts), toolRadius_(toolRadius) {}
 
   struct Left {
     bool isTorn = false;       // something was cut that can't be reached as a whole
     bool hasLostCuts = false;  // some cuts of a channel can't be reached at all
+    bool hasGaps = false;      // torn cuts leave more than lies between cuts anyway
   };
   // One slice for each cut.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
@@ -36,6 +37,7 @@ class krRoughingCutCreator {
   const kr5axParams& params_;
   const krVariableOffsetter& offsetter_;
   krTPContactInfoStash& contacts_;
+  double toolRadius_;
   bool hasEmptiedAreas_ = false;
 };
 

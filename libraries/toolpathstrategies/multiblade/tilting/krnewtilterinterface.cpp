@@ -244,6 +244,7 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
       const Channel channel{part.get(), part->Clone(), area->turn};
+      part->untilted = channel.untilted;
       const Traits own{area->kind, part == area->second};
       size_t i = 0;
       const auto isAlike = [&] {

@@ -395,6 +395,71 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
   }
 }
 
+// Something is in the way of all cuts half way: they come from both sides, up to here.
+TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  for (const double halfGap : {0.1, 0.9}) {
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
+    layer->positionCreator = channel.creator;
+    const auto area = std::make_shared<krRoughingArea>();
+    area->first = std::make_shared<krDirRoughingArea>();
+    const auto untilted = std::make_shared<krDirRoughingArea>();
+    for (const double wall : {0.0, 1.0}) {
+      const auto way = [&](double) { return wall; };
+      (*untilted)[wall] = channel.MakeSlice(way, {{0, 5 - halfGap, 5, 5 + halfGap, 10}});
+      (*area->first)[wall] = channel.MakeSlice(way, {{0, 5 - halfGap}, {5 + halfGap, 10}});
+      (*area->first)[wall]->SetIncomplete(true);
+    }
+    area->first->untilted = untilted;
+    area->cutCount = 5;
+    layer->GetRoughAreas().push_back(area);
+    size_t warnings = 0;
+    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
+      ++warnings;
+      return 1;
+    });
+    cuts = {};
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
+    MakeCreator().AddLayers({layer}, progress, cuts);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings, halfGap > 0.5) << halfGap;
+  }
+}
+
+// The left wall ends a hair before the right one, each with a turn round its blade's edge.
+TEST_F(RawCuts, CutsPassTheEndsOfBothWallsWithoutAHook) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
+  layer->positionCreator = channel.creator;
+  const auto area = std::make_shared<krRoughingArea>();
+  area->first = std::make_shared<krDirRoughingArea>();
+  const std::vector<std::vector<double>> ts{{0, 5, 5.01, 5.02, 10}};
+  (*area->first)[0] = channel.MakeSlice([](double t) { return t > 5 ? 0.2 : 0; }, ts);
+  (*area->first)[1] = channel.MakeSlice([](double t) { return t > 5.01 ? 0.8 : 1; }, ts);
+  area->cutCount = 5;
+  layer->GetRoughAreas().push_back(area);
+  Convert({layer});
+  ASSERT_EQ(cuts.GetPassList().front().GetSliceList().size(), 5);
+  size_t number = 0;
+  for (const slice& cut : cuts.GetPassList().front().GetSliceList()) {
+    const bool isWall = number == 0 || number == 4;
+    ++number;
+    const auto& points = cut.GetContList().front()->points;
+    for (size_t i = 2; i < points.size() && !isWall; ++i) {
+      const Point before = points[i - 1].position - points[i - 2].position;
+      EXPECT_GE(before.Dot(points[i].position - points[i - 1].position), 0) << number << ' ' << i;
+    }
+  }
+}
+
 TEST_F(RawCuts, HelicalCutsGoOnWhereTheyMeet) {
   // Two blades, each with a cut that ends where its next layer begins; the last layer is apart.
   const auto makeLayer = [](double from, double to) {

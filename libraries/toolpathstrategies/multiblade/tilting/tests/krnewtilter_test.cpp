@@ -513,7 +513,8 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   pass cuts;
   auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
   const krRoughingCutCreator::Left left =
-      krRoughingCutCreator(job, noOffsets, contacts).CreateRoughingCuts(layer, 0, progress, cuts);
+      krRoughingCutCreator(job, noOffsets, contacts, test::Channel::kBallRadius)
+          .CreateRoughingCuts(layer, 0, progress, cuts);
   EXPECT_FALSE(left.isTorn || left.hasLostCuts);
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
