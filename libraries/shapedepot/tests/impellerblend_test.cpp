@@ -71,6 +71,26 @@ TEST(ImpellerBlend, FinishesTheCornerWithoutGouges) {
   }
 }
 
+// Blades go on below the hub's surface. A ball on a hollow end face, far from them, would find them there
+// again.
+TEST(ImpellerBlend, CutsRoundWhatStandsOutOfTheHubOnly) {
+  const auto getHubWithFace = [](double degrees) {
+    return degrees < 81 ? Wheel::GetHub(degrees / 0.9)
+                        : Wheel::PlanePoint(101 - degrees, 60 - 0.3 * (degrees - 81));
+  };
+  BlendJob job({"", L"", {.bladeCount = 1}, Direction::CdHelicalStartFromLeadingEdge, 0, 9});
+  krMeshArray hub;
+  hub.AddMesh(*Wheel::MakeRevolved(getHubWithFace));
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetHubSurfaces(hub);
+  job.SetImpellerGeos(geometry);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  const auto [onCuts, onLinks] = MeasureGouges(job, path);
+  EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+}
+
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
   const Case cases[] = {
       {"layers", L"", {.bladeCount = 1, .fillet = 5}},

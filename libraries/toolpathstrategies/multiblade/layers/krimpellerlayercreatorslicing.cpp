@@ -1,10 +1,13 @@
 // The first steps of a layer: its rays, and the slices that their flows become.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <unordered_map>
 
+#include "cadcam/spatial/crossline.h"
 #include "cadcam/tools/krmills.h"
 #include "engine/slicer/createflows.h"
+#include "engine/slicer/findareas.h"
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/slicesector.h"
@@ -16,6 +19,7 @@
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellersplittersimpellerparams.h"
 #include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
@@ -39,6 +43,17 @@ double GetReach(const krFlow& flow) {
     if (area.IsCompleteRay()) continue;
     lowest = std::min(lowest, area.GetStartT());
     highest = std::max(highest, area.GetEndT());
+  }
+  return highest - lowest;
+}
+
+// From the position with the smallest angle to the one with the largest.
+double GetTurnAboutPart(const krCut& cut) {
+  double angle = cut.front()->GetAngleAroundPart(), lowest = angle, highest = angle;
+  for (const auto& position : cut) {
+    angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), 2 * mathdef::kPi);
+    lowest = std::min(lowest, angle);
+    highest = std::max(highest, angle);
   }
   return highest - lowest;
 }
@@ -128,17 +143,39 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
 }
 
+// No way leads in from the ends of the layer, and the way out, away from the hub, leads once more often out
+// of a blade than into one.
+bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& space,
+                                           const krFlow& flow) const {
+  const krArea* longest = nullptr;
+  for (const auto& [t, selected] : flow.GetSelectedAreas()) {
+    const krArea& area = selected.GetArea();
+    if (area.IsCompleteRay() || area.firstRay == &space.rays->front() || area.lastRay == &space.rays->back())
+      return false;
+    if (!longest || area.GetEndT() - area.GetStartT() > longest->GetEndT() - longest->GetStartT())
+      longest = &area;
+  }
+  const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
+  const krPosition& wall = *free[free.size() / 2].left;
+  const auto middle = positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u);
+  const auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), middle->GetSphereCenter(),
+                                   middle->GetHubDir());
+  return std::ranges::count_if(crossings, [](const auto& crossing) { return crossing.distance > 0; }) % 2 ==
+         1;
+}
+
 void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
                                                     krImpellerLayer& layer) const {
   std::unordered_map<const krRay*, size_t> numbers;
   for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
 
-  // Where the end of a blade is hollow, the ball finds a place that is no channel.
+  // Where the end of a blade is hollow, the ball finds a place that is no channel. A small one finds others
+  // between the flanks of thick blades.
   const double shortest = 0.01 * GetSize();
   for (const krFlow& flow : space.GetFlows()) {
     if (!flow.IsRoughing()) continue;
     const auto& areas = flow.GetSelectedAreas();
-    if (areas.empty() || GetReach(flow) < shortest) continue;
+    if (areas.empty() || GetReach(flow) < shortest || IsWithinBlade(space, flow)) continue;
     const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
     const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
     const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();
@@ -195,7 +232,9 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.isClockwise = isClockwise_;
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+  options.tolerance = 0.25 * GetCalcTol();
   krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+  EraseHiddenBlades(layer.GetBlades());
 
   krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),
                                last = contours_->GetLowestCenterContour();
@@ -203,6 +242,27 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
     std::swap(first, last);
   krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
+}
+
+// A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
+// surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
+// as to the hub.
+void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
+  const double tooFar = GetBladeOffset() - info_.GetHubOffset();
+  if (tooFar <= 0) return;
+  blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
+    const krCut& cut = *blade->front()->front();
+    const double width = GetTurnAboutPart(cut);
+    return std::ranges::none_of(cut, [&](const auto& position) {
+      const krBallOnContourCollisionChecker::Ball ball{position->GetR(), position->GetH(), -tooFar};
+      const double angle = position->GetAngleAroundPart();
+      return std::ranges::any_of(std::array{true, false}, [&](bool towardsLargerAngles) {
+        const auto contact = bladeChecker_->FindCollisionStatusChange(ball, angle, towardsLargerAngles);
+        return contact.triangle != krBallOnContourCollisionChecker::NoTriangle &&
+               std::abs(contact.angle - angle) < width;
+      });
+    });
+  });
 }
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.

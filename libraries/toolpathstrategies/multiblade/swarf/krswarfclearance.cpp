@@ -60,6 +60,7 @@ krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& 
       roughBody_(MakeCheck(params, tool, geo, Body, tolerance_, true)) {}
 
 krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
+  constexpr int kMostHalvings = 4;
   krSwarfPass pass{.way = std::move(way), .pieces = {{}}};
   double wayBefore = 0;
   for (krSwarfPathPoint position : pass.way) {
@@ -67,18 +68,31 @@ krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
     const bool isHeldAbove = isBeside && body_.CheckPosition(position.tool),
                isCutting = isBeside && !isHeldAbove;
     pass.isHeldAbove |= isHeldAbove;
-    const auto& piece = pass.pieces.back();
-    if (!isCutting || position.isAfterGap ||
-        (!piece.empty() && (sideOnWay_.CheckMove({piece.back(), position.tool}) ||
-                            body_.CheckMove({piece.back(), position.tool}))))
-      pass.pieces.emplace_back();
+    if (!isCutting || position.isAfterGap) pass.pieces.emplace_back();
     if (!isCutting) continue;
-    if (!pass.pieces.back().empty()) pass.cutWay += position.way - wayBefore;
+    if (!pass.pieces.back().empty() && !AddWay(position.tool, kMostHalvings, pass.pieces.back()))
+      pass.pieces.emplace_back();
+    if (!pass.pieces.back().empty()) {
+      pass.cutWay += position.way - wayBefore;
+    } else {
+      pass.pieces.back().push_back(position.tool);
+    }
     wayBefore = position.way;
-    pass.pieces.back().push_back(position.tool);
   }
   pass.pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
   return pass;
+}
+
+// Where the straight way cuts too deep, the tool gives way between. False if that doesn't help.
+bool krSwarfClearance::AddWay(const cc::krStaticPos& to, int halvings, Piece& piece) const {
+  const cc::krStaticPos from = piece.back();
+  if (!sideOnWay_.CheckMove({from, to}) && !body_.CheckMove({from, to})) {
+    piece.push_back(to);
+    return true;
+  }
+  cc::krStaticPos middle = GetBetween({from}, {to}, 0.5).tool;
+  return halvings > 0 && MoveOff(middle) && !body_.CheckPosition(middle) &&
+         AddWay(middle, halvings - 1, piece) && AddWay(to, halvings - 1, piece);
 }
 
 bool krSwarfClearance::IsBlocked(const cc::krStaticPos& tool) const {

@@ -23,6 +23,9 @@ class krSwarfClearance {
   bool IsBlocked(const cc::krStaticPos& tool) const;
 
  private:
+  using Piece = std::list<cc::krStaticPos>;
+
+  bool AddWay(const cc::krStaticPos& to, int halvings, Piece& piece) const;
   bool MoveOff(cc::krStaticPos& tool) const;
 
   double tolerance_;

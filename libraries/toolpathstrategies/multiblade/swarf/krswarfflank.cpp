@@ -39,7 +39,8 @@ krSwarfFlank::krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params,
     : tool_(tool),
       stock_(params.GetStockRemain()),
       tolerance_(params.GetCutTolerance()),
-      surfaces_(NumberMeshes(surfaces)) {}
+      surfaces_(NumberMeshes(surfaces)),
+      depth_(surfaces, tolerance_ / 50) {}
 
 double krSwarfFlank::GetRadius(double height) const {
   if (height > tool_.fluteLength) return tool_.shankRadius + stock_;
@@ -95,84 +96,18 @@ bool krSwarfFlank::Drop(const krBullNoseDropper& dropper, const krRailPair& rail
   return true;
 }
 
-// A corner of the blade may touch as deep as its side, elsewhere on the tool: each peak is looked at closely.
 krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& position) const {
   const cc::krStaticPos& tool = position.tool;
   // The blade's top also touches a ball in the tool whose centre lies up to a radius above it.
-  const double top = std::max(tool_.centerHeight, position.reach + tool_.radius);
-  struct Sample : Gouge {
-    double height = 0, contactHeight = 0;
-  };
-  const auto measure = [&](double height) -> Sample {
-    const Point place = tool.point + tool.axis * height;
-    const Nearest nearest = FindNearest(place);
-    return {{GetRadius(height) - nearest.distance, place, nearest.wayOut},
-            height,
-            std::clamp((nearest.point - tool.point).Dot(tool.axis), tool_.centerHeight, top)};
-  };
-  // One sample lies where the blade ends: its corner is easily missed.
-  constexpr int kMostSamples = 12;
-  const double edge = std::clamp(position.reach, tool_.centerHeight, top);
-  const double spacing = std::max(tool_.radius / 2, (edge - tool_.centerHeight) / kMostSamples);
-  const int below = static_cast<int>(std::ceil((edge - tool_.centerHeight) / spacing));
-  std::vector<double> heights;
-  for (int i = 0; i < below; ++i) {
-    heights.push_back(std::lerp(tool_.centerHeight, edge, i / double(below)));
-    if (i > 0) continue;
-    // A fillet that the tool stands in may end just above.
-    for (double up = tool_.radius / 4; up < spacing && up <= tool_.radius; up *= 2)
-      heights.push_back(tool_.centerHeight + up);
-  }
-  for (const double share : {0.0, 0.5, 1.0}) heights.push_back(std::lerp(edge, top, share));
-  // So is the lower edge of a thick shank.
-  if (const double shank = tool_.fluteLength + tool_.radius / 1000;
-      tool_.shankRadius > tool_.radius && shank < top && shank > tool_.centerHeight)
-    heights.insert(std::ranges::upper_bound(heights, shank), shank);
-  std::vector<Sample> samples;
-  for (size_t i = 0; i < heights.size(); ++i) {
-    const double height = heights[i];
-    Sample sample = measure(height);
-    // The side of the blade begins just above a fillet that is touched below.
-    const double next = i + 1 < heights.size() ? heights[i + 1] : height;
-    if (sample.way.Dot(tool.axis) > 0.1 && height < edge && next - height > spacing / 2) {
-      for (const double share : {0.75, 0.5, 0.25})
-        heights.insert(heights.begin() + i + 1, std::lerp(height, next, share));
-    }
-    // The flank cuts deepest where it lies beside what it touches.
-    if (std::abs(sample.contactHeight - sample.height) > spacing / 4) {
-      const Sample beside = measure(sample.contactHeight);
-      if (beside.depth > sample.depth) sample = beside;
-    }
-    samples.push_back(sample);
-  }
-  // Several may have found the same place beside them, and it would hide a peak between its neighbours.
-  std::ranges::sort(samples, {}, &Sample::height);
-  const auto isSame = [&](const Sample& a, const Sample& b) {
-    return b.height - a.height < tool_.radius / 1000;
-  };
-  samples.erase(std::unique(samples.begin(), samples.end(), isSame), samples.end());
-  const size_t best = std::ranges::max_element(samples, {}, &Sample::depth) - samples.begin();
-  const auto getDepth = [&](size_t i) { return samples[std::min(i, samples.size() - 1)].depth; };
-  const auto getBend = [&](size_t i) {
-    return 2 * getDepth(i) - getDepth(i == 0 ? 0 : i - 1) - getDepth(i + 1);
-  };
+  const double bottom = tool_.centerHeight, top = std::max(bottom, position.reach + tool_.radius);
+  const double edge = std::clamp(tool_.fluteLength, bottom, top);
   Gouge deepest;
-  for (size_t i = 0; i < samples.size(); ++i) {
-    Sample peak = samples[i];
-    const size_t before = i == 0 ? 0 : i - 1;
-    if (peak.depth < getDepth(before) || peak.depth < getDepth(i + 1)) continue;
-    // Along a straight side, which is touched beside the sample, there is little to find between samples. Two
-    // that are equally deep may have the peak between them, and either may show the bend.
-    const double aside = peak.contactHeight - peak.height;
-    const bool isSharp = i == best || std::max({getBend(before), getBend(i), getBend(i + 1),
-                                                aside * aside / tool_.radius}) > tolerance_ / 4;
-    for (double step = spacing / 2; isSharp && step > tool_.radius / 50; step /= 2) {
-      for (const double height : {peak.height - step, peak.height + step}) {
-        const Sample other = measure(std::clamp(height, tool_.centerHeight, top));
-        if (other.depth > peak.depth) peak = other;
-      }
-    }
-    if (peak.depth > deepest.depth) deepest = peak;
+  depth_.FindDeepest({tool.point + tool.axis * bottom, tool.axis, edge - bottom, tool_.radius + stock_,
+                      std::sin(tool_.taperAngle)},
+                     deepest);
+  if (edge < top) {
+    depth_.FindDeepest({tool.point + tool.axis * edge, tool.axis, top - edge, tool_.shankRadius + stock_},
+                       deepest);
   }
   return deepest;
 }

@@ -6,6 +6,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "meshtools/krmeshes.h"
+#include "toolpathstrategies/multiblade/swarf/krflankdepth.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfparams.h"
 #include "toolpathstrategies/multiblade/tool/krbullnosedropper.h"
 
@@ -47,11 +48,7 @@ class krSwarfFlank {
     double distance = 0;
     Point wayOut;  // of unit length, also for places on the blade
   };
-  struct Gouge {
-    double depth = -1e308;
-    Point place;  // on the axis
-    Point way;    // out, of unit length
-  };
+  using Gouge = krFlankDepth::Gouge;
 
   krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params, const meshtools::krMeshes& surfaces);
 
@@ -83,4 +80,5 @@ class krSwarfFlank {
   krSwarfTool tool_;
   double stock_, tolerance_;
   distTool::krDistToolMeshPoint surfaces_;
+  krFlankDepth depth_;
 };

@@ -13,10 +13,12 @@ void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) 
 }
 
 // Onto the layer again after each step, as that bends. What can't be passed that way is left to the way up.
+// Where the tool only grazed a wall that it stands along, that way would be long.
 void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool toLargerAngles,
                                         cc::krStaticPos& position) const {
   constexpr int kMostSteps = 3;
   constexpr double kFarthest = 0.25;  // of the tool's radius: else it would go round the ends of blades
+  constexpr double kGap = 0.25;
   const auto around = space_.GetRotationAxis().Cross(position.point - space_.GetOrigin());
   const auto level = around - position.axis * around.Dot(position.axis);
   if (level.SquaredLength() == 0) return;
@@ -28,7 +30,7 @@ void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool t
       if (surface.isOnTheWayDown) way = std::max(way, surface.obstacle.GetWayOut(moved, aside));
     }
     if (way == 0) break;
-    moved.point += aside * way;
+    moved.point += aside * (way + kGap * tolerance_);
     if (Distance(moved.point, position.point) > kFarthest * (bullMajor_ + bullMinor_)) return;
     dropper.Drop(moved);
   }

@@ -388,22 +388,32 @@ TEST_F(ImpellerJob, SwarfPassesPartWhereSomethingStandsBetweenTwoPositions) {
   EXPECT_GE(count + 1, whole.front().size());  // one between two gaps is no cut
 }
 
-// Beside this blade the tool's side lies too deep at one place, by a few thousandths.
+// Beside these blades the tool's side lies too deep at some places, by a few thousandths.
 TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
   impeller.GetMachLayerDefParams().SetNoLayers(1);
-  const Wheel thin = {
-      .bladeCount = 1, .thickness = 1.32, .twist = -0.48, .from = 10.48, .to = 68.97, .lean = 0.24};
-  const meshtools::krMeshes blade = {thin.MakeBlade(0)};
-  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blade);
-  const auto paths = Create()->GetSwarfPaths();
-  ASSERT_EQ(paths.size(), 1);
-  for (const Wheel::Point& point : std::as_const(*blade.front()).GetPoints()) {
-    for (const auto& tool : paths.front()) {
-      const Wheel::Point way = point - tool.point;
-      if (way.Dot(tool.axis) < kBallRadius) continue;
-      ASSERT_GT(way.Cross(tool.axis).Length(), kBallRadius - 1.1 * kTolerance);
+  const struct {
+    double tolerance;
+    Wheel wheel;
+  } cases[] = {
+      {0.01, {.bladeCount = 1, .thickness = 1.32, .twist = -0.48, .from = 10.48, .to = 68.97, .lean = 0.24}},
+      {0.0005,
+       {.bladeCount = 1, .thickness = 1.14, .twist = -0.58, .from = 24.81, .to = 60.75, .lean = 0.19}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.tolerance);
+    job.SetCutTolerance(c.tolerance);
+    const meshtools::krMeshes blade = {c.wheel.MakeBlade(0)};
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blade);
+    const auto paths = Create()->GetSwarfPaths();
+    ASSERT_EQ(paths.size(), 1);
+    for (const Wheel::Point& point : std::as_const(*blade.front()).GetPoints()) {
+      for (const auto& tool : paths.front()) {
+        const Wheel::Point way = point - tool.point;
+        if (way.Dot(tool.axis) < kBallRadius) continue;
+        ASSERT_GT(way.Cross(tool.axis).Length(), kBallRadius - 1.1 * c.tolerance);
+      }
     }
   }
 }
@@ -511,6 +521,41 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   }
   EXPECT_GT(lengths[1], 0);
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
+}
+
+// Small balls have room within thick blades, and flat mills are lifted off the ways that were planned.
+TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
+  job.SetResearchProjectSettings(L"");
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetStepover(4);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto makeMill = [](double reach, auto mill) {
+    const auto units = measures::krUnitsFactory::Metric;
+    return decltype(mill)({units, 2 * kBallRadius, 10, reach, cadcam::CreateCylindricalHolder(40, 50, units),
+                           cadcam::krArborDefinition(units)})
+        .Clone();
+  };
+  const struct {
+    const char* name;
+    Wheel wheel;
+    misc::krAutoPointer<cadcam::krTool> tool;
+    bool isComplete;
+  } cases[] = {
+      {"thick blades", {.thickness = 9}, makeMill(90, cadcam::krSpherMill()), true},
+      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true},
+      {"short mill", {}, makeMill(12, cadcam::krSpherMill()), false},
+  };
+  for (const auto& [name, caseWheel, tool, isComplete] : cases) {
+    SCOPED_TRACE(name);
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(caseWheel.MakeBlades());
+    const auto layers = Create(tool)->GetRcs();
+    ASSERT_EQ(layers.size(), 1);
+    EXPECT_EQ(layers.front()->adaptivePaths.size(), 5);
+    const double missing = layers.front()->plannedLength - layers.front()->MeasureLength();
+    EXPECT_EQ(std::abs(missing) < kBallRadius, isComplete) << missing;
+  }
 }
 
 // The shank above the flutes cuts nothing, and may be thicker.

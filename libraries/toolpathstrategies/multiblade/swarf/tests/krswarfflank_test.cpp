@@ -77,4 +77,43 @@ TEST(SwarfFlank, ARidgeBetweenTwoEqualPlacesIsFound) {
   }
 }
 
+// Facets in rows of any height, as on a blade: only their edges can lie deepest in the flank.
+TEST(SwarfFlank, EveryRidgeCounts) {
+  constexpr double kTolerance = 0.001, kRadius = 4;
+  std::mt19937 random(3);
+  const auto draw = [&](double from, double to) {
+    return std::uniform_real_distribution<double>(from, to)(random);
+  };
+  krSwarfParams params;
+  params.SetCutTolerance(kTolerance);
+  for (int i = 0; i < 200; ++i) {
+    SCOPED_TRACE(i);
+    const double angle = i % 2 * draw(0, 0.1), length = draw(10, 40);
+    const Point side(20, 0, 0);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    double deepest = -1e9;
+    // The blade's side leans as the flank does.
+    const auto makeRow = [&](double height) {
+      const double out = draw(-0.01, 0.01), room = kRadius - out + height * std::sin(angle);
+      if (height > 0 && height < length) deepest = std::max(deepest, out);
+      return Point(0, -room / std::cos(angle), height);
+    };
+    Point below = makeRow(-1);
+    while (below.z < length + kRadius) {
+      const Point above = makeRow(below.z + draw(0.1, 6));
+      triangles.AddTriangle(below - side, below + side, above + side);
+      triangles.AddTriangle(below - side, above + side, above - side);
+      below = above;
+    }
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+    mesh->Assign(triangles);
+    krSwarfPathPoint position;
+    position.tool.axis = {0, 0, 1};
+    position.reach = length;
+    const krSwarfFlank flank({.radius = kRadius, .taperAngle = angle}, params, {mesh});
+    EXPECT_GT(flank.FindDeepestGouge(position).depth, deepest - kTolerance / 10);
+    EXPECT_LT(flank.FindDeepestGouge(position).depth, 0.01 + kTolerance / 10);
+  }
+}
+
 }  // namespace

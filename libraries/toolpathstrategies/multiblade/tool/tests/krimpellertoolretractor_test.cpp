@@ -4,6 +4,9 @@
 
 #include <cmath>
 
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krmills.h"
+#include "collision/checking/krtoolmanager.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/krimpellerparams.h"
@@ -33,6 +36,48 @@ TEST(krImpellerToolRetractor, FlatTipsStayWhereTheirBallStands) {
     cc::krStaticPos tool(place, axis, {0, 0, 1});
     retractor.Retract(0, tool);
     EXPECT_LT(Distance(tool.point, place), 2 * kBall) << degrees;
+  }
+}
+
+// A wall of a channel leans a little over a round hub, and the mill leans along with it. Beside the wall it
+// stands on the hub everywhere: what it grazes there mustn't send it up the wall.
+TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
+  constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01, kInside = 0.3;
+  const auto metric = measures::krUnitsFactory::Metric;
+  krRotaryConfigurationSpaceGeo geo;
+  geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
+  geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const krImpellerLayerInfo info;
+  const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(metric), geo, info, space,
+                                                                kRadius, kTolerance);
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::krToolManager manager(kTolerance);
+  manager.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+                      metric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(30, 40, metric),
+                      cadcam::krArborDefinition(metric)}),
+                  parts, metric, false);
+  for (const double degrees : {-4, -1, 1, 4}) {
+    // The wall rises from the hub at y = 0; where it leans over the hub, there is more of it above.
+    const double lean = degrees * mathdef::kDegToRad;
+    const Point up(std::cos(lean), std::sin(lean), 0);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const Point low = up * (kHub - 5), high = up * (kHub + 25), along(0, 0, 100);
+    triangles.AddTriangle(low, high, high + along);
+    triangles.AddTriangle(low, high + along, low + along);
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(metric);
+    mesh->Assign(triangles);
+    krImpellerToolRetractor retractor(info, contours, *space, kRadius, 0, kTolerance);
+    const auto wall = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
+    retractor.AddSurface({wall, manager.GetCollTool({})}, true);
+    for (double height = 30; height < 70; height += 1.7) {
+      const Point beside(-std::sin(lean), std::cos(lean), 0);
+      const Point place = up * (kHub + 0.5) + beside * (kRadius - kInside) + Point(0, 0, height);
+      cc::krStaticPos tool(place, (up + Point(0, 0, 0.001 * (height - 50))).Normalized(), {0, 0, 1});
+      retractor.RetractAside(0, true, tool);
+      EXPECT_LT(Distance(tool.point, place), 1.5) << degrees << " degrees, " << height;
+    }
   }
 }
 
