@@ -39,6 +39,21 @@ double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoi
   return blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
 }
 
+// Short flutes leave something between the layers, and far beyond them the tool may enter the next channel.
+// What stood above the highest layer has gone before, or the tool wouldn't have come here.
+double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
+                                         double lowest) const {
+  double height = stock_.GetHeight(place, cutsDone, lowest);
+  if (!blank_) return height;
+  const auto goUp = [&](double above) { return Lift(place, above); };
+  for (double top = stock_.GetTop(place) + materialHeight_; top > height; top += toolDiameter_ / 2) {
+    const double past = standing_.GetHeight(goUp, cutsDone, height, top);
+    if (past < top) return past;
+    height = top;  // still in the same piece
+  }
+  return height;
+}
+
 krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& from,
                                                                const CContour& to) const {
   return ConvertToJob(BuildSmoothConnection(from.points.back(), Point(from.GetMoveDirUnit(false)),

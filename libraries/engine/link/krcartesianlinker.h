@@ -40,9 +40,7 @@ class krCartesianLinker : public krLayerLinker {
   }
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
   void PrepareStock(const TPCuts& cuts) override;
-  double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override {
-    return stock_.GetHeight(place, cutsDone, lowest);
-  }
+  double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override;
   double GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                            double lowest, double highest) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;

@@ -31,7 +31,8 @@ class krStandingStock {
   krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts);
 
   // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
-  // the first cuts have left. The lowest height if it meets nothing.
+  // the first cuts have left. The lowest height if it meets nothing. One that goes up has passed it all
+  // there.
   double GetHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
                    double lowest, double highest) const;
 

@@ -50,3 +50,23 @@ double krUncutStock::GetHeight(const CIntersectionPoint& place, size_t cutsDone,
       });
   return height;
 }
+
+double krUncutStock::GetTop(const CIntersectionPoint& place) const {
+  const Point start = GetCenter(place), axis(place.toolAxis);
+  const double beside = 2 * toolRadius_;  // cuts lie no farther apart
+  double top = 0;
+  if (places_.IsEmpty()) return top;
+  places_.Visit(
+      [&](const Box& box) {
+        const Point way = box.GetCenter() - start;
+        const double up = way.Dot(axis), size = box.GetSize().Length() / 2, reach = size + beside;
+        return up + size > top && (way - axis * up).SquaredLength() <= reach * reach;
+      },
+      [&](const Place& cut) {
+        const Point way = cut.center - start;
+        const double up = way.Dot(axis);
+        if ((way - axis * up).SquaredLength() <= beside * beside) top = std::max(top, up);
+        return false;
+      });
+  return top;
+}

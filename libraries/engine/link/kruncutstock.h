@@ -15,6 +15,8 @@ class krUncutStock {
   // How far the tool must go up along its axis until it is past all that is left after the first cuts; at
   // least the lowest height.
   double GetHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const;
+  // How far the tool must go up along its axis until it has passed all cuts beside it, done or not.
+  double GetTop(const CIntersectionPoint& place) const;
 
  private:
   using Point = CIntersectionPoint::Point;

@@ -1,6 +1,7 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
 
+#include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
@@ -88,6 +89,25 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
     }
   }
   EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
+}
+
+// The tool can't get out of a tent over the wheel, and the host learns of it.
+TEST(ImpellerJob, ReportsLinksThatHaveNoFreeWay) {
+  for (const bool isClosed : {false, true}) {
+    Job job(Wheel{.bladeCount = 1});
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetCutParams().SetNoCutsPerSection(1);
+    const double turn = 2 * mathdef::kPi / 3;
+    if (isClosed) AddClamp({0, 0, 1000}, {500, -900, -1000}, {500, 900, -1000}, job, {0, turn, 2 * turn});
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_LT(0, MeasureCuts(cutcheck::GetPositions(path)));
+    EXPECT_EQ(isClosed, path.Collide());
+    EXPECT_EQ(isClosed ? cadcam::krCNCMove::kColliding : 0, report.GetCollisionInfo());
+  }
 }
 
 // All blades are alike but for what sticks out of one, or stands beside it.

@@ -70,7 +70,7 @@ struct Job {
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
-    if (blank) linker.SetBlank(*blank, {kToolRadius, kToolRadius, 20});
+    if (blank) linker.SetBlank(*blank, {kToolRadius, kToolRadius, fluteLength});
     linker.AddRealLinks(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
@@ -112,6 +112,7 @@ struct Job {
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
   std::optional<krTurnedBlank> blank;
+  double fluteLength = 20;
   TPCuts cuts;
 };
 
@@ -289,6 +290,35 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[1], 1e-9);
   EXPECT_NEAR(kTop + kAbove, ends[2], 0.5 * kToolRadius);  // the ball's side meets the edge
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
+}
+
+// Flutes that are shorter than the layers are thick leave something between these.
+TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
+  constexpr double kUpper = 20, kLower = 5, kAbove = 0.5;
+  const struct {
+    double fluteLength, start;  // of the cut on the lower layer
+    double feedWay;
+  } cases[] = {
+      {20, -60, kAbove}, {8, -60, kUpper - kLower}, {8, 10, kAbove},  // where the job has no cut above
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.fluteLength << " from " << c.start);
+    Job job;
+    job.fluteLength = c.fluteLength;
+    krLinkParams& links = job.params.GetLinkParams();
+    links.SetRetractFeedPlaneIncremental(kAbove);
+    links.GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapRapidPlane);
+    job.blank = {{Point(), Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {70, 0}, {70, 30}, {0, 30}, {0, 0}})};
+    job.AddCut({-60, 20, kUpper}, {-30, 20, kUpper});
+    job.AddCut({c.start, 20, kLower}, {c.start + 20, 20, kLower});
+    const auto path = job.Link();
+    const std::vector<CIntersectionPoint>& way = path.back()->points;
+    ASSERT_EQ(3, way.size());
+    EXPECT_FALSE(way[1].markFlag);
+    EXPECT_TRUE(way[2].markFlag);
+    EXPECT_NEAR(c.feedWay, Distance(way[0].position, way[1].position), 0.25 * kToolRadius);
+  }
 }
 
 // It ends under a ceiling right above the tool, maybe with a short way out. Cuts that lie a little too deep
