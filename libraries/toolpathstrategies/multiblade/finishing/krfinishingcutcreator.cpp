@@ -96,6 +96,8 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
     // Blades that meet have an outline on either side, round the part.
     if (options_.needsOutlines && !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0)) continue;
     RemoveClosePositions(1e-6, *cut);
+    // Where a blade ends bluntly, the way from one wall to the other is long.
+    if (options_.tolerance > 0) creator_->FollowLayer(*cut, options_.tolerance);
     auto slice = std::make_shared<krSlice>();
     slice->SetType(krSliceType::AllAroundCounterClockwise);
     slice->push_back(cut);

@@ -19,6 +19,8 @@ class krFinishingCutCreator {
     bool keepsCompleteSlices = false;
     // Finds the system points by the blade's shape.
     bool detectsEdges = false;
+    // How far the straight ways between positions may leave the layer; 0 where that doesn't matter.
+    double tolerance = 0;
   };
 
   krFinishingCutCreator(const misc::krAutoPointer<krToolPositionCreator>& creator, const Options& options)

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "misc/threads/krparallelfor.h"
@@ -85,8 +86,42 @@ struct ClearedChannel {
   krImpellerAdaptive walls;
   std::shared_ptr<const krBlade> paths;
   std::vector<krNewTilterInterface::krGap> gaps;
-  double plannedLength;  // of the cuts, before tools were tilted
+  double lostLength;
 };
+
+template <class Visit>
+void VisitSegments(const krBlade& channel, const Visit& visit) {
+  for (const auto& slice : channel) {
+    if (slice->IsNonCutting()) continue;
+    for (const auto& cut : *slice) {
+      for (auto to = cut->begin(), from = to++; to != cut->end(); from = to++)
+        visit((*from)->GetSphereCenter(), (*to)->GetSphereCenter());
+    }
+  }
+}
+
+// How much of the planned cuts was taken out, where no other cut comes within reach.
+double MeasureLostLength(const krBlade& planned, const krBlade& tilted, double reach) {
+  using Point = krToolPosition::Point;
+  double missing = 0;
+  VisitSegments(planned, [&](const Point& from, const Point& to) { missing += Distance(from, to); });
+  VisitSegments(tilted, [&](const Point& from, const Point& to) { missing -= Distance(from, to); });
+  if (missing < 0.01 * reach) return 0;
+
+  cadcam::kr3dDistCalcPolyLineOpt left;
+  VisitSegments(tilted, [&](const Point& from, const Point& to) { left.AddLine({from, to}); });
+  left.Init();
+  double lost = 0;
+  VisitSegments(planned, [&](const Point& from, const Point& to) {
+    const double length = Distance(from, to), count = std::ceil(length / (0.1 * reach));
+    for (double i = 0.5; i < count; ++i) {
+      double distance = reach;
+      left.UpdateMinDistance(from + (to - from) * (i / count), distance);
+      if (distance >= reach) lost += length / count;
+    }
+  });
+  return lost;
+}
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
 // beside one of them.
@@ -106,7 +141,7 @@ std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<Cleare
     if (!tilter.AreFree(slices)) continue;
     const auto paths = std::make_shared<krBlade>();
     paths->assign(slices.begin(), slices.end());
-    return {paths, other.plannedLength};
+    return {paths, other.lostLength};
   }
   return {};
 }
@@ -205,7 +240,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
   std::vector<ClearedChannel> cleared;
-  layer.plannedLength = 0;  // in place of the walls
+  layer.plannedLength = 0;  // in place of the walls; lifted tools go other ways than were planned
   for (const auto& area : layer.GetRoughAreas()) {
     krImpellerAdaptive channel(layer.contour);
     channel.Do(*area);
@@ -215,7 +250,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
-    auto [blade, plannedLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
+    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
       std::vector<std::shared_ptr<krSlice>> slices(ways.size());
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
@@ -227,21 +262,20 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       blade = std::make_shared<krBlade>();
       blade->assign(slices.begin(), slices.end());
       const auto untilted = blade->Clone();
-      krBlades planned;
-      planned.push_back(untilted);
-      plannedLength = planned.MeasureLength();
       tilter.TiltBlade(*blade);
+      lostLength = MeasureLostLength(*untilted, *blade, GetToolRadius());
       cleared.push_back(
           {channel, blade,
            layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
-           plannedLength});
+           lostLength});
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
     }
     layer.adaptivePaths.push_back(blade);
-    layer.plannedLength += plannedLength;
+    layer.plannedLength += lostLength;
     AdvanceProgress(1);
   }
   layer.GetRoughAreas().clear();
+  layer.plannedLength += layer.MeasureLength();
 }
 
 }  // namespace RotConfSpace

@@ -4,8 +4,10 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "cadcam/spatial/crossline.h"
 #include "cadcam/tools/krmills.h"
 #include "engine/slicer/createflows.h"
+#include "engine/slicer/findareas.h"
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/slicesector.h"
@@ -141,17 +143,39 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
 }
 
+// No way leads in from the ends of the layer, and the way out, away from the hub, leads once more often out
+// of a blade than into one.
+bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& space,
+                                           const krFlow& flow) const {
+  const krArea* longest = nullptr;
+  for (const auto& [t, selected] : flow.GetSelectedAreas()) {
+    const krArea& area = selected.GetArea();
+    if (area.IsCompleteRay() || area.firstRay == &space.rays->front() || area.lastRay == &space.rays->back())
+      return false;
+    if (!longest || area.GetEndT() - area.GetStartT() > longest->GetEndT() - longest->GetStartT())
+      longest = &area;
+  }
+  const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
+  const krPosition& wall = *free[free.size() / 2].left;
+  const auto middle = positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u);
+  const auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), middle->GetSphereCenter(),
+                                   middle->GetHubDir());
+  return std::ranges::count_if(crossings, [](const auto& crossing) { return crossing.distance > 0; }) % 2 ==
+         1;
+}
+
 void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
                                                     krImpellerLayer& layer) const {
   std::unordered_map<const krRay*, size_t> numbers;
   for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
 
-  // Where the end of a blade is hollow, the ball finds a place that is no channel.
+  // Where the end of a blade is hollow, the ball finds a place that is no channel. A small one finds others
+  // between the flanks of thick blades.
   const double shortest = 0.01 * GetSize();
   for (const krFlow& flow : space.GetFlows()) {
     if (!flow.IsRoughing()) continue;
     const auto& areas = flow.GetSelectedAreas();
-    if (areas.empty() || GetReach(flow) < shortest) continue;
+    if (areas.empty() || GetReach(flow) < shortest || IsWithinBlade(space, flow)) continue;
     const bool isStartComplete = areas.begin()->second.GetArea().IsCompleteRay();
     const bool isEndComplete = areas.rbegin()->second.GetArea().IsCompleteRay();
     const auto left = std::make_shared<krSlice>(), right = std::make_shared<krSlice>();
@@ -208,6 +232,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.isClockwise = isClockwise_;
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+  options.tolerance = 0.25 * GetCalcTol();
   krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 

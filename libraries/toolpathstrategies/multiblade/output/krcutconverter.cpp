@@ -54,7 +54,11 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     return tool;
   };
   bool isRepeated = !contour.IsEmpty();
-  const std::vector<krToolStop> stops = FollowTool(cut, creator.retractor.Get(), placeTool);
+  const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
+    creator.retractor->LiftOff(tool);
+    if (approach) approach->KeepOff(position, blade, tool);
+  };
+  const std::vector<krToolStop> stops = FollowTool(cut, creator.retractor.Get(), placeTool, keepOff);
   double length = 0;
   for (size_t i = 1; i < stops.size(); ++i) {
     const bool isTouching =

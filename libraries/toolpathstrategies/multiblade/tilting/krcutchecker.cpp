@@ -287,6 +287,8 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
     info.leadTiltGiven = infoA.leadTiltGiven && infoB.leadTiltGiven;
     info.prescribedLead = info.workingLead = (infoA.prescribedLead + infoB.prescribedLead) / 2;
     info.extended = infoA.extended || infoB.extended;
+    info.leadSlack = {(infoA.leadSlack.below + infoB.leadSlack.below) / 2,
+                      (infoA.leadSlack.above + infoB.leadSlack.above) / 2};
     to = added;  // the second half comes next
   }
   if (isFree) {

@@ -55,7 +55,7 @@ bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
 }
 
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,
-                                          double leadSlack) const {
+                                          const krLeadSlack& leadSlack) const {
   CheckAbort();
   if (IsAboveBlade(position)) return {};
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
@@ -74,8 +74,8 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   }
   exclude(-position.GetHubDir(), kPi / 2);
   if (!position.IsNonCutting()) {
-    exclude(-position.GetCutDir(), minLeadAngleWide_ - leadSlack + kPi / 2);
-    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_ - leadSlack);
+    exclude(-position.GetCutDir(), minLeadAngleWide_ - leadSlack.below + kPi / 2);
+    exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_ - leadSlack.above);
   }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);

@@ -7,6 +7,7 @@
 #include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
+#include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
 namespace RotConfSpace {
@@ -86,7 +87,7 @@ class krNewTilter {
   // All directions in which a tool with its ball there is free, within the limits; those of the lead give way
   // by the slack.
   collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance,
-                                        double leadSlack = 0) const;
+                                        const krLeadSlack& leadSlack = {}) const;
 
   // Barrels touch blades with their flank only. True for all other tools.
   bool LiesAlongBlade(const krToolPosition& position) const;

@@ -21,6 +21,11 @@ krAnglePair AnglesFromDirection(const collMap::krVirtualRotator& frame,
 // Holds nothing but this direction.
 collMap::krSweepPolySet MakePointRegion(const krAnglePair& angles);
 
+// By how much the lead may leave its limits, in radians.
+struct krLeadSlack {
+  double below = 0, above = 0;
+};
+
 struct krPositionTiltInfo {
   using Point = krToolPosition::Point;
 
@@ -54,6 +59,7 @@ struct krPositionTiltInfo {
   krFreeWay freeWay;
 
   krAnglePair target, current;
+  krLeadSlack leadSlack;  // as far as the direction that was given leaves the limits
   double prescribedLead = 0, workingLead = 0;
   std::vector<double> sideTilts;  // free intervals at the working lead
 

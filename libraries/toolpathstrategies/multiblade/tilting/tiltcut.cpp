@@ -97,6 +97,7 @@ class CutTilting {
   void SetStartingData(const krCut& cut) {
     for (const auto& position : cut) {
       krPositionTiltInfo& info = infos_[position];
+      if (params_.swarfTilt) info.leadSlack = FindLeadSlack(info.GetLead(position->GetToolDir()));
       if (position->IsExtended()) {
         info.extended = true;
       } else if (checkFirst_) {
@@ -108,6 +109,17 @@ class CutTilting {
             std::clamp(position->GetLeadTilt(), params_.minLeadAngle, params_.maxLeadAngle);
       }
     }
+  }
+
+  // Tools that lie along a blade leave the limits of the lead wherever nothing is in their way. Elsewhere
+  // they may lean as far: they would turn from one to the other, and leave the blade's direction for nothing.
+  krLeadSlack FindLeadSlack(double givenLead) const {
+    return {std::max(0.0, params_.minLeadAngle - givenLead), std::max(0.0, givenLead - params_.maxLeadAngle)};
+  }
+  krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
+    return tilter_.ComputeRawMap(
+        position, info.clearance,
+        {info.leadSlack.below + turns_.leadSlack, info.leadSlack.above + turns_.leadSlack});
   }
 
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
@@ -180,7 +192,7 @@ class CutTilting {
   // All maps are made again. Returns false where that was done before, or where directions that are given ask
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0 || (turns_.isFound && (params_.keepCutEnds || run_.keepMarks))) return false;
+    if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
     turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
     return true;
@@ -295,7 +307,7 @@ class CutTilting {
       const auto at = heights.find(position->GetHeight());
       const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
       info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
-      info->rawMap = tilter_.ComputeRawMap(*position, info->clearance, turns_.leadSlack);
+      info->rawMap = ComputeRawMap(*position, *info);
     });
   }
 
@@ -370,7 +382,7 @@ class CutTilting {
     if (!info.mapComputed) {
       info.hasMap = info.mapComputed = true;
       info.clearance = run_.clearance;
-      info.rawMap = tilter_.ComputeRawMap(*position, info.clearance, turns_.leadSlack);
+      info.rawMap = ComputeRawMap(*position, info);
     }
     checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
                                info);

@@ -40,7 +40,9 @@ const krDirectionLattice& GetFineLattice() {
 // A place on the cut, in the rotator's frame.
 struct Station {
   Point cut, hub, target, current;
+  // Sines.
   double lead = 0;
+  double leastLead = -1, mostLead = 1, lowestLead = -1, highestLead = 1;  // as asked for, and what may be
   bool hasLead = false, hasTarget = false, isLimited = true;
   std::optional<collMap::krSweepPolySet> map{};  // of the samples there
   std::optional<Point> fixed{};
@@ -55,13 +57,7 @@ class EvenPath {
         cut_(cut),
         infos_(infos),
         isClosed_(isClosed),
-        turns_(turns) {
-    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep();
-    leastLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle));
-    mostLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle));
-    lowestLead_ = std::sin(std::max(-kPi / 2, params_.minLeadAngle - margin - turns.leadSlack));
-    highestLead_ = std::sin(std::min(kPi / 2, params_.maxLeadAngle + margin + turns.leadSlack));
-  }
+        turns_(turns) {}
 
   bool Run() {
     const double length = cut_.GetLength();
@@ -146,13 +142,25 @@ class EvenPath {
     station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
     station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));
     station.isLimited = !a->IsNonCutting() && !b->IsNonCutting();
+    SetLimits({std::lerp(infoA.leadSlack.below, infoB.leadSlack.below, share),
+               std::lerp(infoA.leadSlack.above, infoB.leadSlack.above, share)},
+              station);
     return station;
+  }
+
+  void SetLimits(const krLeadSlack& slack, Station& station) const {
+    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep() + turns_.leadSlack;
+    const double least = params_.minLeadAngle - slack.below, most = params_.maxLeadAngle + slack.above;
+    station.leastLead = std::sin(std::max(-kPi / 2, least));
+    station.mostLead = std::sin(std::min(kPi / 2, most));
+    station.lowestLead = std::sin(std::max(-kPi / 2, least - margin));
+    station.highestLead = std::sin(std::min(kPi / 2, most + margin));
   }
 
   bool IsWithinLimits(const Station& station, const Point& d, double slack) const {
     if (d.Dot(station.hub) < -slack) return false;
     const double lead = d.Dot(station.cut);
-    return !station.isLimited || (lead >= lowestLead_ - slack && lead <= highestLead_ + slack);
+    return !station.isLimited || (lead >= station.lowestLead - slack && lead <= station.highestLead + slack);
   }
   // Maps hold the limits, too.
   bool IsFree(const Station& station, const Point& d) const {
@@ -183,7 +191,7 @@ class EvenPath {
     double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
     if (turns_.leadSlack > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
-      const double outside = std::max({0.0, leastLead_ - along, along - mostLead_});
+      const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});
       cost += kLimitWeight * turnWeight_ * outside * outside;
     }
     choices.push_back({cell, static_cast<float>(cost)});
@@ -265,7 +273,6 @@ class EvenPath {
   krPositionTiltInfos& infos_;
   bool isClosed_;
   krEvenTurns& turns_;
-  double leastLead_, mostLead_, lowestLead_, highestLead_;  // as sines: as asked for, and what may be
   size_t count_ = 0;
   double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;

@@ -7,12 +7,11 @@ namespace RotConfSpace {
 
 namespace {
 
-using PlaceTool = std::function<cc::krStaticPos(const krToolPosition&)>;
-
 class Refiner {
  public:
-  Refiner(krStaticPosRetractor& retractor, const PlaceTool& placeTool, std::vector<krToolStop>& stops)
-      : retractor_(retractor), accuracy_(retractor.GetAccuracy()), placeTool_(placeTool), stops_(stops) {}
+  Refiner(const krStaticPosRetractor::Accuracy& accuracy, const krPlaceTool& placeTool,
+          const krKeepToolOff& keepOff, std::vector<krToolStop>& stops)
+      : accuracy_(accuracy), placeTool_(placeTool), keepOff_(keepOff), stops_(stops) {}
 
   // Most positions of a cut lie so near to each other that those around them tell the way between them. The
   // neighbours may be missing.
@@ -78,7 +77,7 @@ class Refiner {
         cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
                         to.tool.reference)};
     const auto straight = middle.tool.point;
-    retractor_.LiftOff(middle.tool);
+    keepOff_(*middle.position, middle.tool);
     const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;
     if (halvings == 0 || (isFree && halvings <= kMostHalvingsOfJump - kFewestHalvingsOfJump)) return;
     AddOverJump(from, middle, halvings - 1);
@@ -92,16 +91,16 @@ class Refiner {
     return {position, placeTool_(*position)};
   }
 
-  krStaticPosRetractor& retractor_;
   krStaticPosRetractor::Accuracy accuracy_;
-  const PlaceTool& placeTool_;
+  const krPlaceTool& placeTool_;
+  const krKeepToolOff& keepOff_;
   std::vector<krToolStop>& stops_;
 };
 
 }  // namespace
 
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
-                                   const PlaceTool& placeTool) {
+                                   const krPlaceTool& placeTool, const krKeepToolOff& keepOff) {
   std::vector<krToolStop> given;
   for (const auto& position : cut) given.push_back({position, {}});
   const auto count = static_cast<int32_t>(given.size());
@@ -112,11 +111,14 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   });
   if (!retractor) return given;
 
+  const krStaticPosRetractor::Accuracy accuracy = retractor->GetAccuracy();
+  const krKeepToolOff keepOffJumps =
+      keepOff ? keepOff : [&](const krToolPosition&, cc::krStaticPos& tool) { retractor->LiftOff(tool); };
   std::vector<std::vector<krToolStop>> stretches(given.size());  // each ends at a given position
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
     if (i > 0) {
-      Refiner(*retractor, placeTool, stretches[at])
+      Refiner(accuracy, placeTool, keepOffJumps, stretches[at])
           .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],
                       i + 1 < count ? &given[at + 1] : nullptr);
     }

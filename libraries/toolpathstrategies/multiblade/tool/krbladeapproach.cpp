@@ -141,9 +141,23 @@ bool krBladeApproach::Touch(const Obstacles& surfaces, const Point& normal, cons
   return GoUpTo(surfaces, normal, gap, longest, tool);
 }
 
+void krBladeApproach::GoOut(const Obstacles& surfaces, const Point& direction, cc::krStaticPos& tool) const {
+  const double out = GetWayOut(surfaces, tool, direction);
+  if (out == 0) return;
+  // What is touched at its foot, as a fillet, is left sooner along the tool.
+  const double up = out > 2 * tolerance_ ? GetWayOut(surfaces, tool, tool.axis) : out;
+  if (std::min(out, up) > ballDistance_ / 4) return;  // through the blade
+  tool.point += up < out ? tool.axis * up : direction * out;
+}
+
 bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, double gap, double longest,
-                             cc::krStaticPos& tool) {
+                             cc::krStaticPos& tool) const {
   const double free = GetFreePart(surfaces, tool, normal * -longest);
+  if (free == 0) {
+    // By the tolerance of tilting, or as it was lifted out of a fillet to where the blade leans over.
+    GoOut(surfaces, normal, tool);
+    return true;
+  }
   tool.point -= normal * (free < 1 ? longest * free : gap);
   return free < 1;
 }
@@ -193,6 +207,15 @@ bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krSta
     break;
   }
   return false;
+}
+
+void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& contacts,
+                              cc::krStaticPos& tool) const {
+  if (contacts.empty()) return;
+  const Contact contact = GetContact(contacts, position.GetHeight());
+  if (!IsKnown(contact)) return;
+  GoOut(surfaces_, contact.normal.Normalized(), tool);
+  GoOut(floor_, position.GetHubDir(), tool);
 }
 
 bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,

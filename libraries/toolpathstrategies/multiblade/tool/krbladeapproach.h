@@ -52,6 +52,9 @@ class krBladeApproach {
   // False when something keeps the tool off all that it would have touched.
   bool MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
+  // Only out of what it may touch, for a tool on its way from one such place to another.
+  void KeepOff(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
+
  private:
   // 1 where the ball touches, down to 0 far from there.
   double GetShare(double gap) const;
@@ -63,9 +66,11 @@ class krBladeApproach {
   // Goes along a surface and then up to it. Without one, it goes on as far as the gap should be wide.
   bool Touch(const Obstacles& surfaces, const krToolPosition::Point& normal,
              const krToolPosition::Point& along, double gap, double longest, cc::krStaticPos& tool) const;
+  // Out of surfaces that it stands in a little.
+  void GoOut(const Obstacles& surfaces, const krToolPosition::Point& direction, cc::krStaticPos& tool) const;
   // Straight against the normal; false when it touches nothing on the way.
-  static bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap,
-                     double longest, cc::krStaticPos& tool);
+  bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap, double longest,
+              cc::krStaticPos& tool) const;
   // Tells whether a tool that touched the blade still does so. Empty when it has to go too far for that.
   std::optional<bool> StandOnFloor(const krToolPosition::Point& normal, const krToolPosition::Point& up,
                                    double longest, double farthest, bool isTouching,

@@ -35,7 +35,7 @@ struct Wheel {
   double GetDistance(double u, double t) const {
     double nearest = 1e9;
     for (int blade = 0; blade < 5; ++blade) {
-      const double beyond = std::max({0.0, trailing - t, t - leading});
+      const double beyond = std::max({0.0, trailing - t, t - leading}) * (isBlunt ? 1e9 : 1);
       const double sideways = std::remainder(u - GetMiddle(blade, t), 2 * pi) * contour->FindT(t).x;
       nearest = std::min(nearest, std::hypot(beyond, sideways));
     }
@@ -75,6 +75,7 @@ struct Wheel {
   cadcam::krTCylCoordSpace<double> space{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}};
   misc::krAutoPointer<krContour> contour;
   double trailing, leading;  // the ends of the blades' middles
+  bool isBlunt = false;      // they end as wide as they are
 };
 
 double GetArea(const krCut& cut) {
@@ -124,6 +125,26 @@ TEST(krFinishingCutCreator, EachBladeGetsOneLoopOfTheRightArea) {
         EXPECT_EQ(isInside, u < 1 || (u >= 2 && u < 3)) << u << " " << p->GetT();
         EXPECT_TRUE(!isInside || isRight == (u < 1));
       }
+    }
+  }
+}
+
+// There the loop goes round the hub, from one wall to the other.
+TEST(krFinishingCutCreator, LoopsStayOnTheLayerWhereBladesEndBluntly) {
+  constexpr double kTolerance = 0.005;
+  Wheel wheel;
+  wheel.isBlunt = true;
+  krFinishingCutCreator::Options options;
+  options.edgeDistance = Wheel::kHalfWidth;
+  options.tolerance = kTolerance;
+  krImpellerLayer layer;
+  krFinishingCutCreator(wheel.MakeCreator(), options).CreateCuts(wheel.Slice(), layer);
+  ASSERT_EQ(layer.GetBlades().size(), 5);
+  for (const auto& blade : layer.GetBlades()) {
+    const krCut& cut = *blade->front()->front();
+    for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
+      const auto middle = ((*p)->GetSphereCenter() + (*next)->GetSphereCenter()) / 2;
+      EXPECT_NEAR(wheel.contour->GetSignedDistance(wheel.space, middle), Wheel::kBallRadius, 2 * kTolerance);
     }
   }
 }

@@ -247,6 +247,36 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   }
 }
 
+// There the outline runs straight round the wheel, which a chord would cut into.
+TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
+  constexpr double kHalfThickness = 2, kEdge = 45;
+  const auto getCorner = [](int i) {
+    return Wheel::Point(i & 1 ? 95 : 1, i & 2 ? kHalfThickness : -kHalfThickness, i & 4 ? kEdge : -5);
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const auto& [a, b, c, d] : {std::array{0, 1, 5, 4}, {2, 6, 7, 3}, {1, 3, 7, 5}, {4, 5, 7, 6}}) {
+    triangles.AddTriangle(getCorner(a), getCorner(b), getCorner(c));
+    triangles.AddTriangle(getCorner(a), getCorner(c), getCorner(d));
+  }
+  const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  blade->Assign(triangles);
+  krRotaryConfigurationSpaceGeo& geo = *params.GetGeo();
+  geo.SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  const auto layer = Create();
+  ASSERT_EQ(layer->GetBlades().size(), 1);
+  const krCut& cut = *layer->GetBlades().front()->front()->front();
+  const auto getHeight = [&](const krToolPosition& position) {
+    return geo.GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(), position.GetSphereCenter());
+  };
+  double lowest = kBallRadius;
+  for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
+    const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**p, **next, 0.5);
+    lowest = std::min({lowest, getHeight(**p), getHeight(*middle)});
+  }
+  EXPECT_GT(lowest, kBallRadius - kTolerance);
+}
+
 using Cuts = std::vector<std::vector<Wheel::Point>>;
 
 Cuts GetCuts(const krImpellerLayer& layer) {

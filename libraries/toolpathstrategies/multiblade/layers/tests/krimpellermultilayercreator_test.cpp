@@ -549,6 +549,41 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
 }
 
+// Small balls have room within thick blades, and flat mills are lifted off the ways that were planned.
+TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
+  job.SetResearchProjectSettings(L"");
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetStepover(4);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto makeMill = [](double reach, auto mill) {
+    const auto units = measures::krUnitsFactory::Metric;
+    return decltype(mill)({units, 2 * kBallRadius, 10, reach, cadcam::CreateCylindricalHolder(40, 50, units),
+                           cadcam::krArborDefinition(units)})
+        .Clone();
+  };
+  const struct {
+    const char* name;
+    Wheel wheel;
+    misc::krAutoPointer<cadcam::krTool> tool;
+    bool isComplete;
+  } cases[] = {
+      {"thick blades", {.thickness = 9}, makeMill(90, cadcam::krSpherMill()), true},
+      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true},
+      {"short mill", {}, makeMill(12, cadcam::krSpherMill()), false},
+  };
+  for (const auto& [name, caseWheel, tool, isComplete] : cases) {
+    SCOPED_TRACE(name);
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(caseWheel.MakeBlades());
+    const auto layers = Create(tool)->GetRcs();
+    ASSERT_EQ(layers.size(), 1);
+    EXPECT_EQ(layers.front()->adaptivePaths.size(), 5);
+    const double missing = layers.front()->plannedLength - layers.front()->MeasureLength();
+    EXPECT_EQ(std::abs(missing) < kBallRadius, isComplete) << missing;
+  }
+}
+
 // The shank above the flutes cuts nothing, and may be thicker.
 TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

@@ -252,6 +252,35 @@ TEST_F(RawCuts, FlatTipsStandOnTheHubBesideTheBlade) {
   }
 }
 
+// Within their tolerance, cuts and tilting leave tools a hair deep in the blade.
+TEST_F(RawCuts, FlatTipsComeOutOfTheBlade) {
+  constexpr double kTolerance = 0.01;
+  const auto wall = MakeTriangle({-500, 0, -500}, {500, 0, -500}, {0, 0, 500});
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+  blades->AddMesh(wall, 0);
+  for (const double depth : {0.5, 1.5, 2.5}) {
+    const double y = kBallRadius - depth * kTolerance;
+    const auto layer = MakeLayer({{MakeCut({MakePosition({0, y, 0}), MakePosition({5, y, 0})})}});
+    for (const auto& position : *layer->GetBlades().front()->front()->front())
+      position->SetToolDir({0, 0, 1});
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, kTolerance);
+    approach->AddSurface(MakeObstacle(wall), MakeObstacle(wall));
+    layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
+    layer->GetPointCreator()->bladeApproach = approach;
+    layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
+    EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+    for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+      EXPECT_NEAR(point.position.y, kBallRadius, 0.2 * kTolerance) << depth;
+
+    // On a straight way between two such places.
+    cc::krStaticPos between(Point(2, kBallRadius - 0.1, 0), {0, 0, 1}, {1, 0, 0});
+    approach->KeepOff(*MakePosition({2, y, 0}), {{.normal = {0, 1, 0}, .share = 1}}, between);
+    EXPECT_NEAR(between.point.y, kBallRadius, 0.2 * kTolerance);
+  }
+}
+
 // Where a blend cuts the hub alone, its ball stands there.
 TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
   const krToolObstacle hub = MakeObstacle(MakeTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0}));

@@ -627,6 +627,37 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
   }
 }
 
+// Along a twisted blade the tool leans back farther than the lead's limits, and something stands beside it.
+TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
+  constexpr double kLead = -40 * kDegToRad;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 60 * kDegToRad;
+  setup.params.swarfTilt = true;
+  std::vector<double> ts;
+  for (double t = 20; t <= 80; t += 0.5) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) {
+    position->SetCutDir({0, 0, 1});
+    position->SetToolDir(position->GetHubDir() * std::cos(kLead) + Point(0, 0, std::sin(kLead)));
+  }
+  const auto given = slice->Clone();
+  const krToolPosition& middle = **std::next(slice->front()->begin(), 60);
+  const Point side = middle.GetToolDir().Cross(middle.GetCutDir()).Normalized();
+  AddObstacle(
+      setup, middle.GetSphereCenter() + middle.GetToolDir() * 30 + side * (0.5 * test::Channel::kBallRadius));
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->front()->size(), ts.size());
+  double farthest = 0;
+  for (auto now = slice->front()->begin(), old = given->front()->begin(); now != slice->front()->end();
+       ++now, ++old) {
+    EXPECT_FALSE(setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, **now)));
+    farthest = std::max(farthest, mathdef::SafeAcos((*now)->GetToolDir().Dot((*old)->GetToolDir()), 1e-9));
+  }
+  EXPECT_GT(farthest, 1 * kDegToRad);
+  EXPECT_LT(farthest, 15 * kDegToRad);
+}
+
 // The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the
 // spot.
 TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {

@@ -84,16 +84,21 @@ TEST(FollowTool, LeapsOverWhatIsInTheWay) {
     cut.push_back(std::make_shared<krToolPosition>());
     cut.back()->SetSphereCenter({10, y, 0});
   }
-  Bar bar;
-  const auto stops = FollowTool(cut, &bar, [](const krToolPosition& position) {
+  const auto placeTool = [](const krToolPosition& position) {
     const double y = position.GetSphereCenter().y;
     return cc::krStaticPos({y < 5 ? -1.5 : 1.5, y, std::sqrt(4 - 2.25)}, {0, 0, 1}, {1, 0, 0});
-  });
-  for (size_t i = 1; i < stops.size(); ++i) {
-    const Point middle = (stops[i - 1].tool.point + stops[i].tool.point) / 2;
-    EXPECT_LT(Bar::GetDepth(middle), 0.01) << i;
+  };
+  Bar bar;
+  Retractor knowsNoBar;
+  const auto keepOff = [&](const krToolPosition&, cc::krStaticPos& tool) { bar.LiftOff(tool); };
+  for (const auto& stops :
+       {FollowTool(cut, &bar, placeTool), FollowTool(cut, &knowsNoBar, placeTool, keepOff)}) {
+    for (size_t i = 1; i < stops.size(); ++i) {
+      const Point middle = (stops[i - 1].tool.point + stops[i].tool.point) / 2;
+      EXPECT_LT(Bar::GetDepth(middle), 0.01) << i;
+    }
+    EXPECT_LT(stops.size(), 60);
   }
-  EXPECT_LT(stops.size(), 60);
 }
 
 }  // namespace
