@@ -26,15 +26,16 @@ bool IsBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& place, cons
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces,
                                        const std::vector<Point>& lowerRail,
-                                       const std::vector<Point>& upperRail, const krBlockedTest& isBlocked)
-    : tool_(tool), params_(params), flank_(tool, params, driveSurfaces) {
+                                       const std::vector<Point>& upperRail, const krBlockedTest& isBlocked,
+                                       const meshtools::krMeshes& whole)
+    : tool_(tool), params_(params), flank_(tool, params, driveSurfaces, whole) {
   rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail), isBlocked);
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
   double height = 0;
   for (const krRailPair& rails : rails_)
     height = std::max(height, cadcam::Distance(rails.lower, rails.upper));
-  flatTip_.emplace(driveSurfaces, tool, params, height + 2 * tool.radius);
+  flatTip_.emplace(whole.empty() ? driveSurfaces : whole, tool, params, height + 2 * tool.radius);
 }
 
 // The flank is laid against the blade. Where it still cuts too deep, both ends are pushed out, each by its

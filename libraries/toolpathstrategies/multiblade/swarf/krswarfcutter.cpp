@@ -84,7 +84,8 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       clearance_(params, tool, geo),
       layers_(std::move(layers)),
       space_(space),
-      fillets_(geo.fillets, space),
+      fillets_(geo.fillets),
+      filletShape_(geo.fillets, space),
       isOutput_(Helper::IsOutputSwarfPass(params)) {}
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
@@ -92,7 +93,9 @@ krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails&
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
-    cut = CutNew(rails, progress);
+    meshtools::krMeshes whole = blade;
+    whole.insert(whole.end(), fillets_.begin(), fillets_.end());
+    cut = CutNew(whole, rails, progress);
     known_.emplace_back(std::move(shape), *cut);
   }
   isUpright_ = cut->isUpright;
@@ -106,7 +109,7 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
   const double tolerance = 0.05 * params_.GetCutTolerance();
   for (const auto& [alike, known] : known_) {
     const auto turn = alike->FindTurnOnto(shape, tolerance);
-    if (!turn || !fillets_.SurroundsAlike(*alike, shape, *turn, 2 * tool_.radius, tolerance)) continue;
+    if (!turn || !filletShape_.SurroundsAlike(*alike, shape, *turn, 2 * tool_.radius, tolerance)) continue;
     krSwarfedBlade blade = known;
     for (krSwarfPass& pass : blade.passes) pass = clearance_.Cut(TurnWay(std::move(pass.way), *turn));
     // Something may stand beside one of them.
@@ -115,12 +118,13 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
   return {};
 }
 
-krSwarfedBlade krSwarfCutter::CutNew(const Rails& rails, Progress& progress) const {
+krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
+                                     Progress& progress) const {
   constexpr double kLeastCut = 0.95;
-  Trial trial = Try(rails, !isOutput_ || isUpright_);
+  Trial trial = Try(whole, rails, !isOutput_ || isUpright_);
   if (!isOutput_) return {.passes = {std::move(trial.lowest)}};
   const krSwarfRest rest = trial.swarfing->MakeRest();
-  trial = ChooseLean(rails, rest, std::move(trial));
+  trial = ChooseLean(whole, rails, rest, std::move(trial));
   krSwarfedBlade blade{.isUpright = trial.isUpright, .cost = trial.cost};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
@@ -133,21 +137,22 @@ krSwarfedBlade krSwarfCutter::CutNew(const Rails& rails, Progress& progress) con
   return blade;
 }
 
-krSwarfCutter::Trial krSwarfCutter::Try(const Rails& rails, bool isUpright) const {
+krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const Rails& rails,
+                                        bool isUpright) const {
   const krBullNoseDropper& lowest = layers_.back();
   const auto isBlocked = [&](cc::krStaticPos tool) {
     return !lowest.Drop(tool) || clearance_.IsBlocked(tool);
   };
-  auto swarfing =
-      std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
-                                           rails.upper.GetPoints(), isUpright ? krBlockedTest() : isBlocked);
+  auto swarfing = std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces,
+                                                       rails.lower.GetPoints(), rails.upper.GetPoints(),
+                                                       isUpright ? krBlockedTest() : isBlocked, whole);
   krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
   return {isUpright, std::move(swarfing), std::move(pass)};
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
-krSwarfCutter::Trial krSwarfCutter::ChooseLean(const Rails& rails, const krSwarfRest& rest,
-                                               Trial first) const {
+krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole, const Rails& rails,
+                                               const krSwarfRest& rest, Trial first) const {
   // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
   const auto getCost = [&](const Trial& trial) {
     constexpr double kLeaning = 1.1;
@@ -156,7 +161,7 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const Rails& rails, const krSwarf
   };
   first.cost = getCost(first);
   if (first.cost <= std::max(params_.GetCutTolerance(), 1.05 * cost_)) return first;
-  Trial other = Try(rails, !first.isUpright);
+  Trial other = Try(whole, rails, !first.isUpright);
   other.cost = getCost(other);
   return other.cost < first.cost ? std::move(other) : std::move(first);
 }

@@ -39,17 +39,19 @@ class krSwarfCutter {
   struct Trial;
 
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
-  krSwarfedBlade CutNew(const Rails& rails, Progress& progress) const;
-  Trial Try(const Rails& rails, bool isUpright) const;
-  Trial ChooseLean(const Rails& rails, const krSwarfRest& rest, Trial first) const;
+  krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
+  Trial Try(const meshtools::krMeshes& whole, const Rails& rails, bool isUpright) const;
+  Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
+                   Trial first) const;
 
   krSwarfTool tool_;
   krSwarfParams params_;
   krSwarfClearance clearance_;
   std::vector<krBullNoseDropper> layers_;
   const cadcam::krTCylCoordSpace<double>& space_;
-  krBladeShape fillets_;  // of the whole part
-  bool isOutput_;         // elsewhere tools only lean as the blades do
+  meshtools::krMeshes fillets_;  // of the whole part
+  krBladeShape filletShape_;
+  bool isOutput_;  // elsewhere tools only lean as the blades do
   std::vector<std::pair<std::unique_ptr<krBladeShape>, krSwarfedBlade>> known_;
   // Of the blade before: the tool first leans as it served there.
   bool isUpright_ = false;

@@ -35,12 +35,12 @@ Point krRailPair::GetWayOut(double share, const Point& axis) const {
 }
 
 krSwarfFlank::krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params,
-                           const meshtools::krMeshes& surfaces)
+                           const meshtools::krMeshes& surfaces, const meshtools::krMeshes& whole)
     : tool_(tool),
       stock_(params.GetStockRemain()),
       tolerance_(params.GetCutTolerance()),
       surfaces_(NumberMeshes(surfaces)),
-      depth_(surfaces, tolerance_ / 50) {}
+      depth_(whole.empty() ? surfaces : whole, tolerance_ / 50) {}
 
 double krSwarfFlank::GetRadius(double height) const {
   if (height > tool_.fluteLength) return tool_.shankRadius + stock_;

@@ -50,7 +50,10 @@ class krSwarfFlank {
   };
   using Gouge = krFlankDepth::Gouge;
 
-  krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params, const meshtools::krMeshes& surfaces);
+  // The tool lies along the surfaces. The whole blade may have others that close it, and none of them is cut
+  // either.
+  krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params, const meshtools::krMeshes& surfaces,
+               const meshtools::krMeshes& whole = {});
 
   const krSwarfTool& GetTool() const { return tool_; }
   double GetStock() const { return stock_; }  // to leave

@@ -418,6 +418,32 @@ TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
   }
 }
 
+// Faces of a solid are meshed one by one: a coarse tip stands out beside the hollow side of its blade.
+TEST_F(ImpellerJob, SwarfPassesGoRoundCoarseTips) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  constexpr int kStep = 6, kAlong = Wheel::kAlong, kHalf = Wheel::kPlaces / 2;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto getSide = [&](int place) { return wheel.GetPlace(0, place, 1); };
+  const auto getOther = [&](int place) { return wheel.GetPlace(0, kHalf + kAlong - place, 1); };
+  for (int i = 0; i < kAlong; i += kStep) {
+    triangles.AddTriangle(getSide(i), getSide(i + kStep), getOther(i));
+    triangles.AddTriangle(getOther(i), getSide(i + kStep), getOther(i + kStep));
+  }
+  const auto tip = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  tip->Assign(triangles);
+  const meshtools::krMeshes blade = {blades.front(), tip};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(blade);
+  const auto paths = Create()->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(blade));
+  for (const auto& tool : paths.front()) {
+    for (double height = kBallRadius; height < 60; height += 0.5)
+      ASSERT_GT(distance.GetDistance(tool.point + tool.axis * height), kBallRadius - 1.1 * kTolerance);
+  }
+}
+
 // A ball that rolls in the corner touches twisted blades higher than where they meet the hub.
 TEST_F(ImpellerJob, SwarfPassesCanFollowTheLowestContactOfABall) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
