@@ -19,7 +19,11 @@ class WaySearch {
   // Of the choices so many count: behind them the first ones come again.
   WaySearch(const krDirectionLattice& lattice, const krDirectionChoices& choices, size_t count,
             const krTurnCosts& costs)
-      : lattice_(lattice), choices_(choices), count_(count), costs_(costs) {}
+      : lattice_(lattice),
+        choices_(choices),
+        count_(count),
+        costs_(costs),
+        rise_(costs.sharp > 0 ? 10 / costs.sharp : 0) {}
 
   // Both ends may be given.
   std::vector<uint16_t> Run(size_t first, size_t length, std::optional<uint16_t> end = {}) {
@@ -76,8 +80,8 @@ class WaySearch {
 
   float GetSum(const Neighbours& neighbours, size_t k) const {
     const float squaredTurn = neighbours.squaredTurns[k], excess = squaredTurn - costs_.sharp;
-    return known_[neighbours.cells[k]] + costs_.weight * squaredTurn +
-           100 * costs_.weight * (excess > 0 ? excess : 0);
+    const float sharp = excess > 0 ? excess : 0;
+    return known_[neighbours.cells[k]] + costs_.weight * (squaredTurn + 100 * sharp * (1 + rise_ * sharp));
   }
   float FindLeastSum(const Neighbours& neighbours) const {
     float least = kBlocked;
@@ -93,6 +97,7 @@ class WaySearch {
   const krDirectionChoices& choices_;
   size_t count_, first_ = 0;
   krTurnCosts costs_;
+  float rise_;                            // of what sharp turns cost
   std::vector<std::vector<float>> sums_;  // by place and choice
   std::vector<float> known_;              // by cell
 };

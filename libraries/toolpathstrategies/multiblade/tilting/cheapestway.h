@@ -64,7 +64,9 @@ using krDirectionChoices = std::vector<std::vector<krDirectionChoice>>;  // by p
 
 struct krTurnCosts {
   float weight = 1;  // of the squared turns from place to place
-  float sharp = 0;   // a squared turn: what goes beyond it costs a hundred times as much
+  // A squared turn: what goes beyond it costs a hundred times as much, and the more the farther it goes. So
+  // turns that have to be sharp are shared out among several places.
+  float sharp = 0;
 };
 
 // A cell for each place; none where there is no way. The last place of a closed way is the first one again.

@@ -108,23 +108,28 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
 
 // The ball rests on the part, and between the positions of a cut it may lie a little deeper than at them,
 // however the tool leans.
-bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
+krCutChecker::Contact krCutChecker::GetContact(const krToolPosition& position, uint64_t triangle) const {
   // In tolerances; and as a part of the wheel's size, since cuts aren't as exact as the finest tolerances.
   constexpr double kDeeper = 0.25, kExactness = 2e-5;
   const double deeper = std::max(kDeeper * params_.calcTolerance, kExactness * params_.impellerSize);
-  if (!meshes_.CheckPositionParts(GetFrame(position))) return false;
+  const auto& entries = meshes_.GetEntries();
+  const auto& entry =
+      *std::prev(std::ranges::upper_bound(entries, triangle, {}, &cc::krCollOpMeshSet::Entry::firstTriangle));
+  const double reach = params_.staticPosCreator->toolCenterToTipDist + entry.offsets.GetOffsetValue();
+  const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
   const krToolPosition::Point& center = position.GetSphereCenter();
-  return std::ranges::any_of(meshes_.GetCollidingTriangles(), [&](uint64_t triangle) {
-    const auto& entries = meshes_.GetEntries();
-    const auto next =
-        std::ranges::upper_bound(entries, triangle, {}, &cc::krCollOpMeshSet::Entry::firstTriangle);
-    const double reach =
-        params_.staticPosCreator->toolCenterToTipDist + std::prev(next)->offsets.GetOffsetValue();
-    const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
-    const double distance = cadcam::Distance(
-        center, cadcam::ClosestPointOnTriangle3d({corners.p0, corners.p1, corners.p2}, center));
-    return distance > reach || distance < reach - deeper;
-  });
+  const double distance = cadcam::Distance(
+      center, cadcam::ClosestPointOnTriangle3d({corners.p0, corners.p1, corners.p2}, center));
+  if (distance > reach) return Contact::Body;
+  if (distance >= reach - deeper) return Contact::Rest;
+  return entry.manager.GetParams().checkTip ? Contact::Tip : Contact::Body;
+}
+
+bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
+  return meshes_.CheckPositionParts(GetFrame(position)) &&
+         std::ranges::any_of(meshes_.GetCollidingTriangles(), [&](uint64_t triangle) {
+           return GetContact(position, triangle) != Contact::Rest;
+         });
 }
 
 // On short ways, where the ball often touches something between two free positions. A long tool that turns
@@ -147,9 +152,11 @@ bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition
 }
 
 void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info) {
+  const auto& triangles = meshes_.GetCollidingTriangles();
+  const auto isInTip = [&](uint64_t triangle) { return GetContact(position, triangle) == Contact::Tip; };
+  if (std::ranges::any_of(triangles, isInTip)) return info.rawMap.Clear();
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
-  const auto& triangles = meshes_.GetCollidingTriangles();
   const size_t step = triangles.size() / kMostTriangles + 1;
   for (size_t i = 0; i < triangles.size(); ++i) {
     const uint64_t triangle = triangles[i];

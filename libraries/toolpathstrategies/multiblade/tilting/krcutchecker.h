@@ -43,7 +43,10 @@ class krCutChecker {
   }
   bool IsMoveColliding(const krToolPosition& from, const krToolPosition& to) const;
   bool IsMoveToNextColliding(const krCut& cut, const krToolPosition& from, const krToolPosition& to) const;
-  // Whether tilting the tool can help where it stands.
+  // What a triangle that collides there touches. In the tip it lies however the tool leans.
+  enum class Contact { Rest, Tip, Body };
+  Contact GetContact(const krToolPosition& position, uint64_t triangle) const;
+  // Whether anything but what the ball rests on is in the way.
   bool IsTiltColliding(const krToolPosition& position);
   bool IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from, const krToolPosition& to);
   void RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info);

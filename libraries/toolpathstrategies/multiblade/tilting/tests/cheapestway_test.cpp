@@ -23,7 +23,8 @@ double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choi
     if (i == 0) continue;
     const double squared = (lattice.GetDirection(way[i]) - lattice.GetDirection(way[i - 1])).SquaredLength();
     if (squared > 2 - 2 * std::cos(kLargestTurn)) return std::numeric_limits<double>::infinity();
-    sum += kCosts.weight * (squared + 100 * std::max(0.0, squared - kCosts.sharp));
+    const double excess = std::max(0.0, squared - kCosts.sharp);
+    sum += kCosts.weight * (squared + 100 * excess * (1 + 10 * excess / kCosts.sharp));
   }
   return sum;
 }
@@ -66,6 +67,29 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     }
   }
   EXPECT_GT(found, 100);
+}
+
+// The tool would stay on one side as long as it can.
+TEST(CheapestWay, SharesOutSharpTurns) {
+  constexpr double kTurn = 1.5;
+  const krDirectionLattice lattice(3000, 0.07, kLargestTurn);
+  const krToolPosition::Point start(1, 0, 0), end(std::cos(kTurn), std::sin(kTurn), 0);
+  krDirectionChoices choices(5);
+  for (size_t i = 0; i < choices.size(); ++i) {
+    const bool isEnd = i == 0 || i + 1 == choices.size();
+    lattice.VisitNear(i == 0 ? start : end, isEnd ? 0.07 : kTurn + 0.1, [&](uint16_t cell, double) {
+      const double away = (lattice.GetDirection(cell) - start).SquaredLength();
+      choices[i].push_back({cell, isEnd ? 0 : static_cast<float>(150 * away)});
+    });
+  }
+  const std::vector<uint16_t> way = FindCheapestWay(lattice, choices, kCosts, false);
+  ASSERT_EQ(way.size(), choices.size());
+  double sharpest = 0;
+  for (size_t i = 1; i < way.size(); ++i) {
+    const double cosine = lattice.GetDirection(way[i]).Dot(lattice.GetDirection(way[i - 1]));
+    sharpest = std::max(sharpest, std::acos(cosine));
+  }
+  EXPECT_LT(sharpest, 1.25 * kTurn / 4);
 }
 
 }  // namespace

@@ -380,7 +380,7 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   for (int side = -95; side < 95; side += 5) {
     for (const bool isFirst : {true, false}) {
       if (isFirst ? side < -15 : side >= 15) continue;
-      const double from = isFirst ? 25 : 51.2, to = isFirst ? 48.8 : 75;
+      const double from = isFirst ? 25 : 50.4, to = isFirst ? 49.6 : 75;
       const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
       triangles.AddTriangle(a, b, c);
       triangles.AddTriangle(a, c, getPoint(from, side + 5));
