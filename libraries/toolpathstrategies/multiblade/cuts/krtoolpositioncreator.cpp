@@ -184,18 +184,23 @@ void krToolPositionCreator::TurnAboutPart(krSlice& slice, double angle) const {
 }
 
 void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
+  constexpr double kLongestHalf = 0.9;  // of the way that it halves
   const auto getHeight = [this](const krToolPosition& position) {
     return layer_.contour->GetContour()->GetSignedDistance(*layer_.cylCoordSpace, position.GetSphereCenter());
   };
   for (auto from = cut.begin(), to = from; from != cut.end() && (to = std::next(from)) != cut.end();) {
     const PositionPtr middle = CreateToolPositionInterpolatedAlongCut(**from, **to, 0.5);
     const double rise = (getHeight(**from) + getHeight(**to)) / 2 - getHeight(*middle);
-    if (std::abs(rise) <= tolerance ||
-        cadcam::Distance((*from)->GetSphereCenter(), (*to)->GetSphereCenter()) <= tolerance) {
+    const Point &start = (*from)->GetSphereCenter(), &end = (*to)->GetSphereCenter();
+    const Point raised = middle->GetSphereCenter() + middle->GetHubDir() * rise;
+    // Steps get shorter each time, or it would never end beside a corner of the layer.
+    const double length = cadcam::Distance(start, end), longest = kLongestHalf * length;
+    if (std::abs(rise) <= tolerance || length <= tolerance || cadcam::Distance(start, raised) > longest ||
+        cadcam::Distance(end, raised) > longest) {
       from = to;
       continue;
     }
-    middle->SetSphereCenter(middle->GetSphereCenter() + middle->GetHubDir() * rise);
+    middle->SetSphereCenter(raised);
     const auto place = layer_.cylCoordSpace->ToCylindrical(middle->GetSphereCenter());
     middle->SetR(place.radius);
     middle->SetH(place.height);

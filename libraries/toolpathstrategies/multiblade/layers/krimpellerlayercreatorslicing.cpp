@@ -1,6 +1,5 @@
 // The first steps of a layer: its rays, and the slices that their flows become.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <unordered_map>
 
@@ -256,11 +255,12 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
     return std::ranges::none_of(cut, [&](const auto& position) {
       const krBallOnContourCollisionChecker::Ball ball{position->GetR(), position->GetH(), -tooFar};
       const double angle = position->GetAngleAroundPart();
-      return std::ranges::any_of(std::array{true, false}, [&](bool towardsLargerAngles) {
-        const auto contact = bladeChecker_->FindCollisionStatusChange(ball, angle, towardsLargerAngles);
-        return contact.triangle != krBallOnContourCollisionChecker::NoTriangle &&
-               std::abs(contact.angle - angle) < width;
-      });
+      // Steps of half its radius miss no wall, and are sooner done than the exact way to one that it grazes.
+      const double step = bladeChecker_->GetRadius() / (2 * std::max(position->GetR(), GetToolRadius()));
+      for (double turn = step; turn < width; turn += step) {
+        if (bladeChecker_->Check(ball, angle + turn) || bladeChecker_->Check(ball, angle - turn)) return true;
+      }
+      return false;
     });
   });
 }
