@@ -70,7 +70,7 @@ class krImpellerLayer {
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;
 
-  double plannedLength = 0;      // of the cuts before tools were tilted, as MeasureLength gives it
+  double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
   double layerHeight = 0;        // the distance to the layer above
   bool isFinalCutLayer = false;  // made for final cuts only
   int place = 0;                 // among the other layers, where these aren't machined one beside the other

@@ -118,7 +118,10 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
          (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
     // Below a hub's only layer there is none that would meet what is left.
-    if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) break;
+    if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) {
+      hasGaps = true;  // all of this layer, however little of it is out of reach
+      break;
+    }
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);

@@ -16,11 +16,12 @@ using Point = krToolPosition::Point;
 struct ConeLayer : testing::Test {
   static constexpr double kBallRadius = 3;
 
-  ConeLayer() {
+  ConeLayer() { SetProfile({{50, 0}, {30, 40}}); }
+  void SetProfile(const std::vector<krContour::Point>& profile) {
     krToolPositionCreator::Layer layer;
     layer.cylCoordSpace =
         misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1), Point(1, 0, 0));
-    layer.contour = misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints({{50, 0}, {30, 40}}));
+    layer.contour = misc::MakeAutoPointer<krCachedContour>(krContour::FromPoints(profile));
     layer.toolRadius = kBallRadius;
     creator = krToolPositionCreator(layer);
   }
@@ -54,6 +55,15 @@ TEST_F(ConeLayer, CutsFollowItRoundThePart) {
   EXPECT_EQ(*std::next(cut.begin()), *std::next(before.begin()));
   EXPECT_EQ(cut.back(), before.back());
   EXPECT_LT(cut.size(), 50);
+}
+
+// Beside the corner each step lifts its middle, and none comes closer to the layer for that.
+TEST_F(ConeLayer, CutsPassACornerInFewSteps) {
+  SetProfile({{50, 0}, {50, 20}, {62.9, 4.7}});
+  krCut cut;
+  for (double t = 0; t <= 39; t += 3) cut.push_back(MakePosition(t, 0.1 * t));
+  creator.FollowLayer(cut, 0.005);
+  EXPECT_LT(cut.size(), 500);
 }
 
 TEST_F(ConeLayer, PlacesBetweenWalls) {

@@ -395,16 +395,20 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
   }
 }
 
-// Something is in the way of all cuts half way: they come from both sides, up to here.
+// Something is in the way of all cuts half way: they come from both sides, up to here. Jobs that avoid such
+// layers leave all of them.
 TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
+  using Mode = krImpellerCutParams::RestMaterialHandlingMode;
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
-  GetCutParams().SetRestMaterialHandlingMode(
-      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   const test::Channel channel;
-  for (const double halfGap : {0.1, 0.9}) {
+  const auto makeLayer = [&](double halfGap) {
     const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
     layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
     layer->positionCreator = channel.creator;
+    krBlades met;
+    met.push_back(std::make_shared<krBlade>());
+    met.back()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 10}}));
+    layer->SetData(met);
     const auto area = std::make_shared<krRoughingArea>();
     area->first = std::make_shared<krDirRoughingArea>();
     const auto untilted = std::make_shared<krDirRoughingArea>();
@@ -412,11 +416,23 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
       const auto way = [&](double) { return wall; };
       (*untilted)[wall] = channel.MakeSlice(way, {{0, 5 - halfGap, 5, 5 + halfGap, 10}});
       (*area->first)[wall] = channel.MakeSlice(way, {{0, 5 - halfGap}, {5 + halfGap, 10}});
-      (*area->first)[wall]->SetIncomplete(true);
+      (*area->first)[wall]->SetIncomplete(halfGap > 0);
     }
     area->first->untilted = untilted;
     area->cutCount = 5;
     layer->GetRoughAreas().push_back(area);
+    return layer;
+  };
+  const struct {
+    double halfGap;
+    Mode mode;
+    size_t passes, warnings;
+  } cases[] = {{0.1, Mode::RmHmRoughAllLayers, 2, 0},
+               {0.9, Mode::RmHmRoughAllLayers, 2, 1},
+               {0, Mode::RmHmAvoidIncompleteLayers, 2, 0},
+               {0.1, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
+  for (const auto& c : cases) {
+    GetCutParams().SetRestMaterialHandlingMode(c.mode);
     size_t warnings = 0;
     os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
       ++warnings;
@@ -424,9 +440,10 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     });
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers({layer}, progress, cuts);
+    MakeCreator().AddLayers({makeLayer(0), makeLayer(c.halfGap)}, progress, cuts);
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings, halfGap > 0.5) << halfGap;
+    EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
+    EXPECT_EQ(warnings, c.warnings) << c.halfGap;
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <set>
 
 #include "mathdef/krangles.h"
@@ -594,6 +595,20 @@ TEST(NewTilter, MethodsStandInForEachOther) {
   }
 }
 
+// Up the right wall of a channel, with a lead for each t.
+std::shared_ptr<krSlice> MakeLeaningSlice(const test::Channel& channel, double from, double to, double step,
+                                          const std::function<double(double)>& getLead) {
+  std::vector<double> ts;
+  for (double t = from; t <= to; t += step) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) {
+    const double lead = getLead(position->GetT());
+    position->SetCutDir({0, 0, 1});
+    position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
+  }
+  return slice;
+}
+
 // Nothing is in the way of the directions that the cut has.
 TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
   struct Case {
@@ -608,15 +623,9 @@ TEST(NewTilter, GivenDirectionsStayUnlessTheyTurnSharply) {
     setup.params.swarfTilt = true;
     setup.params.impellerSize = wheelSize;
     setup.params.leastShortWay = 1;
-    std::vector<double> ts;
-    for (double t = 30; t <= 70; t += 0.25) ts.push_back(t);
-    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    const double lead = degrees * kDegToRad;
+    const auto slice = MakeLeaningSlice(channel, 30, 70, 0.25, [&](double t) { return t > 50 ? lead : 0; });
     krCut& cut = *slice->front();
-    for (const auto& position : cut) {
-      position->SetCutDir({0, 0, 1});
-      const double lead = position->GetT() > 50 ? degrees * kDegToRad : 0;
-      position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
-    }
     const auto before = slice->Clone();
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(cut.size(), before->front()->size());
@@ -635,20 +644,14 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
   setup.params.maxLeadAngle = 60 * kDegToRad;
   setup.params.swarfTilt = true;
-  std::vector<double> ts;
-  for (double t = 20; t <= 80; t += 0.5) ts.push_back(t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) {
-    position->SetCutDir({0, 0, 1});
-    position->SetToolDir(position->GetHubDir() * std::cos(kLead) + Point(0, 0, std::sin(kLead)));
-  }
+  const auto slice = MakeLeaningSlice(channel, 20, 80, 0.5, [](double) { return kLead; });
   const auto given = slice->Clone();
   const krToolPosition& middle = **std::next(slice->front()->begin(), 60);
   const Point side = middle.GetToolDir().Cross(middle.GetCutDir()).Normalized();
   AddObstacle(
       setup, middle.GetSphereCenter() + middle.GetToolDir() * 30 + side * (0.5 * test::Channel::kBallRadius));
   krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->front()->size(), ts.size());
+  ASSERT_EQ(slice->front()->size(), given->front()->size());
   double farthest = 0;
   for (auto now = slice->front()->begin(), old = given->front()->begin(); now != slice->front()->end();
        ++now, ++old) {
@@ -669,14 +672,8 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
   setup.params.maxLeadAngle = 45 * kDegToRad;
   setup.params.swarfTilt = true;
   setup.params.tipDescent = kRadius;
-  std::vector<double> ts;
-  for (double t = 20; t <= 80; t += 0.25) ts.push_back(t);
-  const auto given = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *given->front()) {
-    const double lead = std::clamp((position->GetT() - 50) * kRate, -kMost, kMost);
-    position->SetCutDir({0, 0, 1});
-    position->SetToolDir(position->GetHubDir() * std::cos(lead) + Point(0, 0, std::sin(lead)));
-  }
+  const auto given = MakeLeaningSlice(channel, 20, 80, 0.25,
+                                      [&](double t) { return std::clamp((t - 50) * kRate, -kMost, kMost); });
 
   // The tip's place along the cut: lowered until the disc touches the layer below the ball.
   const auto getTip = [](const krToolPosition& position) {
@@ -689,7 +686,7 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
     const auto slice = given->Clone();
     isBetweenOthers ? void(tilter.TestFinalSlice(*slice)) : tilter(*slice);
     const krCut& cut = *slice->front();
-    ASSERT_EQ(cut.size(), ts.size());
+    ASSERT_EQ(cut.size(), given->front()->size());
     for (auto to = cut.begin(), from = to; to != cut.end(); ++to) {
       while (getTip(**to) - getTip(**from) > 1) ++from;
       ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
