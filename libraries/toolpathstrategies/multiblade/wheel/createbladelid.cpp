@@ -109,9 +109,9 @@ double GetWidth(const Row& row) {
   return (row.right.angle - row.left.angle) * std::max(row.left.radius, row.right.radius);
 }
 
-// Blades whose fillets meet may come as one surface: nothing closes the channels between them. A lid is never
-// as wide as it is long.
-bool IsOneBlade(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
+// A lid is never as wide as it is long. Blades whose fillets meet may come as one surface, and nothing closes
+// the channels between them. And the foot of a fillet that hangs over the rim only looks like an open end.
+bool IsNarrow(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
   const double length = places.back() - places.front();
   constexpr int kSamples = 20;
   for (int i = 0; i < kSamples; ++i) {
@@ -174,7 +174,7 @@ meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade, const Spac
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);
     const std::vector<double> places = GetRowPlaces(segments);
     if (places.empty() || places.back() - places.front() < kShortest * side.contour.GetLength()) continue;
-    if (!IsOneBlade(space, segments, places)) continue;
+    if (!IsNarrow(space, segments, places)) continue;
     if (IsClosed(toBlade, space, segments, places.front(), places.back())) continue;
     cadcam::krTriangleCollector<double> triangles(1e-12);
     AddLid(segments, places, space, tolerance, triangles);
