@@ -18,10 +18,12 @@ void krSetCutDir::operator()(krSlice&, krCut& cut) {
   }
   const krCutLine line(cut);
   const double distance = std::min(length / 4, lookLength_);
+  const double end = cut.IsClosed() ? 0 : std::min(length / 4, endLength_);
   Point direction;
   std::vector<krToolPosition*> waiting;  // for the first direction
   for (const auto& position : cut) {
-    double behind = position->GetHeight() - distance, ahead = position->GetHeight() + distance;
+    const double at = std::clamp(position->GetHeight(), end, length - end);
+    double behind = at - distance, ahead = at + distance;
     if (cut.IsClosed() && behind < 0) behind += length;
     if (cut.IsClosed() && ahead > length) ahead -= length;
     const Point way = line.GetPoint(ahead) - line.GetPoint(behind);

@@ -293,7 +293,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   }
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
-  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize());
+  const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;
+  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
 
   if (!info_.givenBlades.empty()) {
     TakeGivenBlades(*layer);

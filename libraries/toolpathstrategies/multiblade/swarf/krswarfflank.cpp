@@ -105,10 +105,12 @@ krSwarfFlank::Gouge krSwarfFlank::FindDeepestGouge(const krSwarfPathPoint& posit
   depth_.FindDeepest({tool.point + tool.axis * bottom, tool.axis, edge - bottom, tool_.radius + stock_,
                       std::sin(tool_.taperAngle)},
                      deepest);
-  if (edge < top) {
-    depth_.FindDeepest({tool.point + tool.axis * edge, tool.axis, top - edge, tool_.shankRadius + stock_},
-                       deepest);
-  }
+  // A blade that ends below a thick shank isn't touched by it. The tool gives way gently before it gets
+  // there.
+  const double above = position.reach + tool_.radius / 2 - edge;
+  const double shank = tool_.shankRadius + stock_ + std::min(0.0, above);
+  if (edge < top && (above > 0 || shank > GetRadius(edge)))
+    depth_.FindDeepest({tool.point + tool.axis * edge, tool.axis, top - edge, shank}, deepest);
   return deepest;
 }
 

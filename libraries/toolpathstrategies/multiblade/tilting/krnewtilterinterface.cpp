@@ -344,7 +344,8 @@ void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) 
   // edges of their blades.
   const auto createSlice = [&](const krDirRoughingArea& area, double place) {
     const auto slice = sliceCreator_.CreateOneSidedSlice(area, place);
-    krSetCutDir setCutDir(krSetCutDir::kLookLength * tilter_.GetParams().impellerSize);
+    const double size = tilter_.GetParams().impellerSize;
+    krSetCutDir setCutDir(krSetCutDir::kLookLength * size, krSetCutDir::kChannelEnd * size);
     for (const auto& cut : *slice) setCutDir(*slice, *cut);
     return slice;
   };

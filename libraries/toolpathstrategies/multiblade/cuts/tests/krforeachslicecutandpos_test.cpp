@@ -96,6 +96,22 @@ TEST(krAngleChangeEnsurer, TurnsEvenly) {
   }
 }
 
+TEST(krSetCutDir, KeepsItsDirectionWhereChannelCutsTurnAsideAtTheirEnds) {
+  krSlice slice;
+  krCut cut;
+  const auto add = [&](double x, double y) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({x, y, 0});
+  };
+  for (const double y : {1.0, 0.5}) add(0, y);
+  for (int x = 0; x <= 20; ++x) add(x, 0);
+  for (const double y : {0.5, 1.0}) add(20, y);
+  krSetCutDir(0.5, 2)(slice, cut);
+  for (const auto& position : cut) EXPECT_NEAR(position->GetCutDir().x, 1, 1e-9);
+  krSetCutDir(0.5)(slice, cut);
+  EXPECT_GT(cut.back()->GetCutDir().y, 0.9);
+}
+
 TEST(krSetCutDir, FollowsTheCutAlsoRoundItsSeam) {
   const Channel channel;
   auto slice = std::make_shared<krSlice>();

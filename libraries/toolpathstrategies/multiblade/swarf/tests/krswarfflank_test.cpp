@@ -116,4 +116,24 @@ TEST(SwarfFlank, EveryRidgeCounts) {
   }
 }
 
+// The shank's lower edge is flat, and ends above the first wall.
+TEST(SwarfFlank, ThickShanksOnlyTouchWhatReachesUpToThem) {
+  const krSwarfTool tool{.radius = 4, .fluteLength = 13, .shankRadius = 6};
+  const std::pair<double, double> cases[] = {{10, 0}, {15, 2}};
+  for (const auto& [height, depth] : cases) {
+    SCOPED_TRACE(height);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle({-20, -4, 0}, {20, -4, 0}, {20, -4, height});
+    triangles.AddTriangle({-20, -4, 0}, {20, -4, height}, {-20, -4, height});
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+    mesh->Assign(triangles);
+    krSwarfParams params;
+    params.SetCutTolerance(0.01);
+    krSwarfPathPoint position;
+    position.tool.axis = {0, 0, 1};
+    position.reach = height;
+    EXPECT_NEAR(krSwarfFlank(tool, params, {mesh}).FindDeepestGouge(position).depth, depth, 0.001);
+  }
+}
+
 }  // namespace
