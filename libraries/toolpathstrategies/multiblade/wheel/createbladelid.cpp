@@ -9,6 +9,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
@@ -166,9 +167,7 @@ meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade, const Spac
   std::vector<cadcam::krPointList> borders;
   for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches(blade))
     borders.insert(borders.end(), patch.borders.begin(), patch.borders.end());
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  for (const auto& mesh : blade) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
-  const distTool::krDistToolMeshPoint toBlade(meshes);
+  const distTool::krDistToolMeshPoint toBlade(meshtools::NumberMeshes(blade));
   meshtools::krMeshes lids;
   for (const krSilhouetteSide& side : sides) {
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);

@@ -10,6 +10,7 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/krstlwriter.h"
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -126,9 +127,7 @@ bool EndsBlades(const meshtools::krMeshPointer& surface, const krImpellerAnalysi
     }
   }
   const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
-  std::map<int, const cadcam::krTMesh<double>*> byNumber;
-  for (const auto& blade : blades) byNumber.emplace(static_cast<int>(byNumber.size()), blade.Get());
-  const distTool::krDistToolMeshPoint toBlades(byNumber);
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
   return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
     return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
   });
