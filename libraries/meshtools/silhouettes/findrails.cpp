@@ -6,6 +6,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/removemeshesoncontoursurface.h"
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "meshtools/splitintosmoothregions.h"
@@ -69,9 +70,7 @@ bool LiesAtTop(const cadcam::krTMesh<double>& surface, const Analyzer::Space& sp
 
 // Whether the surface faces elsewhere than what lies next to it, but for a quarter of its area.
 bool TurnsAway(const cadcam::krTMesh<double>& surface, const meshtools::krMeshes& others) {
-  std::map<int, const cadcam::krTMesh<double>*> byNumber;
-  for (const auto& mesh : others) byNumber.emplace(static_cast<int>(byNumber.size()), mesh.Get());
-  const distTool::krDistToolMeshPoint distance(byNumber);
+  const distTool::krDistToolMeshPoint distance(meshtools::NumberMeshes(others));
   const double cosine = std::cos(kCrease * mathdef::kDegToRad);
   double area = 0, aligned = 0;
   for (size_t i = 0; i < surface.GetNumberOfTriangles(); ++i) {

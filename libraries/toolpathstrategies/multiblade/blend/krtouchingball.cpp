@@ -2,20 +2,12 @@
 
 #include <cmath>
 
+#include "meshtools/numbermeshes.h"
+
 namespace RotConfSpace {
 
-namespace {
-
-std::map<int, const cadcam::krTMesh<double>*> Number(const krTouchingBall::Meshes& meshes) {
-  std::map<int, const cadcam::krTMesh<double>*> numbered;
-  for (const auto& mesh : meshes) numbered.emplace(static_cast<int>(numbered.size()), mesh.Get());
-  return numbered;
-}
-
-}  // namespace
-
 krTouchingBall::krTouchingBall(const Meshes& surfaces, double radius)
-    : distance_(Number(surfaces)), radius_(radius) {}
+    : distance_(meshtools::NumberMeshes(surfaces)), radius_(radius) {}
 
 krTouchingBall::Place krTouchingBall::GetPlace(const Point& center) const {
   return {center, center - distance_.FindClosest(center).closest};

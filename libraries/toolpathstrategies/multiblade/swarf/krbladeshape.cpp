@@ -2,19 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-
-std::map<int, const cadcam::krTMesh<double>*> ListMeshes(const meshtools::krMeshes& surfaces) {
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  for (const auto& mesh : surfaces) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
-  return meshes;
-}
 
 // Meshes hold each corner several times.
 Point GetMiddle(const cadcam::krTMesh<double>& mesh, size_t triangle) {
@@ -26,7 +20,7 @@ Point GetMiddle(const cadcam::krTMesh<double>& mesh, size_t triangle) {
 }  // namespace
 
 krBladeShape::krBladeShape(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space)
-    : space_(space), surfaces_(surfaces), distance_(ListMeshes(surfaces)) {
+    : space_(space), surfaces_(surfaces), distance_(meshtools::NumberMeshes(surfaces)) {
   Point middle;
   for (const auto& mesh : surfaces_) {
     for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {

@@ -4,16 +4,11 @@
 #include <cmath>
 
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 
 namespace {
 
 using Point = krSwarfFlank::Point;
-
-std::map<int, const cadcam::krTMesh<double>*> NumberMeshes(const meshtools::krMeshes& meshes) {
-  std::map<int, const cadcam::krTMesh<double>*> numbered;
-  for (const auto& mesh : meshes) numbered.emplace(static_cast<int>(numbered.size()), mesh.Get());
-  return numbered;
-}
 
 // What leans more than this away from a blade's side belongs to a fillet.
 constexpr double kSteepest = 15 * mathdef::kDegToRad;
@@ -39,7 +34,7 @@ krSwarfFlank::krSwarfFlank(const krSwarfTool& tool, const krSwarfParams& params,
     : tool_(tool),
       stock_(params.GetStockRemain()),
       tolerance_(params.GetCutTolerance()),
-      surfaces_(NumberMeshes(surfaces)),
+      surfaces_(meshtools::NumberMeshes(surfaces)),
       depth_(whole.empty() ? surfaces : whole, tolerance_ / 50) {}
 
 double krSwarfFlank::GetRadius(double height) const {

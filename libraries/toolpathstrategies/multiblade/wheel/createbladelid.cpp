@@ -9,6 +9,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
@@ -109,9 +110,9 @@ double GetWidth(const Row& row) {
   return (row.right.angle - row.left.angle) * std::max(row.left.radius, row.right.radius);
 }
 
-// Blades whose fillets meet may come as one surface: nothing closes the channels between them. A lid is never
-// as wide as it is long.
-bool IsOneBlade(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
+// A lid is never as wide as it is long. Blades whose fillets meet may come as one surface, and nothing closes
+// the channels between them. And the foot of a fillet that hangs over the rim only looks like an open end.
+bool IsNarrow(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
   const double length = places.back() - places.front();
   constexpr int kSamples = 20;
   for (int i = 0; i < kSamples; ++i) {
@@ -166,15 +167,13 @@ meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade, const Spac
   std::vector<cadcam::krPointList> borders;
   for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches(blade))
     borders.insert(borders.end(), patch.borders.begin(), patch.borders.end());
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  for (const auto& mesh : blade) meshes.emplace(static_cast<int>(meshes.size()), mesh.Get());
-  const distTool::krDistToolMeshPoint toBlade(meshes);
+  const distTool::krDistToolMeshPoint toBlade(meshtools::NumberMeshes(blade));
   meshtools::krMeshes lids;
   for (const krSilhouetteSide& side : sides) {
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);
     const std::vector<double> places = GetRowPlaces(segments);
     if (places.empty() || places.back() - places.front() < kShortest * side.contour.GetLength()) continue;
-    if (!IsOneBlade(space, segments, places)) continue;
+    if (!IsNarrow(space, segments, places)) continue;
     if (IsClosed(toBlade, space, segments, places.front(), places.back())) continue;
     cadcam::krTriangleCollector<double> triangles(1e-12);
     AddLid(segments, places, space, tolerance, triangles);

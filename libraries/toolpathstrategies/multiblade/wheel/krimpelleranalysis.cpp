@@ -10,6 +10,7 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/krstlwriter.h"
 #include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -45,17 +46,6 @@ bool HasTriangles(const meshtools::krMeshes& meshes) {
 
 PlanePoint GetWay(const krContour& contour) {
   return contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
-}
-
-// Whether the end of a blade stands on the hub. Where fillets hang over the rim, their foot looks like an
-// end.
-bool RisesFrom(const krContour& hub, const krContour& end) {
-  constexpr double kSide = 0.15, kAlong = 0.8;  // the hub's profile may begin with the side of its disc
-  const PlanePoint foot = end.GetElements().front().GetPoint();
-  const double length = hub.GetLength();
-  const double t = std::clamp(hub.GetTAtPoint(foot.x, foot.y), kSide * length, (1 - kSide) * length);
-  const PlanePoint floor = hub.FindT(t).GetTangent().Normalized();
-  return std::abs(floor.Dot(GetWay(end).Normalized())) < kAlong;
 }
 
 bool IsSmooth(const krContour& contour) {
@@ -137,9 +127,7 @@ bool EndsBlades(const meshtools::krMeshPointer& surface, const krImpellerAnalysi
     }
   }
   const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
-  std::map<int, const cadcam::krTMesh<double>*> byNumber;
-  for (const auto& blade : blades) byNumber.emplace(static_cast<int>(byNumber.size()), blade.Get());
-  const distTool::krDistToolMeshPoint toBlades(byNumber);
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
   return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
     return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
   });
@@ -427,9 +415,9 @@ void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input) {
                                          ? SplitBlades(input.blades, input.fillets, input.toolRadius)
                                          : separatedBlades_;
   const Contour leadContour = krContour::FromPolyLine(silhouette_.leadingEdge);
-  std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_}};
-  if (RisesFrom(*hubContour_, *leadContour)) sides.push_back({*leadContour, *trailContour_});
-  if (RisesFrom(*hubContour_, *trailContour_)) sides.push_back({*trailContour_, *leadContour});
+  const std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_},
+                                               {*leadContour, *trailContour_},
+                                               {*trailContour_, *leadContour}};
   std::vector<Meshes> lids(blades.size());
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
     lids[i] = CreateBladeLids(blades[i], *space_, sides, input.tolerance);

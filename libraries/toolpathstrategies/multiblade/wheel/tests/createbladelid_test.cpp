@@ -76,4 +76,14 @@ TEST(CreateBladeLid, ClosesWhatIsOpen) {
   }
 }
 
+// A ball that kept off a lid there would be pushed into the side of the disc.
+TEST(CreateBladeLid, FeetOverTheRimAreNoEnds) {
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const Wheel wheel = {.thickness = 6, .fillet = 4};
+  const auto foot = krContour::FromPoints({{105, -0.5}, {93, -0.5}});
+  const auto lead = krContour::FromPoints({Wheel::GetHub(85), Wheel::GetTip(85)});
+  EXPECT_TRUE(
+      RotConfSpace::CreateBladeLids({wheel.MakeBlade(0)}, space, {{*foot, *lead}}, kTolerance).empty());
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/stl/krstlreader.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/silhouettes/tests/testwheel.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/krimpellermachlayerdefparams.h"
@@ -166,9 +167,7 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
   input.tolerance = 0.01;
   const krImpellerAnalysis analysis(kParams, input, {});
   ASSERT_EQ(analysis.GetLids().size(), 15);
-  std::map<int, const cadcam::krTMesh<double>*> lids;
-  for (const auto& lid : analysis.GetLids()) lids.emplace(static_cast<int>(lids.size()), lid.Get());
-  const distTool::krDistToolMeshPoint toLids(lids);
+  const distTool::krDistToolMeshPoint toLids(meshtools::NumberMeshes(analysis.GetLids()));
   for (int blade = 0; blade < 5; ++blade) {
     const double angle = 2 * std::numbers::pi * blade / 5;
     for (const double s : {0.0, 0.95})
