@@ -179,6 +179,8 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
     if (off > farthest) return {};
     if (i + 1 == kMostSteps || left <= 0) break;
     const double out = GetWayOut(surfaces_, tool, normal);
+    // So far it was not the blade's foot that it met, but something that it grazes above.
+    if (out > 5 * tolerance_ + 4 * lift) return {};
     tool.point += normal * out;
     off += out;
     if (off > farthest) return {};

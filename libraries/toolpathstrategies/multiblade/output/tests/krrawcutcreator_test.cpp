@@ -281,6 +281,33 @@ TEST_F(RawCuts, FlatTipsComeOutOfTheBlade) {
   }
 }
 
+// The tool stands in a fillet, and a flank above leans over it nearly along the fillet's normal. Lifted off
+// the hub it grazes that flank, and along the normal the way out is long.
+TEST_F(RawCuts, FlatTipsDoNotLeapFromWhatTheyGraze) {
+  constexpr double kFlutes = 8, kInHub = 0.1;
+  const double fillet = 24 * mathdef::kDegToRad, flank = 22 * mathdef::kDegToRad;
+  const Point normal(0, -std::sin(fillet), std::cos(fillet)), up(0, 0, 1);
+  const auto makePlane = [](const Point& place, const Point& way) {
+    return MakeObstacle(MakeTriangle(place - Point(900, 0, 0) - way * 500,
+                                     place + Point(900, 0, 0) - way * 500, place + way * 500));
+  };
+  // Where its corner touches the fillet, the rim of its flutes the flank, and its disc lies in the hub.
+  const Point tip(0, 0, -kInHub);
+  const Point corner = tip + Point(0, kDiscRadius, kCornerRadius) - normal * kCornerRadius;
+  const Point rim = tip + Point(0, kBallRadius + 0.001, kFlutes);
+  const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
+  for (const krToolObstacle& surface : {makePlane(corner, {0, std::cos(fillet), std::sin(fillet)}),
+                                        makePlane(rim, {0, -std::sin(flank), std::cos(flank)})})
+    approach->AddSurface(surface, surface);
+  approach->AddFloor(makePlane({}, {0, 1, 0}));
+  const auto position = MakePosition({});
+  position->SetHubDir(up);
+  cc::krStaticPos tool(tip + normal, up, {1, 0, 0});
+  approach->MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool);
+  EXPECT_LT(Distance(tool.point, tip), 2 * kInHub);
+  EXPECT_GT(tool.point.z, -0.002);
+}
+
 // Where a blend cuts the hub alone, its ball stands there.
 TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
   const krToolObstacle hub = MakeObstacle(MakeTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0}));
