@@ -71,6 +71,8 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
   for (const double degrees : {10, 25, 45}) {
     for (const Point& slope : GetSlopes(axis, degrees)) rises.push_back({lowest, {}, slope});
   }
+  Ascent throughStock;
+  double roomInStock = -1;
   for (Rise rise : rises) {
     Ascent best;
     double mostRoom = -1;
@@ -81,12 +83,17 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
       if (parts.front()->points.front().isColliding) break;  // higher ones do, too
       const double room = GetRoom(*BuildWay(way), wanted);
       if (room <= mostRoom) continue;
+      if (IsStockInWay(way, GetCutsDone())) {
+        if (room > roomInStock) throughStock = {parts, way};
+        roomInStock = std::max(room, roomInStock);
+        continue;
+      }
       best = {parts, way};
       mostRoom = room;
     }
     if (mostRoom >= 0) return best;
   }
-  return straight;
+  return throughStock.parts.empty() ? straight : throughStock;
 }
 
 // From the end of a cut to an earlier point.

@@ -43,6 +43,9 @@ class krCartesianLinker : public krLayerLinker {
   double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override;
   double GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                            double lowest, double highest) const override;
+  bool IsStockInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const override {
+    return blank_ && standing_.IsInWay(way, cutsDone);
+  }
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
   // An arc that touches the cut. Other types of leads raise.

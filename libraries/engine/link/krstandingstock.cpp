@@ -78,30 +78,59 @@ bool krStandingStock::IsCutBy(const Place& place, const Point& p) const {
   return radius >= 0 && (way - place.axis * height).SquaredLength() <= radius * radius;
 }
 
-// Looks at the front of the tool: the rest of it follows on the same way.
-bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDone) const {
+bool krStandingStock::IsStanding(const Point& p, size_t cutsDone) const {
+  return blank_.IsInside(p) &&
+         !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
+                        [&](const Place& done) { return done.cut < cutsDone && IsCutBy(done, p); });
+}
+
+// Looks round the cutter at a height above its tip.
+bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const {
   constexpr int kSides = 16;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+  const double thinnest = kThinnest * cutter_.radius, radius = GetRadius(height) - thinnest;
+  for (int i = 0; i < kSides; ++i) {
+    const double angle = 2 * mathdef::kPi * i / kSides;
+    if (IsStanding(place.position + axis * (height + thinnest) +
+                       (side * std::cos(angle) + other * std::sin(angle)) * radius,
+                   cutsDone))
+      return true;
+  }
+  return false;
+}
+
+// Looks at the front of the tool: the rest of it follows on the same way.
+bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDone) const {
+  const Point axis(place.toolAxis);
   const double thinnest = kThinnest * cutter_.radius, corner = cutter_.cornerRadius;
   // On most of its way the tool is far above the blank.
   if (!blank_.ComesNear(place.position + axis * (corner / 2 + thinnest),
                         std::hypot(cutter_.radius, corner / 2)))
     return false;
-  const auto isStanding = [&](const Point& p) {
-    return blank_.IsInside(p) &&
-           !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
-                          [&](const Place& done) { return done.cut < cutsDone && IsCutBy(done, p); });
-  };
-  if (isStanding(place.position + axis * thinnest)) return true;
+  if (IsStanding(place.position + axis * thinnest, cutsDone)) return true;
   // Up the corner by 30 degrees each.
   for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
-    const double height = share * corner;
-    const double radius = GetRadius(height) - thinnest;
-    for (int i = 0; i < kSides; ++i) {
-      const double angle = 2 * mathdef::kPi * i / kSides;
-      if (isStanding(place.position + axis * (height + thinnest) +
-                     (side * std::cos(angle) + other * std::sin(angle)) * radius))
-        return true;
+    if (IsRingTouching(place, share * corner, cutsDone)) return true;
+  }
+  return false;
+}
+
+bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const {
+  for (size_t i = 1; i < way.size(); ++i) {
+    const CIntersectionPoint &from = way[i - 1], &to = way[i];
+    const Point start(from.toolAxis), end(to.toolAxis);
+    const double length = Distance(from.position, to.position) + Distance(start, end) * cutter_.length;
+    const int steps = std::max(1, static_cast<int>(std::ceil(length / (cutter_.radius / 2))));
+    for (int k = 1; k <= steps; ++k) {
+      const double share = static_cast<double>(k) / steps;
+      const CIntersectionPoint place(
+          from.position + (to.position - from.position) * share,
+          CIntersectionPoint::Vector(k == steps ? end : mathdef::TurnTowards(start, end, share)));
+      if (IsTouching(place, cutsDone)) return true;
+      for (double height = cutter_.cornerRadius + cutter_.radius; height < 0.95 * cutter_.length;
+           height += cutter_.radius) {
+        if (IsRingTouching(place, height, cutsDone)) return true;
+      }
     }
   }
   return false;
@@ -109,7 +138,8 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDon
 
 double krStandingStock::GetHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                                   double lowest, double highest) const {
-  const int steps = static_cast<int>(std::ceil((highest - lowest) / (cutter_.radius / 4)));
+  // The edge of a wall touches the front for a short while only.
+  const int steps = static_cast<int>(std::ceil((highest - lowest) / (cutter_.radius / 12)));
   const double step = (highest - lowest) / std::max(1, steps);
   for (int i = steps; i >= 0; --i) {
     if (IsTouching(getPlace(lowest + i * step), cutsDone)) return std::min(highest, lowest + (i + 1) * step);

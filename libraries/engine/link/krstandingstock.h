@@ -35,6 +35,9 @@ class krStandingStock {
   // there.
   double GetHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
                    double lowest, double highest) const;
+  // Whether the cutter, which may also move to its side and turn, meets on its way what the first cuts have
+  // left.
+  bool IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const;
 
  private:
   using Point = CIntersectionPoint::Point;
@@ -44,6 +47,8 @@ class krStandingStock {
   };
   double GetRadius(double height) const;
   bool IsCutBy(const Place& place, const Point& p) const;
+  bool IsStanding(const Point& p, size_t cutsDone) const;
+  bool IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const;
   bool IsTouching(const CIntersectionPoint& place, size_t cutsDone) const;
 
   krTurnedBlank blank_;

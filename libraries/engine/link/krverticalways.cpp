@@ -65,8 +65,11 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
   const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
   // A tool that leaves its axis may touch what stands beside the cut.
   const bool isStraight = rise.lean == Point() && rise.drift == Point();
-  const double feedHeight = std::min(height, isStraight ? GetUncutHeight(end, GetCutsDone(), lowest)
-                                                        : std::max(GetMaterialHeight(end), lowest));
+  const double passed =
+      isStraight ? GetUncutHeight(end, GetCutsDone(), lowest)
+                 : GetStandingHeight([&](double above) { return GoUp(end, above, rise); }, GetCutsDone(),
+                                     std::min(height, std::max(GetMaterialHeight(end), lowest)), height);
+  const double feedHeight = std::min(height, passed);
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));

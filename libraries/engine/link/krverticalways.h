@@ -50,6 +50,10 @@ class krVerticalWays {
                                    size_t /*cutsDone*/, double lowest, double /*highest*/) const {
     return lowest;
   }
+  // Whether a tool that leaves its axis on its way out meets what the first cuts have left.
+  virtual bool IsStockInWay(const std::vector<CIntersectionPoint>& /*way*/, size_t /*cutsDone*/) const {
+    return false;
+  }
   // Where a tool can't go straight down.
   virtual bool IsRampAllowed(const CContour& to) const = 0;
 
@@ -71,9 +75,9 @@ class krVerticalWays {
 
   // How many cuts come before the link that the calling thread builds next.
   void SetCutsDone(size_t count) { cutsDone_[misc::GetWorkerNumber()] = count; }
+  size_t GetCutsDone() const { return cutsDone_[misc::GetWorkerNumber()]; }
 
  private:
-  size_t GetCutsDone() const { return cutsDone_[misc::GetWorkerNumber()]; }
   Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
 
   std::vector<size_t> cutsDone_ = std::vector<size_t>(krOpenMPParams::GetWorkerCount());  // by each thread

@@ -321,6 +321,22 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   }
 }
 
+// Under a ceiling it turns outwards on its way.
+TEST(krCartesianLinker, LeavesAboveWhatStandsBesideTheCut) {
+  constexpr double kTop = 15;
+  Job job;
+  job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+  job.AddRing(0, 75, 122, 125);
+  job.blank = {{Point(), Point(0, 0, 1)},
+               cadcam::kr2dPolyLine<double>({{0, 0}, {70, 0}, {70, kTop}, {0, kTop}, {0, 0}})};
+  job.AddCut({50, -5, 2}, {50, 5, 2});
+  const auto path = job.Link();
+  ASSERT_EQ((std::vector<int>{2, 0, -1, 5, 2}), GetKinds(path));
+  for (const size_t i : {0, 4}) {
+    for (const CIntersectionPoint& place : path[i]->points) EXPECT_FALSE(job.blank->IsInside(place.position));
+  }
+}
+
 // It ends under a ceiling right above the tool, maybe with a short way out. Cuts that lie a little too deep
 // must not hide the ceiling.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {

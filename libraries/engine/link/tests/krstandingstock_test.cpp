@@ -27,6 +27,20 @@ double GetDepth(const Point& tip, const Point& axis, double corner, const Point&
   return corner - std::hypot(across - (kRadius - corner), corner - height);
 }
 
+// One cut along x took the slot.
+krStandingStock MakeSlottedBar(double corner) {
+  const auto slot = misc::MakeAutoPointer<CContour>();
+  slot->AddTail({{-80, 0, kFloor}, {0, 0, 1}});
+  slot->AddTail({{80, 0, kFloor}, {0, 0, 1}});
+  TPCuts cuts;
+  cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
+  const krTurnedBlank blank{
+      {Point(), Point(0, 0, 1)},
+      cadcam::kr2dPolyLine<double>(
+          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+  return {blank, {kRadius, corner, kLength}, cuts};
+}
+
 // Against a cloud of points from which the slot's cutter has taken all that it meets.
 TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
   const struct {
@@ -47,17 +61,7 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const auto slot = misc::MakeAutoPointer<CContour>();
-    slot->AddTail({{-80, 0, kFloor}, {0, 0, 1}});
-    slot->AddTail({{80, 0, kFloor}, {0, 0, 1}});
-    TPCuts cuts;
-    cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
-    const krTurnedBlank blank{
-        {Point(), Point(0, 0, 1)},
-        cadcam::kr2dPolyLine<double>(
-            {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
-    const krStandingStock stock(blank, {kRadius, c.corner, kLength}, cuts);
-
+    const krStandingStock stock = MakeSlottedBar(c.corner);
     const double angle = c.lean * mathdef::kDegToRad;
     const Point axis(0, std::sin(angle), std::cos(angle));
     double expected = 0;  // where the tool has got as deep as what doesn't count
@@ -79,6 +83,31 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
         60);
     EXPECT_GT(height, expected - 0.5);
     EXPECT_LT(height, expected + 0.25 * kRadius + 2);
+  }
+}
+
+// Moves to a side and turns, on which also the flutes may touch.
+TEST(krStandingStock, ToolsThatLeaveTheirAxisMeetWhatStandsBesideThem) {
+  const struct {
+    const char* name;
+    Point from, to;
+    double lean;  // at the end, to the side of the slot, in degrees
+    size_t cutsDone;
+    bool isInWay;
+  } cases[] = {
+      {"along the slot", {0, 0, kFloor + 1}, {20, 0, kFloor + 1}, 0, 1, false},
+      {"before the slot is cut", {0, 0, kFloor + 1}, {20, 0, kFloor + 1}, 0, 0, true},
+      {"through the slot's wall", {0, 0, kFloor + 1}, {0, 20, kFloor + 1}, 0, 1, true},
+      {"leans against the wall", {0, 0, kFloor + 1}, {0, 0, kFloor + 1}, 60, 1, true},
+      {"above the bar", {0, 0, kTop + 1}, {0, 30, kTop + 1}, 30, 1, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const double angle = c.lean * mathdef::kDegToRad;
+    EXPECT_EQ(
+        c.isInWay,
+        MakeSlottedBar(kRadius).IsInWay(
+            {{c.from, {0, 0, 1}}, {c.to, Vector(Point(0, std::sin(angle), std::cos(angle)))}}, c.cutsDone));
   }
 }
 
