@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -31,7 +32,7 @@ class Lifter {
   struct Sample {
     double abscissa, lift;  // measured from the cut's end
   };
-  using Samples = std::vector<Sample>;  // the last two of a cut
+  using Samples = std::vector<Sample>;  // of a whole cut
 
   Lifter(const krToolPositionCreator& creator, const krStaticPosCreator& tipSource,
          const krAdaptiveLift& lift)
@@ -52,7 +53,6 @@ class Lifter {
     for (const auto& position : cut) {
       tips[i].point += tips[i].axis * lifts[i];
       samples.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
-      if (samples.size() > 2) samples.erase(samples.begin());
       MoveTo(tips[i++], *position);
     }
     return samples;
@@ -117,11 +117,17 @@ class Lifter {
     return low;
   }
 
-  // Goes on as the cut ended and comes out level at the link's end.
+  // Goes on as the cut ended and comes out level at the link's end. Where positions lie close together, as
+  // where flat tips leap, the slope from one to the next would lead far out of the part.
   static mathdef::krPolynomial<double> GoDown(const Samples& samples, double length) {
+    constexpr double kRun = 0.1;  // of the link's length
     mathdef::krPolynomial<double> descent;
     std::vector<mathdef::krSplineCondition> conditions;
-    for (const Sample& sample : samples) conditions.push_back({sample.abscissa, sample.lift, 0});
+    const auto add = [&](const Sample& sample) { conditions.push_back({sample.abscissa, sample.lift, 0}); };
+    const auto isFar = [&](const Sample& sample) { return sample.abscissa <= -kRun * length; };
+    const auto before = std::find_if(samples.rbegin(), samples.rend(), isFar);
+    if (before != samples.rend()) add(*before);
+    if (!samples.empty()) add(samples.back());
     conditions.push_back({length, 0, 0});
     conditions.push_back({length, 0, 1});
     FitPolynomialToConditions(conditions, descent);

@@ -36,6 +36,30 @@ TEST(LiftAdaptivePaths, ToolsDiveNoDeeperThanTheyMay) {
   EXPECT_NEAR(Lift({.minLeadAngle = 0}), kWay * std::sin(kLean), 0.01);
 }
 
+// The tool turns on the spot where the cut ends, and stands higher there than just before.
+TEST(LiftAdaptivePaths, LinksStayAsLowAsTheCutBefore) {
+  const Channel channel;
+  const auto cut = channel.MakeSlice([](double) { return 0; }, {{10, 20, 30, 30.0001}});
+  const auto link = channel.MakeSlice([](double) { return 0; }, {{30.0001, 32, 34, 36, 38, 40}});
+  link->SetNonCutting(true);
+  for (const auto& slice : {cut, link}) {
+    for (const auto& position : *slice->front()) position->SetToolDir({1, 0, 0});
+  }
+  cut->front()->back()->SetToolDir({std::cos(kLean), 0, std::sin(kLean)});
+  krBlade blade;
+  blade.push_back(cut);
+  blade.push_back(link);
+  krStaticPosCreator tipSource;
+  tipSource.toolCenterToTipDist = Channel::kBallRadius;
+  LiftAdaptivePaths(*channel.creator, tipSource, {.minLeadAngle = kLean}, blade);
+  const auto getLift = [](const krToolPosition& position) {
+    return position.GetSphereCenter().x - Channel::kHubRadius - Channel::kBallRadius;
+  };
+  const double last = getLift(*cut->front()->back());
+  EXPECT_GT(last, 0.1);
+  for (const auto& position : *link->front()) EXPECT_LT(getLift(*position), 1.5 * last);
+}
+
 // The holder's upper rim comes to the wall after 1 mm.
 std::shared_ptr<cc::krCollOpMeshSet> MakeHolderBelowWall(double from, double to, double halfWidth) {
   const double x = Channel::kHubRadius + (kLength + 1) * std::cos(kLean) + kHolderRadius * std::sin(kLean);
