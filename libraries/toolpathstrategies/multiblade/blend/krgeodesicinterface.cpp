@@ -232,4 +232,24 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   return result;
 }
 
+krGeodesicInterface::Path krGeodesicInterface::GoRoundEdges(const Path& path, double tolerance) const {
+  constexpr int kMostHalvings = 6;
+  Path result;
+  const auto addBetween = [&](const auto& self, const PathPoint& from, const PathPoint& to, int halvings) {
+    const Point middle = (from.center + to.center) / 2;
+    if (halvings == 0 || ball_.GetGap(middle) >= -tolerance) return;
+    const PathPoint raised = ball_.MoveToSurface(middle);
+    // In a corner it could be pushed to and fro.
+    if (cadcam::Distance(raised.center, middle) > cadcam::Distance(from.center, to.center) / 2) return;
+    self(self, from, raised, halvings - 1);
+    result.push_back(raised);
+    self(self, raised, to, halvings - 1);
+  };
+  for (const PathPoint& point : path) {
+    if (!result.empty()) addBetween(addBetween, PathPoint(result.back()), point, kMostHalvings);
+    result.push_back(point);
+  }
+  return result;
+}
+
 }  // namespace RotConfSpace

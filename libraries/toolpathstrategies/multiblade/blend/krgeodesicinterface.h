@@ -35,6 +35,10 @@ class krGeodesicInterface {
                                       double tolerance, bool startsOnWall = false,
                                       bool isCounterClockwise = true) const;
 
+  // Over a sharp edge sections of these paths can stay far apart, however many there are. Where the straight
+  // way from one point to the next cuts deeper than the tolerance, the ball goes round what lies there.
+  Path GoRoundEdges(const Path& path, double tolerance) const;
+
  private:
   krTouchingBall ball_;
   Progress progress_;

@@ -167,12 +167,12 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
   const bool isCounterClockwise = Helper::IsCounterClockwise(params_, false);
   meshtools::krMeshes surfaces = input_.surfaces;
   surfaces.push_back(input_.hub);
+  const krGeodesicInterface geodesics(surfaces, input_.ballRadius, input_.progress);
+  const double tolerance = 0.25 * params_.GetCutTolerance();
   const krGeodesicInterface::Paths found = [&] {
     try {
-      return krGeodesicInterface(surfaces, input_.ballRadius, input_.progress)
-          .CalculateGeodesicPathsByMorph(onHub, onBlade, blend.GetStepover(),
-                                         0.25 * params_.GetCutTolerance(), !IsSteepLast(params_),
-                                         isCounterClockwise);
+      return geodesics.CalculateGeodesicPathsByMorph(onHub, onBlade, blend.GetStepover(), tolerance,
+                                                     !IsSteepLast(params_), isCounterClockwise);
     } catch (const misc::krException& e) {
       constexpr unsigned kUserBreak = 6000;
       if (e.GetErrorCode() == kUserBreak) throw;
@@ -194,9 +194,11 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
       const auto first = found.helicalPath.begin() + (i - 1) * round;
       std::vector<Point> points;
       for (int k = 0; k < 4; ++k) points.push_back((edgePoints[i - 1][k] + edgePoints[i][k]) / 2);
-      blades.push_back(MakeBlade(Path(first, first + round), points, isCounterClockwise));
+      blades.push_back(MakeBlade(geodesics.GoRoundEdges(Path(first, first + round), tolerance), points,
+                                 isCounterClockwise));
     }
-    blades.push_back(MakeBlade(found.paths[i], edgePoints[i], isCounterClockwise));
+    blades.push_back(
+        MakeBlade(geodesics.GoRoundEdges(found.paths[i], tolerance), edgePoints[i], isCounterClockwise));
   }
   return blades;
 }

@@ -89,6 +89,24 @@ TEST(krGeodesicInterface, PathsNeverRunBack) {
   }
 }
 
+TEST(krGeodesicInterface, WaysGoRoundEdges) {
+  constexpr double kHeight = 8, kTolerance = 0.01;
+  const Geodesics::Meshes column = MakeColumn(kColumnRadius, kHeight);
+  const krTouchingBall ball(column, kBallRadius);
+  // Beside the column's upper edge, and above it.
+  const Geodesics::Path path = {ball.GetPlace(At(kColumnRadius + kBallRadius, 0, kHeight - 2)),
+                                ball.GetPlace(At(kColumnRadius, 0, kHeight + kBallRadius))};
+  const Geodesics::Path round = Geodesics(column, kBallRadius).GoRoundEdges(path, kTolerance);
+  ASSERT_GT(round.size(), 8);
+  EXPECT_LT(round.size(), 66);
+  for (size_t i = 1; i < round.size(); ++i) {
+    for (const double share : {0.25, 0.5, 0.75}) {
+      const Point between = round[i - 1].center * (1 - share) + round[i].center * share;
+      EXPECT_NEAR(ball.GetGap(between), 0, 2 * kTolerance);
+    }
+  }
+}
+
 // The contact rests on the column's upper edge.
 TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
   constexpr double kHeight = 8, kAngle = mathdef::kPi / 3, kStepover = 1;
