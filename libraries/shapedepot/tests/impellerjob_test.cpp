@@ -22,6 +22,15 @@ double MeasureCuts(const std::vector<cutcheck::Position>& positions) {
   return length;
 }
 
+krImpellerParams& LimitToOneCut(Job& job) {
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  impeller.GetCutParams().SetNoCutsPerSection(1);
+  return impeller;
+}
+
 TEST(ImpellerJob, FinishesWithoutGouges) {
   const struct {
     const char* name;
@@ -60,11 +69,7 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
 TEST(ImpellerJob, LinksKeepOffClamps) {
   constexpr double kClearance = 4;
   Job job(Wheel{.bladeCount = 1});
-  job.GetMachParam().SetResearchProjectSettings(L"");
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
-  impeller.GetCutParams().SetNoCutsPerSection(1);
+  krImpellerParams& impeller = LimitToOneCut(job);
   krShapeDepot::krCollisionsReport report;
   auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
   const cutcheck::Position end =
@@ -95,11 +100,7 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
 TEST(ImpellerJob, ReportsLinksThatHaveNoFreeWay) {
   for (const bool isClosed : {false, true}) {
     Job job(Wheel{.bladeCount = 1});
-    job.GetMachParam().SetResearchProjectSettings(L"");
-    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
-    impeller.GetMachLayerDefParams().SetNoLayers(1);
-    impeller.GetCutParams().SetNoCutsPerSection(1);
+    LimitToOneCut(job);
     const double turn = 2 * mathdef::kPi / 3;
     if (isClosed) AddClamp({0, 0, 1000}, {500, -900, -1000}, {500, 900, -1000}, job, {0, turn, 2 * turn});
     krShapeDepot::krCollisionsReport report;
