@@ -283,6 +283,19 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
   }
 }
 
+// Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie
+// down and pass over the hub's axis.
+TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
+  for (const int blades : {1, 5}) {
+    SmallJob job(L"", 1, blades);
+    job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+    job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    job.impeller.GetCutParams().SetStepover(5);
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.1) << blades;
+  }
+}
+
 // Between two positions the ball may lie deeper than such a tolerance.
 TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
   for (const Wheel& wheel :

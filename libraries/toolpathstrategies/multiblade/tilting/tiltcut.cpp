@@ -59,7 +59,7 @@ class CutTilting {
     cut->SetHeights();
     MarkKeptDirections(*cut);
     if (checkFirst_ && checker_.CheckCutAndSwell(*cut)) return true;
-    if (!run_.keepMarks) SetStartingData(*cut);
+    if (!run_.isWholeOrNothing) SetStartingData(*cut);
     cutNumber_ = ++cutCount;
     Show("CutsBeforeTilting", *cut);
 
@@ -96,6 +96,7 @@ class CutTilting {
 
   void SetStartingData(const krCut& cut) {
     for (const auto& position : cut) {
+      if (run_.keepMarks && position->keepsDirection) continue;
       krPositionTiltInfo& info = infos_[position];
       if (params_.swarfTilt) info.leadSlack = FindLeadSlack(info.GetLead(position->GetToolDir()));
       if (position->IsExtended()) {
