@@ -82,14 +82,19 @@ bool krStandingStock::IsCutBy(const Place& place, const Point& p) const {
   return radius >= 0 && (way - place.axis * height).SquaredLength() <= radius * radius;
 }
 
-bool krStandingStock::IsStanding(const Point& p, size_t cutsDone) const {
-  return blank_.IsInside(p) &&
-         !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
-                        [&](const Place& done) { return done.cut < cutsDone && IsCutBy(done, p); });
+bool krStandingStock::IsStanding(const Point& p, Look& look) const {
+  if (!blank_.IsInside(p)) return false;
+  if (look.last && IsCutBy(*look.last, p)) return false;
+  return !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
+                        [&](const Place& done) {
+                          if (done.cut >= look.cutsDone || !IsCutBy(done, p)) return false;
+                          look.last = &done;
+                          return true;
+                        });
 }
 
 // Looks round the tool at a height above its tip.
-bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const {
+bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const {
   constexpr int kSides = 16;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
   const double thinnest = kThinnest * tool_.GetToolRadius(), radius = tool_.GetRadius(height) - thinnest;
@@ -97,14 +102,14 @@ bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double hei
     const double angle = 2 * mathdef::kPi * i / kSides;
     if (IsStanding(place.position + axis * (height + thinnest) +
                        (side * std::cos(angle) + other * std::sin(angle)) * radius,
-                   cutsDone))
+                   look))
       return true;
   }
   return false;
 }
 
 // Looks at the front of the tool: the rest of it follows on the same way.
-bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDone) const {
+bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) const {
   const Point axis(place.toolAxis);
   const double thinnest = kThinnest * tool_.GetToolRadius(), corner = tool_.GetCornerRadius();
   const auto isNear = [&](double height, double reach) {
@@ -112,18 +117,19 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDon
   };
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
-    if (IsStanding(place.position + axis * thinnest, cutsDone)) return true;
+    if (IsStanding(place.position + axis * thinnest, look)) return true;
     // Up the corner by 30 degrees each.
     for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
-      if (IsRingTouching(place, share * corner, cutsDone)) return true;
+      if (IsRingTouching(place, share * corner, look)) return true;
     }
   }
   return std::ranges::any_of(shoulders_, [&](double height) {
-    return isNear(height, tool_.GetRadius(height)) && IsRingTouching(place, height, cutsDone);
+    return isNear(height, tool_.GetRadius(height)) && IsRingTouching(place, height, look);
   });
 }
 
 bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const {
+  Look look{cutsDone};
   for (size_t i = 1; i < way.size(); ++i) {
     const CIntersectionPoint &from = way[i - 1], &to = way[i];
     const Point start(from.toolAxis), end(to.toolAxis);
@@ -134,10 +140,10 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
       const CIntersectionPoint place(
           from.position + (to.position - from.position) * share,
           CIntersectionPoint::Vector(k == steps ? end : mathdef::TurnTowards(start, end, share)));
-      if (IsTouching(place, cutsDone)) return true;
+      if (IsTouching(place, look)) return true;
       for (double height = tool_.GetCornerRadius() + tool_.GetToolRadius(); height < 0.95 * tool_.GetLength();
            height += tool_.GetToolRadius()) {
-        if (IsRingTouching(place, height, cutsDone)) return true;
+        if (IsRingTouching(place, height, look)) return true;
       }
     }
   }
@@ -146,11 +152,12 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
 
 double krStandingStock::GetHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                                   double lowest, double highest) const {
+  Look look{cutsDone};
   // The edge of a wall touches the front for a short while only.
   const int steps = static_cast<int>(std::ceil((highest - lowest) / (tool_.GetToolRadius() / 12)));
   const double step = (highest - lowest) / std::max(1, steps);
   for (int i = steps; i >= 0; --i) {
-    if (IsTouching(getPlace(lowest + i * step), cutsDone)) return std::min(highest, lowest + (i + 1) * step);
+    if (IsTouching(getPlace(lowest + i * step), look)) return std::min(highest, lowest + (i + 1) * step);
   }
   return lowest;
 }

@@ -41,10 +41,15 @@ class krStandingStock {
     Point tip, axis;
     size_t cut;
   };
+  // Looks at many points near to each other.
+  struct Look {
+    size_t cutsDone;
+    const Place* last = nullptr;  // the one by which the last point is gone: mostly it took the next one, too
+  };
   bool IsCutBy(const Place& place, const Point& p) const;
-  bool IsStanding(const Point& p, size_t cutsDone) const;
-  bool IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const;
-  bool IsTouching(const CIntersectionPoint& place, size_t cutsDone) const;
+  bool IsStanding(const Point& p, Look& look) const;
+  bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;
+  bool IsTouching(const CIntersectionPoint& place, Look& look) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;
