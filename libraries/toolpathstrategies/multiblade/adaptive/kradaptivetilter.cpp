@@ -158,19 +158,11 @@ class krAdaptiveTilter::Channel {
     ForEach(cuts_.size(), [&](size_t i) {
       Cut& cut = cuts_[i];
       for (End* end : {&cut.start, &cut.end}) {
-        end->region = FindRegion(*end->position);
+        end->region = options_.tilter->GetCollisionRegion(*end->position);
         end->polars = GetWidePolarAngles(end->region);
       }
       cut.common = Intersect(cut.start.region, cut.end.region);
     });
-  }
-
-  // The blades' edges lean, and so do the tools beside them: but along the cut only where they have to.
-  krSweepPolySet FindRegion(const krToolPosition& position) const {
-    constexpr double kMostLead = 15 * mathdef::kDegToRad;
-    constexpr double kSmallest = 0.05;  // some 13 degrees wide and high
-    const krSweepPolySet upright = options_.tilter->GetUprightRegion(position, kMostLead);
-    return GetArea(upright) > kSmallest ? upright : options_.tilter->GetCollisionRegion(position);
   }
 
   void PreferPolars() {

@@ -1,7 +1,6 @@
 // Tilts the slices of a layer, for the steps that make and refine them.
 #pragma once
 
-#include <algorithm>
 #include <functional>
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
@@ -59,13 +58,6 @@ class krNewTilterInterface {
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
     return tilter_.ComputeRawMap(position, 0);
-  }
-  // Those of them at which the tool leans along the cut by no more than this, in radians.
-  collMap::krSweepPolySet GetUprightRegion(const krToolPosition& position, double maxLead) const {
-    const krNewTilterParams& params = tilter_.GetParams();
-    return tilter_.ComputeRawMap(
-        position, 0,
-        {std::min(0.0, maxLead + params.minLeadAngle), std::min(0.0, maxLead - params.maxLeadAngle)});
   }
   // The one of a region that comes nearest to the wanted angles. Maps are made of points: what the tool
   // touches between them is left out too. Nothing if no direction is free.
