@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <queue>
 
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
@@ -13,6 +14,7 @@ namespace RotConfSpace {
 namespace {
 
 using Point = krToolPosition::Point;
+using Tips = std::vector<cc::krStaticPos>;  // for each position of a cut
 
 // How far up its axis the tool has to stand so that the way from the earlier place dives no deeper.
 double GetPlungeLift(const cc::krStaticPos& from, const cc::krStaticPos& to, double minLeadAngle) {
@@ -38,9 +40,7 @@ class Lifter {
          const krAdaptiveLift& lift)
       : creator_(creator), tipSource_(tipSource), lift_(lift) {}
 
-  Samples LiftCut(const krCut& cut) const {
-    std::vector<cc::krStaticPos> tips;
-    for (const auto& position : cut) tips.push_back(tipSource_.CreateStaticPos(0, *position));
+  Samples LiftCut(const krCut& cut, Tips tips) const {
     std::vector<double> lifts;
     // Beside a place where the holder would touch something it must not stand higher either.
     constexpr int kMostPasses = 10;
@@ -59,13 +59,14 @@ class Lifter {
   }
 
   // The samples are those of the cut before.
-  void LiftLink(const krCut& link, const Samples& samples) const {
+  void LiftLink(const krCut& link, const Tips& tips, const Samples& samples) const {
     const double length = link.GetLength();
     const mathdef::krPolynomial<double> descent = GoDown(samples, length);
+    auto nextTip = tips.begin();
     for (const auto& position : link) {
       const double height = position->GetHeight(), x = std::min(height, length - height);
       const double share = x < lift_.length ? x / lift_.length : 1;
-      cc::krStaticPos tip = tipSource_.CreateStaticPos(0, *position);
+      cc::krStaticPos tip = *nextTip++;
       const double lift =
           std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
       tip.point += tip.axis * LimitLift(tip, lift);
@@ -75,8 +76,7 @@ class Lifter {
 
  private:
   // False where the tool can't be lifted as far as that: then the limit is lower.
-  bool FindLifts(const std::vector<cc::krStaticPos>& tips, double& highest,
-                 std::vector<double>& lifts) const {
+  bool FindLifts(const Tips& tips, double& highest, std::vector<double>& lifts) const {
     lifts.clear();
     bool isDone = true;
     std::optional<cc::krStaticPos> previous;
@@ -153,16 +153,21 @@ class Lifter {
 };
 
 // A flat tip needs more positions than the ball for which the path was made.
-void AddStops(const krStaticPosCreator& tipSource, krCut& cut) {
+Tips PlaceTips(const krStaticPosCreator& tipSource, krCut& cut) {
   const auto stops = FollowTool(cut, tipSource.retractor.Get(), [&](const krToolPosition& position) {
     return tipSource.CreateStaticPos(0, position);
   });
-  if (stops.size() == cut.size()) return;
+  Tips tips;
+  // Lifts are measured from the layer, and on its way over a leap the tool was above it.
+  for (const krToolStop& stop : stops)
+    tips.push_back(stop.isOnLeap ? tipSource.CreateStaticPos(0, *stop.position) : stop.tool);
+  if (stops.size() == cut.size()) return tips;
   cut.clear();
   for (const krToolStop& stop : stops) {
     stop.position->SetReservoir({});
     cut.push_back(stop.position);
   }
+  return tips;
 }
 
 }  // namespace
@@ -176,18 +181,24 @@ void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCr
       for (const auto& cut : *slices[static_cast<size_t>(i)]) work(static_cast<size_t>(i), *cut);
     });
   };
-  if (tipSource.retractor) forEachSlice([&](size_t, krCut& cut) { AddStops(tipSource, cut); });
+  std::vector<std::queue<Tips>> tips(slices.size());  // one entry for each cut
+  forEachSlice([&](size_t i, krCut& cut) { tips[i].push(PlaceTips(tipSource, cut)); });
+  const auto takeTips = [&](size_t i) {
+    Tips next = std::move(tips[i].front());
+    tips[i].pop();
+    return next;
+  };
   channel.SetHeights();
   const Lifter lifter(creator, tipSource, lift);
   std::vector<Lifter::Samples> samples(slices.size());
   forEachSlice([&](size_t i, krCut& cut) {
-    if (!slices[i]->IsNonCutting()) samples[i] = lifter.LiftCut(cut);
+    if (!slices[i]->IsNonCutting()) samples[i] = lifter.LiftCut(cut, takeTips(i));
   });
   for (size_t i = 1; i < slices.size(); ++i) {
     if (samples[i].empty()) samples[i] = samples[i - 1];
   }
   forEachSlice([&](size_t i, krCut& cut) {
-    if (slices[i]->IsNonCutting()) lifter.LiftLink(cut, samples[i]);
+    if (slices[i]->IsNonCutting()) lifter.LiftLink(cut, takeTips(i), samples[i]);
     // What was taken out between them stays below, and most memory of large jobs would go there.
     for (const auto& position : cut) position->SetReservoir({});
   });

@@ -66,7 +66,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     length = isTouching ? 0 : length + cadcam::Distance(stops[i - 1].tool.point, stops[i].tool.point);
     longestUntouched_ = std::max(longestUntouched_, length);
   }
-  for (const auto& [position, tool] : stops) {
+  for (const auto& [position, tool, isOnLeap] : stops) {
     if (std::exchange(isRepeated, false)) continue;
     Place place{.position = position.get(),
                 .pivotHeight = creator.toolCenterToTipDist,

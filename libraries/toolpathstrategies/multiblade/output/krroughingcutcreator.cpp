@@ -235,7 +235,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
     const std::vector<krToolStop> stops = FollowTool(*part, layer.toolRetractor.Get(), placeTool);
     if (layer.untouchedHub && cut.level == 0) layer.untouchedHub->AddCut(stops);
-    for (const auto& [position, tool] : stops) {
+    for (const auto& [position, tool, isOnLeap] : stops) {
       place.position = position.get();
       double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);

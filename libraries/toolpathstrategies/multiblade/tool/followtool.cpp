@@ -75,7 +75,8 @@ class Refiner {
     krToolStop middle{
         krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5),
         cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
-                        to.tool.reference)};
+                        to.tool.reference),
+        true};
     const auto straight = middle.tool.point;
     keepOff_(*middle.position, middle.tool);
     const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;

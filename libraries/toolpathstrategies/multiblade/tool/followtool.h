@@ -11,6 +11,7 @@ namespace RotConfSpace {
 struct krToolStop {
   std::shared_ptr<krToolPosition> position;
   cc::krStaticPos tool;
+  bool isOnLeap = false;  // between two places that the tool touches
 };
 
 // Where the tool stands along a cut. Cuts are made for balls: where the hub bends or a wall leans, flat tips
