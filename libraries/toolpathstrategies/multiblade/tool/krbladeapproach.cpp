@@ -185,7 +185,9 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
   double left = longest * steepness, off = 0;  // of the ways back, and all ways off hub and blade
   for (int i = 0; i < kMostSteps; ++i) {
     const double lift = GetWayOut(floor_, tool, up);
-    if (lift <= tolerance_ / 10) return isTouching;
+    // At the foot of a fillet it touches what it can.
+    const bool isAtFoot = i > 0 && left <= 0 && steepness < 1;
+    if (lift <= tolerance_ / 10) return isTouching || isAtFoot;
     tool.point += up * lift;
     off += lift;
     if (off > farthest) return {};

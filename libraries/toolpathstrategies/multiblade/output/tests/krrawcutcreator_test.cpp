@@ -335,7 +335,7 @@ TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
     double nearest = 1e9, farthest = -1e9;
     for (int i = 0; i < 12; ++i) {
       cc::krStaticPos tool(tip + normal + along * (0.37 * i), axis, {1, 0, 0});
-      approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool);
+      EXPECT_TRUE(approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool)) << gap;
       nearest = std::min(nearest, tool.point.Dot(toBlade));
       farthest = std::max(farthest, tool.point.Dot(toBlade));
     }
