@@ -325,7 +325,7 @@ TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
   const Point tip = up * -kInHub, corner = tip + low * kDiscRadius + (axis - normal) * kCornerRadius;
   const auto position = MakePosition({});
   position->SetHubDir(up);
-  for (const double gap : {0.198, 0.202, 0.206}) {
+  for (const double gap : {0.198, 0.202, 0.206, 5.0}) {
     const Point rim = tip + getWay(-lean) * (kBallRadius + gap) + axis * kFlutes;
     krBladeApproach approach(kDiscRadius, kBallRadius, 0.01);
     for (const krToolObstacle& surface :
