@@ -181,11 +181,14 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
                                                   cc::krStaticPos& tool) const {
   constexpr int kMostSteps = 8;
   constexpr double kSteep = 0.7, kFlat = 0.95;
+  const double shortest = tolerance_ / 10;
   const double steepness = std::clamp((kFlat - normal.Dot(up)) / (kFlat - kSteep), 0.0, 1.0);
   double left = longest * steepness, off = 0;  // of the ways back, and all ways off hub and blade
   for (int i = 0; i < kMostSteps; ++i) {
     const double lift = GetWayOut(floor_, tool, up);
-    if (lift <= tolerance_ / 10) return isTouching;
+    // At the foot of a fillet it touches what it can.
+    const bool isAtFoot = i > 0 && left <= shortest && steepness < 1;
+    if (lift <= shortest) return isTouching || isAtFoot;
     tool.point += up * lift;
     off += lift;
     if (off > farthest) return {};
@@ -197,7 +200,7 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
     tool.point += way;
     off += out;
     if (off > farthest) return {};
-    if (out > 0 || left <= 0) continue;
+    if (out > 0 || left <= shortest) continue;
     const Point before = tool.point;
     isTouching = GoUpTo(surfaces_, normal, left, left, tool);
     left -= Distance(before, tool.point);

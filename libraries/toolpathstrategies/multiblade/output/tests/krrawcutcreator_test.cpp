@@ -325,7 +325,7 @@ TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
   const Point tip = up * -kInHub, corner = tip + low * kDiscRadius + (axis - normal) * kCornerRadius;
   const auto position = MakePosition({});
   position->SetHubDir(up);
-  for (const double gap : {0.198, 0.202, 0.206}) {
+  for (const double gap : {0.198, 0.202, 0.206, 5.0}) {
     const Point rim = tip + getWay(-lean) * (kBallRadius + gap) + axis * kFlutes;
     krBladeApproach approach(kDiscRadius, kBallRadius, 0.01);
     for (const krToolObstacle& surface :
@@ -335,7 +335,7 @@ TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
     double nearest = 1e9, farthest = -1e9;
     for (int i = 0; i < 12; ++i) {
       cc::krStaticPos tool(tip + normal + along * (0.37 * i), axis, {1, 0, 0});
-      approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool);
+      EXPECT_TRUE(approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool)) << gap;
       nearest = std::min(nearest, tool.point.Dot(toBlade));
       farthest = std::max(farthest, tool.point.Dot(toBlade));
     }
