@@ -84,8 +84,10 @@ void krImpellerMultiLayerCreator::SetSwarfCurves() {
     krSwarfedBlade blade =
         cutter.Cut(geo_->bladesWithFillets[i], FindSwarfRails(i), *progress_.GetCreateProgress());
     for (krSwarfPass& pass : blade.passes) {
-      auto& curve = geo_->swarfCurves.emplace_back();
-      for (const krSwarfPathPoint& position : pass.way) curve.push_back(position.tool);
+      std::vector<cc::krStaticPos> way;
+      for (const krSwarfPathPoint& position : pass.way) way.push_back(position.tool);
+      if (!isOutput && way.size() > 1)
+        geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(std::move(way)));
       swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
     }
     isWhole &= blade.isWhole;
