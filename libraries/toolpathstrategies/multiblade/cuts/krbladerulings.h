@@ -1,30 +1,33 @@
-// The straight lines that the tool's axis runs along beside a blade when the tool cuts with its side.
+// Straight lines beside a blade, from its foot to its top, that a tool is parallel to when it lies along the
+// blade.
 #pragma once
 
 #include <utility>
 #include <vector>
 
-#include "collision/primitives/krdynamicpos.h"
+#include "mathdef/krtpoint.h"
 
 namespace RotConfSpace {
 
 class krBladeRulings {
  public:
-  using Point = cc::krStaticPos::Point;
+  using Point = cadcam::krTPoint3d<double>;
+  struct Line {
+    Point foot, direction;  // of unit length
+  };
 
-  // The tool's way round the blade; at least two positions.
-  explicit krBladeRulings(std::vector<cc::krStaticPos> way) : way_(std::move(way)) {}
+  // In their order round the blade.
+  explicit krBladeRulings(std::vector<Line> lines) : lines_(std::move(lines)) {}
 
   struct Nearest {
     double distance = 1e308;
-    Point direction;  // towards the shank, of unit length
+    Point direction;  // of unit length, or zero without lines
   };
-  // Of the surface between the lines, which go on above the blade and below it. A ball as wide as the tool
-  // that touches the blade has its centre there.
-  Nearest FindNearest(const Point& center) const;
+  // Of the surface between the lines, which go on above the blade and below it.
+  Nearest FindNearest(const Point& point) const;
 
  private:
-  std::vector<cc::krStaticPos> way_;
+  std::vector<Line> lines_;
 };
 
 }  // namespace RotConfSpace
