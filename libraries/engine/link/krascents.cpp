@@ -93,24 +93,44 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
     }
     if (mostRoom >= 0) return best;
   }
-  return throughStock.parts.empty() ? straight : throughStock;
+  if (throughStock.parts.empty()) return straight;
+  const std::vector<CIntersectionPoint>& way = throughStock.places;
+  size_t& last = throughStock.movesInStock = way.size() - 1;
+  while (last > 1 && !IsStockInWay({way[last - 1], way[last]}, GetCutsDone())) --last;
+  return throughStock;
+}
+
+krAscents::Contour krAscents::BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const {
+  CContour way;
+  for (const CIntersectionPoint& place : places)
+    way.AddTail(MakePoint(place, isDown ? params_.GetPlungeFeedRate() : params_.GetRetractFeedRate(), false));
+  const Contour link = ConvertToJob(way);
+  MakeContourALink(*link, isDown ? krTPLink::Approach : krTPLink::Retract);
+  return link;
 }
 
 // From the end of a cut to an earlier point.
 krAscents::Contour krAscents::BuildWayBack(const CContour& cut, size_t last) {
-  CContour way;
-  for (size_t i = cut.points.size(); i-- > last;)
-    way.AddTail(MakePoint(cut.points[i], params_.GetRetractFeedRate(), false));
-  const Contour link = ConvertToJob(way);
-  MakeContourALink(*link, krTPLink::Retract);
-  return ReportCollisions(link);
+  return ReportCollisions(BuildFeedWay({cut.points.rbegin(), cut.points.rend() - last}, false));
+}
+
+// The ascent goes on above it.
+krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const {
+  const auto end = ascent.places.begin() + ascent.movesInStock;
+  std::vector<CIntersectionPoint> places(ascent.places.begin(), end + 1);
+  if (isDown) std::ranges::reverse(places);
+  ascent.places.erase(ascent.places.begin(), end);
+  ascent.movesInStock = 0;
+  return BuildFeedWay(places, isDown);
 }
 
 // Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
 krAscents::Ascent krAscents::BuildRetract(const CContour& from) {
   const auto goUp = [&](const CContour& cut) {
-    return FindFreeAscent(cut.points.back(),
-                          [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+    Ascent ascent = FindFreeAscent(cut.points.back(),
+                                   [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+    if (ascent.movesInStock > 0) ascent.parts.push_back(TakeWayInStock(ascent, false));
+    return ascent;
   };
   const Ascent straight = goUp(from);
   if (!IsColliding(straight)) return straight;
@@ -132,7 +152,9 @@ krAscents::Ascent krAscents::BuildRetract(const CContour& from) {
 
 krAscents::Ascent krAscents::BuildApproach(const CContour& to, const CIntersectionPoint& start,
                                            const krLeadController& lead) {
-  return FindFreeAscent(start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
+  Ascent ascent = FindFreeAscent(start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
+  if (ascent.movesInStock > 0) ascent.parts.insert(ascent.parts.begin(), TakeWayInStock(ascent, true));
+  return ascent;
 }
 
 // From one ascent to the other. Where a large holder touches the part at clearance height, the tool goes

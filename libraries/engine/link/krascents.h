@@ -10,6 +10,7 @@ class krAscents : public krVerticalWays {
   struct Ascent {
     Contours parts;                          // at the cut, in the order in which they are run
     std::vector<CIntersectionPoint> places;  // from their upper end on
+    size_t movesInStock = 0;                 // of those between the places, the first ones
   };
 
   // The points to pass between two places at clearance height.
@@ -28,7 +29,9 @@ class krAscents : public krVerticalWays {
 
  private:
   static bool IsColliding(const Ascent& ascent);
+  Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Contour BuildWayBack(const CContour& cut, size_t last);
+  Contour TakeWayInStock(Ascent& ascent, bool isDown) const;
   Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);
   double GetRoom(const CContour& way, double wanted);

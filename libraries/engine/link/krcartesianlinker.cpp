@@ -31,7 +31,7 @@ double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) con
 
 void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
   stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
-  if (blank_) standing_ = {*blank_, cutter_, cuts};
+  if (blank_) standing_ = {*blank_, tool_, cuts};
 }
 
 double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
@@ -39,12 +39,12 @@ double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoi
   return blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
 }
 
-// Short flutes leave something between the layers, and far beyond them the tool may enter the next channel.
+// Flutes that are wider than the shank leave something round that.
 // What stood above the highest layer has gone before, or the tool wouldn't have come here.
 double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
                                          double lowest) const {
-  double height = stock_.GetHeight(place, cutsDone, lowest);
-  if (!blank_) return height;
+  if (!blank_) return stock_.GetHeight(place, cutsDone, lowest);
+  double height = lowest;
   const auto goUp = [&](double above) { return Lift(place, above); };
   for (double top = stock_.GetTop(place) + materialHeight_; top > height; top += toolDiameter_ / 2) {
     const double past = standing_.GetHeight(goUp, cutsDone, height, top);

@@ -19,9 +19,9 @@ class krCartesianLinker : public krLayerLinker {
         clearance_(clearance),
         materialHeight_(materialHeight) {}
   // The job begins on this blank. Without one, each cut finds its layer free but for the material round it.
-  void SetBlank(const krTurnedBlank& blank, const krStandingStock::Cutter& cutter) {
+  void SetBlank(const krTurnedBlank& blank, const krToolOutline& tool) {
     blank_ = blank;
-    cutter_ = cutter;
+    tool_ = tool;
   }
 
  protected:
@@ -56,6 +56,6 @@ class krCartesianLinker : public krLayerLinker {
   const double materialHeight_;
   krUncutStock stock_;
   std::optional<krTurnedBlank> blank_;
-  krStandingStock::Cutter cutter_{};
+  krToolOutline tool_;
   krStandingStock standing_;
 };

@@ -39,16 +39,24 @@ bool krTurnedBlank::ComesNear(const Point& p, double distance) const {
   return IsInside(p);
 }
 
-krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts)
-    : blank_(std::move(blank)), cutter_(cutter) {
+krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts)
+    : blank_(std::move(blank)), tool_(tool) {
+  double widest = tool.GetRadius(tool.GetCornerRadius());
+  for (double height = tool.GetCornerRadius(); height <= tool.GetLength();
+       height += tool.GetToolRadius() / 8) {
+    const double radius = tool.GetRadius(height);
+    if (radius < widest + 2 * kThinnest * tool.GetToolRadius()) continue;
+    shoulders_.push_back(height);
+    widest = radius;
+  }
   const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
     for (const CIntersectionPoint& point : contour.points) {
       const Place next{point.position, Point(point.toolAxis), cut};
       const bool isFirst = places.empty();
       const Place last = isFirst ? next : places.back();
-      const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * cutter.length;
+      const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * tool.GetLength();
       // So close that less than the thinnest stock stands between them.
-      const double step = cutter.radius / 2;
+      const double step = tool.GetToolRadius() / 2;
       if (!isFirst && way < step / 2 && &point != &contour.points.back()) continue;
       const int steps = std::max(1, static_cast<int>(std::ceil(way / step)));
       for (int i = 1; i <= steps; ++i) {
@@ -60,76 +68,82 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const Cutter& cutter, cons
   };
   places_ = {CollectPlaces<Place>(cuts, addPlaces), [&](const Place& place) {
                Box box(place.tip, place.tip);
-               box.Extend(place.tip + place.axis * cutter.length);
-               return box.Inflate(cutter.radius, cutter.radius, cutter.radius);
+               box.Extend(place.tip + place.axis * tool.GetLength());
+               const auto getReach = [&](double along) {
+                 return tool.GetWidestRadius() * std::sqrt(std::max(0.0, 1 - along * along));
+               };
+               return box.Inflate(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
              }};
-}
-
-// Of the cutter above its tip; negative where there is none.
-double krStandingStock::GetRadius(double height) const {
-  if (height < 0 || height > cutter_.length) return -1;
-  const double corner = cutter_.cornerRadius, below = std::max(0.0, corner - height);
-  return cutter_.radius - corner + std::sqrt(corner * corner - below * below);
 }
 
 bool krStandingStock::IsCutBy(const Place& place, const Point& p) const {
   const Point way = p - place.tip;
-  const double height = way.Dot(place.axis), radius = GetRadius(height);
+  const double height = way.Dot(place.axis), radius = tool_.GetRadius(height);
   return radius >= 0 && (way - place.axis * height).SquaredLength() <= radius * radius;
 }
 
-bool krStandingStock::IsStanding(const Point& p, size_t cutsDone) const {
-  return blank_.IsInside(p) &&
-         !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
-                        [&](const Place& done) { return done.cut < cutsDone && IsCutBy(done, p); });
+bool krStandingStock::IsStanding(const Point& p, Look& look) const {
+  if (!blank_.IsInside(p)) return false;
+  if (look.last && IsCutBy(*look.last, p)) return false;
+  return !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
+                        [&](const Place& done) {
+                          if (done.cut >= look.cutsDone || !IsCutBy(done, p)) return false;
+                          look.last = &done;
+                          return true;
+                        });
 }
 
-// Looks round the cutter at a height above its tip.
-bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const {
+// Looks round the tool at a height above its tip.
+bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const {
   constexpr int kSides = 16;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
-  const double thinnest = kThinnest * cutter_.radius, radius = GetRadius(height) - thinnest;
+  const double thinnest = kThinnest * tool_.GetToolRadius(), radius = tool_.GetRadius(height) - thinnest;
   for (int i = 0; i < kSides; ++i) {
     const double angle = 2 * mathdef::kPi * i / kSides;
     if (IsStanding(place.position + axis * (height + thinnest) +
                        (side * std::cos(angle) + other * std::sin(angle)) * radius,
-                   cutsDone))
+                   look))
       return true;
   }
   return false;
 }
 
 // Looks at the front of the tool: the rest of it follows on the same way.
-bool krStandingStock::IsTouching(const CIntersectionPoint& place, size_t cutsDone) const {
+bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) const {
   const Point axis(place.toolAxis);
-  const double thinnest = kThinnest * cutter_.radius, corner = cutter_.cornerRadius;
+  const double thinnest = kThinnest * tool_.GetToolRadius(), corner = tool_.GetCornerRadius();
+  const auto isNear = [&](double height, double reach) {
+    return blank_.ComesNear(place.position + axis * (height + thinnest), reach);
+  };
   // On most of its way the tool is far above the blank.
-  if (!blank_.ComesNear(place.position + axis * (corner / 2 + thinnest),
-                        std::hypot(cutter_.radius, corner / 2)))
-    return false;
-  if (IsStanding(place.position + axis * thinnest, cutsDone)) return true;
-  // Up the corner by 30 degrees each.
-  for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
-    if (IsRingTouching(place, share * corner, cutsDone)) return true;
+  if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
+    if (IsStanding(place.position + axis * thinnest, look)) return true;
+    // Up the corner by 30 degrees each.
+    for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
+      if (IsRingTouching(place, share * corner, look)) return true;
+    }
   }
-  return false;
+  return std::ranges::any_of(shoulders_, [&](double height) {
+    return isNear(height, tool_.GetRadius(height)) && IsRingTouching(place, height, look);
+  });
 }
 
 bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const {
+  Look look{cutsDone};
   for (size_t i = 1; i < way.size(); ++i) {
     const CIntersectionPoint &from = way[i - 1], &to = way[i];
     const Point start(from.toolAxis), end(to.toolAxis);
-    const double length = Distance(from.position, to.position) + Distance(start, end) * cutter_.length;
-    const int steps = std::max(1, static_cast<int>(std::ceil(length / (cutter_.radius / 2))));
+    const double length = Distance(from.position, to.position) + Distance(start, end) * tool_.GetLength();
+    const int steps = std::max(1, static_cast<int>(std::ceil(length / (tool_.GetToolRadius() / 2))));
     for (int k = 1; k <= steps; ++k) {
       const double share = static_cast<double>(k) / steps;
       const CIntersectionPoint place(
           from.position + (to.position - from.position) * share,
           CIntersectionPoint::Vector(k == steps ? end : mathdef::TurnTowards(start, end, share)));
-      if (IsTouching(place, cutsDone)) return true;
-      for (double height = cutter_.cornerRadius + cutter_.radius; height < 0.95 * cutter_.length;
-           height += cutter_.radius) {
-        if (IsRingTouching(place, height, cutsDone)) return true;
+      if (IsTouching(place, look)) return true;
+      for (double height = tool_.GetCornerRadius() + tool_.GetToolRadius(); height < 0.95 * tool_.GetLength();
+           height += tool_.GetToolRadius()) {
+        if (IsRingTouching(place, height, look)) return true;
       }
     }
   }
@@ -138,11 +152,12 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
 
 double krStandingStock::GetHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                                   double lowest, double highest) const {
+  Look look{cutsDone};
   // The edge of a wall touches the front for a short while only.
-  const int steps = static_cast<int>(std::ceil((highest - lowest) / (cutter_.radius / 12)));
+  const int steps = static_cast<int>(std::ceil((highest - lowest) / (tool_.GetToolRadius() / 12)));
   const double step = (highest - lowest) / std::max(1, steps);
   for (int i = steps; i >= 0; --i) {
-    if (IsTouching(getPlace(lowest + i * step), cutsDone)) return std::min(highest, lowest + (i + 1) * step);
+    if (IsTouching(getPlace(lowest + i * step), look)) return std::min(highest, lowest + (i + 1) * step);
   }
   return lowest;
 }

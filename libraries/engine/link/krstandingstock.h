@@ -7,6 +7,7 @@
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "engine/cuts/tpcuts.h"
+#include "engine/link/krtooloutline.h"
 #include "mathdef/krtcylcoordspace.h"
 
 // Solid material that was turned about an axis.
@@ -21,21 +22,16 @@ struct krTurnedBlank {
 
 class krStandingStock {
  public:
-  // What of the tool cuts; a ball has its own radius as its corner's.
-  struct Cutter {
-    double radius, cornerRadius, length;
-  };
-
   krStandingStock() = default;
-  // The cuts are in the job's coordinates.
-  krStandingStock(krTurnedBlank blank, const Cutter& cutter, const TPCuts& cuts);
+  // The cuts are in the job's coordinates. Where the tool's shank was, nothing stands any more either.
+  krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts);
 
   // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
   // the first cuts have left. The lowest height if it meets nothing. One that goes up has passed it all
   // there.
   double GetHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
                    double lowest, double highest) const;
-  // Whether the cutter, which may also move to its side and turn, meets on its way what the first cuts have
+  // Whether the tool, which may also move to its side and turn, meets on its way what the first cuts have
   // left.
   bool IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const;
 
@@ -45,13 +41,18 @@ class krStandingStock {
     Point tip, axis;
     size_t cut;
   };
-  double GetRadius(double height) const;
+  // Looks at many points near to each other.
+  struct Look {
+    size_t cutsDone;
+    const Place* last = nullptr;  // the one by which the last point is gone: mostly it took the next one, too
+  };
   bool IsCutBy(const Place& place, const Point& p) const;
-  bool IsStanding(const Point& p, size_t cutsDone) const;
-  bool IsRingTouching(const CIntersectionPoint& place, double height, size_t cutsDone) const;
-  bool IsTouching(const CIntersectionPoint& place, size_t cutsDone) const;
+  bool IsStanding(const Point& p, Look& look) const;
+  bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;
+  bool IsTouching(const CIntersectionPoint& place, Look& look) const;
 
   krTurnedBlank blank_;
-  Cutter cutter_{};
+  krToolOutline tool_;
+  std::vector<double> shoulders_;  // where above its corner the tool gets wider
   cadcam::krBinarySpatialTree<Place, cadcam::kr3dBoundingBox<double>> places_;
 };

@@ -70,7 +70,7 @@ struct Job {
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
-    if (blank) linker.SetBlank(*blank, {kToolRadius, kToolRadius, fluteLength});
+    if (blank) linker.SetBlank(*blank, krToolOutline(C5AxisTool(mill)));
     linker.AddRealLinks(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
@@ -112,7 +112,8 @@ struct Job {
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
   std::optional<krTurnedBlank> blank;
-  double fluteLength = 20;
+  misc::krAutoPointer<cadcam::krTool> mill =
+      misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
   TPCuts cuts;
 };
 
@@ -292,19 +293,25 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
-// Flutes that are shorter than the layers are thick leave something between these.
+// Flutes that are shorter than the layers are thick leave something between these, where the shank is
+// thinner.
 TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   constexpr double kUpper = 20, kLower = 5, kAbove = 0.5;
   const struct {
-    double fluteLength, start;  // of the cut on the lower layer
+    double fluteLength, shank, start;  // of the cut on the lower layer
     double feedWay;
   } cases[] = {
-      {20, -60, kAbove}, {8, -60, kUpper - kLower}, {8, 10, kAbove},  // where the job has no cut above
+      {20, 7, -60, kAbove},
+      {8, 7, -60, kUpper - kLower},
+      {8, 10, -60, kAbove},
+      {8, 7, 10, kAbove},  // where the job has no cut above
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message() << c.fluteLength << " from " << c.start);
+    SCOPED_TRACE(testing::Message() << c.fluteLength << ", shank " << c.shank << " from " << c.start);
     Job job;
-    job.fluteLength = c.fluteLength;
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = c.fluteLength;
+    job.mill = misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions.WithShoulder(c.shank, c.fluteLength));
     krLinkParams& links = job.params.GetLinkParams();
     links.SetRetractFeedPlaneIncremental(kAbove);
     links.GetGapsAlongCut().GetSmallMoveHandling().SetAction(Action::ActionGapRapidPlane);
@@ -321,19 +328,35 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   }
 }
 
-// Under a ceiling it turns outwards on its way.
-TEST(krCartesianLinker, LeavesAboveWhatStandsBesideTheCut) {
+// Under a ceiling it turns outwards on its way: above what stands beside the cut, or if the ceiling is too
+// low for that, through it.
+TEST(krCartesianLinker, MovesRapidlyOnlyOutsideOfWhatStandsBesideTheCut) {
   constexpr double kTop = 15;
-  Job job;
-  job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
-  job.AddRing(0, 75, 122, 125);
-  job.blank = {{Point(), Point(0, 0, 1)},
-               cadcam::kr2dPolyLine<double>({{0, 0}, {70, 0}, {70, kTop}, {0, kTop}, {0, 0}})};
-  job.AddCut({50, -5, 2}, {50, 5, 2});
-  const auto path = job.Link();
-  ASSERT_EQ((std::vector<int>{2, 0, -1, 5, 2}), GetKinds(path));
-  for (const size_t i : {0, 4}) {
-    for (const CIntersectionPoint& place : path[i]->points) EXPECT_FALSE(job.blank->IsInside(place.position));
+  const struct {
+    double ceiling;
+    std::vector<int> kinds;
+  } cases[] = {{122, {2, 0, -1, 5, 2}}, {103, {2, 0, 0, -1, 5, 5, 2}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.ceiling);
+    Job job;
+    job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    job.AddRing(0, 75, c.ceiling, c.ceiling + 3);
+    job.blank = {{Point(), Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {70, 0}, {70, kTop}, {0, kTop}, {0, 0}})};
+    job.AddCut({50, -5, 2}, {50, 5, 2});
+    const auto path = job.Link();
+    EXPECT_EQ(c.kinds, GetKinds(path));
+    const CIntersectionPoint* last = nullptr;
+    for (const auto& contour : path) {
+      EXPECT_FALSE(contour->points.front().isColliding);
+      for (const CIntersectionPoint& place : contour->points) {
+        for (double t = 0; last && place.markFlag && t <= 1; t += 0.125) {
+          const Point p = last->position + (place.position - last->position) * t;
+          EXPECT_FALSE(p.x > 51 && job.blank->IsInside(p));  // beside the hole that the tool has made
+        }
+        last = &place;
+      }
+    }
   }
 }
 

@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "mathdef/krangles.h"
 
 namespace {
@@ -18,17 +20,33 @@ double GetBarRadius(double z) {
   return z < 0 || z > kTop ? 0 : 70 - 0.5 * z;
 }
 
-// How deep the point lies in a cutter whose corner has this radius; negative outside, roughly.
-double GetDepth(const Point& tip, const Point& axis, double corner, const Point& p) {
-  const double height = (p - tip).Dot(axis), across = (p - tip - axis * height).Length();
-  if (height < 0 || height > kLength) return -1;
-  if (height >= corner || across <= kRadius - corner)
-    return std::min(kRadius - across, height < corner ? height : kRadius);
-  return corner - std::hypot(across - (kRadius - corner), corner - height);
-}
+struct Mill {
+  double corner = kRadius;
+  double taper = 0;  // in degrees; its corner is a ball then
+
+  krToolOutline GetOutline() const {
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = dimensions.shoulderLength = kLength;
+    using Mill = misc::krAutoPointer<cadcam::krTool>;
+    if (taper > 0)
+      return krToolOutline(C5AxisTool(Mill(misc::MakeAutoPointer<cadcam::krTaperMill>(
+          dimensions, cadcam::krTaperedTool::Taper{taper, 0, cadcam::krCornerRadiusType::Full}))));
+    return krToolOutline(C5AxisTool(Mill(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, corner))));
+  }
+
+  // How deep the point lies in a mill that stands at the tip; negative outside.
+  double GetDepth(const Point& tip, const Point& axis, const Point& p) const {
+    const double height = (p - tip).Dot(axis), across = (p - tip - axis * height).Length();
+    if (height < 0 || height > kLength) return -1;
+    const double beside = across - (kRadius - corner), above = height - corner;
+    const double angle = taper * mathdef::kDegToRad, sine = std::sin(angle), cosine = std::cos(angle);
+    if (beside > 0 && beside * sine + above * cosine < 0) return corner - std::hypot(beside, above);
+    return std::min(height, corner - beside * cosine + above * sine);
+  }
+};
 
 // One cut along x took the slot.
-krStandingStock MakeSlottedBar(double corner) {
+krStandingStock MakeSlottedBar(const Mill& mill) {
   const auto slot = misc::MakeAutoPointer<CContour>();
   slot->AddTail({{-80, 0, kFloor}, {0, 0, 1}});
   slot->AddTail({{80, 0, kFloor}, {0, 0, 1}});
@@ -38,7 +56,7 @@ krStandingStock MakeSlottedBar(double corner) {
       {Point(), Point(0, 0, 1)},
       cadcam::kr2dPolyLine<double>(
           {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
-  return {blank, {kRadius, corner, kLength}, cuts};
+  return {blank, mill.GetOutline(), cuts};
 }
 
 // Against a cloud of points from which the slot's cutter has taken all that it meets.
@@ -48,32 +66,34 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
     Point start;
     double lean;  // to the side of the slot, in degrees
     size_t cutsDone;
-    double corner;
+    Mill mill;
   } cases[] = {
-      {"in the slot", {10, 0, kFloor - 8}, 0, 1, kRadius},
-      {"before the slot is cut", {10, 0, kFloor - 8}, 0, 0, kRadius},
-      {"beside the slot", {10, 20, kFloor - 8}, 0, 1, kRadius},
-      {"over the slot's wall", {10, 0, kFloor - 8}, 40, 1, kRadius},
-      {"half beside the slot", {10, 6, kFloor - 8}, 5, 1, kRadius},
-      {"from beside the bar", {60, 0, 15}, 0, 1, kRadius},
-      {"a flat tip in the slot", {10, 0, kFloor - 8}, 0, 1, 1},
-      {"a flat tip over the slot's wall", {10, 0, kFloor - 8}, 30, 1, 1},
+      {"in the slot", {10, 0, kFloor - 8}, 0, 1, {}},
+      {"before the slot is cut", {10, 0, kFloor - 8}, 0, 0, {}},
+      {"beside the slot", {10, 20, kFloor - 8}, 0, 1, {}},
+      {"over the slot's wall", {10, 0, kFloor - 8}, 40, 1, {}},
+      {"half beside the slot", {10, 6, kFloor - 8}, 5, 1, {}},
+      {"from beside the bar", {60, 0, 15}, 0, 1, {}},
+      {"a flat tip in the slot", {10, 0, kFloor - 8}, 0, 1, {1}},
+      {"a flat tip over the slot's wall", {10, 0, kFloor - 8}, 30, 1, {1}},
+      {"a tapered mill in the slot", {10, 0, kFloor - 8}, 0, 1, {kRadius, 10}},
+      {"only a tapered mill's upper end meets the bar", {0, -76.7, 0}, 26.6, 1, {kRadius, 10}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const krStandingStock stock = MakeSlottedBar(c.corner);
+    const krStandingStock stock = MakeSlottedBar(c.mill);
     const double angle = c.lean * mathdef::kDegToRad;
     const Point axis(0, std::sin(angle), std::cos(angle));
     double expected = 0;  // where the tool has got as deep as what doesn't count
     const double grain = 1, shallow = 0.1 * kRadius;
     for (double z = 0; z <= kTop; z += grain) {
-      for (double y = -45; y <= 45; y += grain) {
+      for (double y = -70; y <= 45; y += grain) {
         for (double x = c.start.x - 7; x <= c.start.x + 7; x += grain) {
           const Point p(x, y, z);
           if (std::hypot(x, y) >= GetBarRadius(z)) continue;
-          if (c.cutsDone > 0 && GetDepth({x, 0, kFloor}, {0, 0, 1}, c.corner, p) > -shallow / 2) continue;
+          if (c.cutsDone > 0 && c.mill.GetDepth({x, 0, kFloor}, {0, 0, 1}, p) > -shallow / 2) continue;
           for (double height = 60; height > expected; height -= 0.5) {
-            if (GetDepth(c.start + axis * height, axis, c.corner, p) > shallow) expected = height;
+            if (c.mill.GetDepth(c.start + axis * height, axis, p) > shallow) expected = height;
           }
         }
       }
@@ -106,7 +126,7 @@ TEST(krStandingStock, ToolsThatLeaveTheirAxisMeetWhatStandsBesideThem) {
     const double angle = c.lean * mathdef::kDegToRad;
     EXPECT_EQ(
         c.isInWay,
-        MakeSlottedBar(kRadius).IsInWay(
+        MakeSlottedBar({}).IsInWay(
             {{c.from, {0, 0, 1}}, {c.to, Vector(Point(0, std::sin(angle), std::cos(angle)))}}, c.cutsDone));
   }
 }

@@ -164,8 +164,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Finishing begins on a wheel that was roughed.
   if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing)
-    linker.SetBlank(FindBlank(), {tool_.GetDiameter() / 2, tool_.GetCornerRadius(),
-                                  std::max(tool_.GetCornerRadius(), tool_.GetTool()->GetFluteLength())});
+    linker.SetBlank(FindBlank(), krToolOutline(tool_));
   linker.AddRealLinks(cuts, *progress);
 }
 

@@ -1,0 +1,25 @@
+// How wide a tool's flutes and shank are, from the tip up.
+#pragma once
+
+#include <vector>
+
+#include "cadcam/geometry/kr2dpoint.h"
+#include "engine/job/c5axistool.h"
+
+class krToolOutline {
+ public:
+  krToolOutline() = default;
+  // Tools that are no bodies of revolution raise.
+  explicit krToolOutline(const C5AxisTool& tool);
+
+  double GetToolRadius() const { return toolRadius_; }  // which tapered mills have at their tip
+  double GetCornerRadius() const { return cornerRadius_; }
+  double GetWidestRadius() const { return widestRadius_; }
+  double GetLength() const { return points_.empty() ? 0 : points_.back().y; }
+  // At a height above the tip, and that of the upper part where two meet; negative where there is no tool.
+  double GetRadius(double height) const;
+
+ private:
+  double toolRadius_ = 0, cornerRadius_ = 0, widestRadius_ = 0;
+  std::vector<cadcam::krTPoint2d<double>> points_;  // radius and height, which never falls
+};
