@@ -96,12 +96,7 @@ meshtools::krMeshes krSwarfCutter::AddFillets(const meshtools::krMeshes& blade) 
 
 krBladeRulings krSwarfCutter::MakeRulings(const meshtools::krMeshes& blade, const Rails& rails) const {
   const krSwarfFlank flank(tool_, params_, rails.surfaces, AddFillets(blade));
-  std::vector<krBladeRulings::Line> lines;
-  for (const krRailPair& pair : PairRails(flank, rails.lower.GetPoints(), rails.upper.GetPoints())) {
-    const krBladeRulings::Point way = pair.upper - pair.lower;
-    if (way != krBladeRulings::Point()) lines.push_back({pair.lower, way.Normalized()});
-  }
-  return krBladeRulings(std::move(lines));
+  return FindRulings(flank, rails.lower.GetPoints(), rails.upper.GetPoints());
 }
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
