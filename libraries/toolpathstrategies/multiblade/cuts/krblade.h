@@ -9,12 +9,8 @@
 #include <vector>
 
 #include "cadcam/geometry/kr3dline.h"
-#include "collision/primitives/krdynamicpos.h"
+#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
-
-namespace cadcam {
-class kr3dDistCalcPolyLineOpt;
-}
 
 namespace RotConfSpace {
 
@@ -25,7 +21,7 @@ class krBlade : public std::list<std::shared_ptr<krSlice>> {
  public:
   using Point = krToolPosition::Point;
 
-  std::shared_ptr<krBlade> Clone() const;  // shares the tilt rail and the swarf curve
+  std::shared_ptr<krBlade> Clone() const;  // shares the tilt rail and the rulings
   // Takes out cuts without positions, then slices without cuts.
   void Filter();
   void SetHeights();
@@ -52,9 +48,8 @@ class krBlade : public std::list<std::shared_ptr<krSlice>> {
   Point startReference, middleReference, endReference;
   double startBladePosition = -1, middleBladePosition = -1, endBladePosition = -1;
   Point startToolDir, endToolDir;
-  // The tool's way along the blade when it cuts with its side, and the distance to it; both may be empty.
-  std::vector<cc::krStaticPos> swarfCurve;
-  misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> swarfDistance;
+  // How the tool leans when it is to lie along the blade; may be empty.
+  std::shared_ptr<const krBladeRulings> rulings;
 
  private:
   std::vector<double> sysPtTVals_;

@@ -10,7 +10,7 @@
 #include "cadcam/mesh/krtmesh.h"
 #include "collision/checking/colloptmesh.h"
 #include "collision/collmap/krobstacles.h"
-#include "collision/primitives/krdynamicpos.h"
+#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 
 namespace RotConfSpace {
 
@@ -74,8 +74,8 @@ class krRotaryConfigurationSpaceGeo {
   // empty.
   collMap::krObstacles bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints;
 
-  // The tool's ways along the blades when it cuts with its side.
-  std::vector<std::vector<cc::krStaticPos>> swarfCurves;
+  // Of jobs whose tools are to lie along the blades.
+  std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
   // Of adaptive jobs, in radius and height, from the hub to the tip: the trailing edge, which is one for all
   // blades, then the leading edges by their places along the hub.
   std::vector<cadcam::kr2dPolyLine<double>> bladeEdges;

@@ -336,7 +336,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
   if (!Helper::IsContactBasedSlicing(*GetParams())) DoEraseCutsBehindMaterial(layer);
   DoSetTiltInfo(layer);
-  DoAssignSwarfCurves(layer);
+  DoAssignRulings(layer);
   DoCreateTiltRailsByPreTilting(layer);
 }
 

@@ -98,7 +98,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
   std::optional<krSetTiltInfo> MakeSetTiltInfo(const krImpellerLayer& layer) const;  // none for no cuts
   void DoSetTiltInfo(krImpellerLayer& layer) const;
-  void DoAssignSwarfCurves(krImpellerLayer& layer) const;
+  void DoAssignRulings(krImpellerLayer& layer) const;
   void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
   void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on

@@ -24,26 +24,20 @@ using Helper = krImpellerParamsHelper;
 
 namespace {
 
-// Of the places that the tool's ball passes along a blade; empty for a curve too short to be followed.
-misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> MakeDistance(const std::vector<cc::krStaticPos>& curve,
-                                                                  double toolRadius) {
-  if (curve.size() < 3) return {};
-  cadcam::kr3dPolyLine<double> line;
-  for (const cc::krStaticPos& tool : curve) line.AddPoint(tool.point + tool.axis * toolRadius);
-  return misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>(line);
-}
-
-double GetMeanDistance(const krBlade& blade, const cadcam::kr3dDistCalcPolyLineOpt& curve) {
-  double sum = 0;
-  int count = 0;
+// Some places tell which blade it is.
+double GetMeanDistance(const krBlade& blade, const krBladeRulings& rulings) {
+  constexpr size_t kPlaces = 20;
+  std::vector<const krToolPosition*> positions;
   for (const auto& slice : blade) {
     for (const auto& cut : *slice) {
-      for (const auto& position : *cut) {
-        sum += curve.Calculate(position->GetSphereCenter()).distance;
-        ++count;
-      }
+      for (const auto& position : *cut) positions.push_back(position.get());
     }
   }
+  const size_t step = positions.size() / kPlaces + 1;
+  double sum = 0;
+  int count = 0;
+  for (size_t i = step / 2; i < positions.size(); i += step, ++count)
+    sum += rulings.FindNearest(positions[i]->GetSphereCenter()).distance;
   return count > 0 ? sum / count : 1e308;
 }
 
@@ -176,23 +170,16 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
       .Do(layer);
 }
 
-// Each blade gets the swarf curve that runs nearest to its cuts. Only tilt rails are made by them.
-void krImpellerLayerCreator::DoAssignSwarfCurves(krImpellerLayer& layer) const {
-  const auto& curves = GetGeo()->swarfCurves;
-  if (info_.railMode == 0 || curves.empty()) return;
-  std::vector<misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>> distances;
-  for (const auto& curve : curves) distances.push_back(MakeDistance(curve, GetToolRadius()));
+// Each blade gets the lines that its cuts run along.
+void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) {
-    size_t nearest = 0;
     double smallest = 1e308;
-    for (size_t i = 0; i < curves.size(); ++i) {
-      const double distance = distances[i] ? GetMeanDistance(*blade, *distances[i]) : 1e308;
+    for (const auto& rulings : GetGeo()->bladeRulings) {
+      const double distance = GetMeanDistance(*blade, *rulings);
       if (distance >= smallest) continue;
       smallest = distance;
-      nearest = i;
+      blade->rulings = rulings;
     }
-    blade->swarfCurve = curves[nearest];
-    blade->swarfDistance = distances[nearest];
   }
 }
 

@@ -68,7 +68,8 @@ class krImpellerMultiLayerCreator {
   void PrepareSurfaces();
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
-  void SetSwarfCurves();
+  void SetRulings();
+  void SetSwarfPaths();
   // Along foot and top of a blade, the lower one in the direction of the job.
   krImpellerSilhouetteAnalyzer::SwarfRails FindSwarfRails(size_t blade) const;
   krBullNoseDropper MakeSwarfDropper(int layer) const;

@@ -80,7 +80,11 @@ void krImpellerMultiLayerCreator::Setup() {
   const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
-  if (Helper::IsSwarfTilt(params_)) SetSwarfCurves();
+  if (Helper::IsOutputSwarfPass(params_)) {
+    SetSwarfPaths();
+  } else if (Helper::IsSwarfTilt(params_)) {
+    SetRulings();
+  }
 }
 
 // Checks only what the job's pattern uses.

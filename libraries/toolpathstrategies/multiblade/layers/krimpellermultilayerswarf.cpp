@@ -69,30 +69,31 @@ void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove
 
 }  // namespace
 
-void krImpellerMultiLayerCreator::SetSwarfCurves() {
-  const bool isOutput = Helper::IsOutputSwarfPass(params_);
+void krImpellerMultiLayerCreator::SetRulings() {
+  const krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, {});
+  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
+    geo_->bladeRulings.push_back(
+        std::make_shared<krBladeRulings>(cutter.MakeRulings(geo_->bladesWithFillets[i], FindSwarfRails(i))));
+  }
+}
+
+void krImpellerMultiLayerCreator::SetSwarfPaths() {
   std::vector<krBullNoseDropper> layers;
-  // Where tools only lean along the blades, the way on the lowest layer tells how.
-  for (int i = 0; i < progression_.layerCount; ++i)
-    if (isOutput || i == progression_.layerCount - 1) layers.push_back(MakeSwarfDropper(i));
+  for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
   krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, std::move(layers));
   bool isWhole = true, isHeldAbove = false;
   double rest = 0;
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
-    if (isOutput) progress_.SetExpectedLayers(count - i);  // nothing else follows
+    progress_.SetExpectedLayers(count - i);  // nothing else follows
     krSwarfedBlade blade =
         cutter.Cut(geo_->bladesWithFillets[i], FindSwarfRails(i), *progress_.GetCreateProgress());
-    for (krSwarfPass& pass : blade.passes) {
-      auto& curve = geo_->swarfCurves.emplace_back();
-      for (const krSwarfPathPoint& position : pass.way) curve.push_back(position.tool);
-      swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
-    }
+    for (krSwarfPass& pass : blade.passes) swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
     isWhole &= blade.isWhole;
     isHeldAbove |= blade.isHeldAbove;
     rest = std::max(rest, blade.rest);
   }
-  if (isOutput) WarnOfUncutBlades(params_, isWhole, isHeldAbove, rest);
+  WarnOfUncutBlades(params_, isWhole, isHeldAbove, rest);
 }
 
 krImpellerSilhouetteAnalyzer::SwarfRails krImpellerMultiLayerCreator::FindSwarfRails(size_t blade) const {

@@ -54,7 +54,9 @@ void krApplyTiltLines::operator()(krSlice&, krCut&, krToolPosition& position) {
   krToolPosition::Point direction = position.GetHubDir();
   misc::krAutoPointer<krTiltLinesData> rail;
   if (currentBlade_) rail = currentBlade_->GetTiltRail();
-  if (rail && rail->allRails && !rail->allRails->rails.empty()) {
+  if (currentBlade_ && currentBlade_->rulings) {
+    direction = currentBlade_->rulings->FindNearest(position.GetSphereCenter()).direction;
+  } else if (rail && rail->allRails && !rail->allRails->rails.empty()) {
     const double place = FindPlace(*rail, position);
     direction = InterpolateTiltDirection(*rail->allRails, position.GetSphereCenter(), place).Normalized();
   }

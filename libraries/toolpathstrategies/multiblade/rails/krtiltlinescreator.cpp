@@ -4,7 +4,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "misc/krexception.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 
@@ -79,11 +78,8 @@ void krTiltLinesCreator::Tilt(const krBlade& blade, krToolPosition& position) co
     const auto nearest = position.GetSideTiltReport()->FindNearest(-maxSideTilt_);
     position.SetSideTilt(nearest ? nearest->tilt : 0);
     positionCreator_->UpdateToolDir(position);
-  } else if (mode_ == Mode::SwarfTilt && blade.swarfDistance) {
-    const auto nearest = blade.swarfDistance->Calculate(position.GetSphereCenter());
-    const Point &from = blade.swarfCurve[nearest.segment].axis,
-                &to = blade.swarfCurve[nearest.segment + 1].axis;
-    position.SetToolDir((from * (1 - nearest.t) + to * nearest.t).Normalized());
+  } else if (mode_ == Mode::SwarfTilt && blade.rulings) {
+    position.SetToolDir(blade.rulings->FindNearest(position.GetSphereCenter()).direction);
     krToolPositionCreator::UpdateToolDirReverse(position);
   }
 }

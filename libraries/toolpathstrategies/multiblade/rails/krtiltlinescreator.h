@@ -15,7 +15,7 @@ class krTiltLinesCreator {
   // One of these comes first. Four lines at the system points, where the tool leans away from the blade by
   // the largest side tilt, in radians, or as far as it is free.
   void SetSideTiltMode(const misc::krAutoPointer<krSideTiltReportCreator>& reports, double maxSideTilt);
-  // 40 lines, in the directions of the blade's swarf curve.
+  // 40 lines, in the directions of the blade's rulings.
   void SetSwarfTiltMode() { mode_ = Mode::SwarfTilt; }
   // Lines at the system points that were found on the blade, as the tool leans there already.
   void SetSystemPointMode() { mode_ = Mode::SystemPoints; }

@@ -11,6 +11,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/swarf/pairrails.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -85,17 +86,25 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       layers_(std::move(layers)),
       space_(space),
       fillets_(geo.fillets),
-      filletShape_(geo.fillets, space),
-      isOutput_(Helper::IsOutputSwarfPass(params)) {}
+      filletShape_(geo.fillets, space) {}
+
+meshtools::krMeshes krSwarfCutter::AddFillets(const meshtools::krMeshes& blade) const {
+  meshtools::krMeshes whole = blade;
+  whole.insert(whole.end(), fillets_.begin(), fillets_.end());
+  return whole;
+}
+
+krBladeRulings krSwarfCutter::MakeRulings(const meshtools::krMeshes& blade, const Rails& rails) const {
+  const krSwarfFlank flank(tool_, params_, rails.surfaces, AddFillets(blade));
+  return FindRulings(flank, rails.lower.GetPoints(), rails.upper.GetPoints());
+}
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
   if (layers_.empty()) return {.isWhole = !rails.hasOthers};
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
-    meshtools::krMeshes whole = blade;
-    whole.insert(whole.end(), fillets_.begin(), fillets_.end());
-    cut = CutNew(whole, rails, progress);
+    cut = CutNew(AddFillets(blade), rails, progress);
     known_.emplace_back(std::move(shape), *cut);
   }
   isUpright_ = cut->isUpright;
@@ -121,8 +130,7 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
 krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
                                      Progress& progress) const {
   constexpr double kLeastCut = 0.95;
-  Trial trial = Try(whole, rails, !isOutput_ || isUpright_);
-  if (!isOutput_) return {.passes = {std::move(trial.lowest)}};
+  Trial trial = Try(whole, rails, isUpright_);
   const krSwarfRest rest = trial.swarfing->MakeRest();
   trial = ChooseLean(whole, rails, rest, std::move(trial));
   krSwarfedBlade blade{.isUpright = trial.isUpright, .cost = trial.cost};

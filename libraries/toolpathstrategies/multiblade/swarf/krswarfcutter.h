@@ -6,6 +6,7 @@
 
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
 #include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfclearance.h"
@@ -35,9 +36,13 @@ class krSwarfCutter {
   // The tool follows the lower rail.
   krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress);
 
+  // For tools that only lean as the blade does.
+  krBladeRulings MakeRulings(const meshtools::krMeshes& blade, const Rails& rails) const;
+
  private:
   struct Trial;
 
+  meshtools::krMeshes AddFillets(const meshtools::krMeshes& blade) const;
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
   krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
   Trial Try(const meshtools::krMeshes& whole, const Rails& rails, bool isUpright) const;
@@ -51,7 +56,6 @@ class krSwarfCutter {
   const cadcam::krTCylCoordSpace<double>& space_;
   meshtools::krMeshes fillets_;  // of the whole part
   krBladeShape filletShape_;
-  bool isOutput_;  // elsewhere tools only lean as the blades do
   std::vector<std::pair<std::unique_ptr<krBladeShape>, krSwarfedBlade>> known_;
   // Of the blade before: the tool first leans as it served there.
   bool isUpright_ = false;

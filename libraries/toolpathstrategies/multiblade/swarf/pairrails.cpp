@@ -156,3 +156,19 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
   }
   return places;
 }
+
+RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank, const Points& lower, Points upper) {
+  constexpr double kBelowTop = 0.2;  // of the blade's height, where no fillet reaches
+  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
+  const std::vector<krRailPair> rails = PairPoints(lower, upper, flank.GetTool().radius / 10),
+                                ways = FindWaysOut(rails);
+  std::vector<RotConfSpace::krBladeRulings::Line> lines(rails.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
+    // The foot of a fillet lies beside the blade.
+    const Point up = rails[i].upper - rails[i].lower;
+    const Point out =
+        flank.FindNearest(rails[i].upper - up * kBelowTop + ways[i].upper * flank.GetTool().radius).wayOut;
+    lines[i] = {rails[i].upper + out * flank.GetTool().radius, (up - out * up.Dot(out)).Normalized()};
+  });
+  return RotConfSpace::krBladeRulings(std::move(lines));
+}

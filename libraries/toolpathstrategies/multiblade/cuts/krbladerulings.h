@@ -1,0 +1,33 @@
+// Straight lines beside a blade, from its foot to its top, that a tool is parallel to when it lies along the
+// blade.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "mathdef/krtpoint.h"
+
+namespace RotConfSpace {
+
+class krBladeRulings {
+ public:
+  using Point = cadcam::krTPoint3d<double>;
+  struct Line {
+    Point foot, direction;  // of unit length
+  };
+
+  // In their order round the blade.
+  explicit krBladeRulings(std::vector<Line> lines) : lines_(std::move(lines)) {}
+
+  struct Nearest {
+    double distance = 1e308;
+    Point direction;  // of unit length, or zero without lines
+  };
+  // Of the surface between the lines, which go on above the blade and below it.
+  Nearest FindNearest(const Point& point) const;
+
+ private:
+  std::vector<Line> lines_;
+};
+
+}  // namespace RotConfSpace
