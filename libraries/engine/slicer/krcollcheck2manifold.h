@@ -26,6 +26,8 @@ class KR_EXPORT krCollCheck2Manifold {
     double end;
   };
   virtual krStretch CheckFrom(double u, double v) { return {Check(u, v), u}; }
+  // Places on a ray that are worth a look, since the tool may collide there on a short way only.
+  virtual std::vector<double> GetNarrowPlaces(double /*v*/) { return {}; }
   // Halves the way between a free place and a colliding one until it is short enough, or no place lies
   // between.
   virtual void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) {

@@ -65,7 +65,9 @@ std::vector<Answer> AskAhead(const Ray& ray, const std::vector<Sample>& samples,
 }  // namespace
 
 std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double to,
-                                                   const std::vector<double>& hints) {
+                                                   const std::vector<double>& knownHints) {
+  std::vector<double> hints = params_.collCheck->GetNarrowPlaces(v);
+  hints.insert(hints.end(), knownHints.begin(), knownHints.end());
   const double count = std::ceil(params_.layer->GetUDistance(from, to, v) / params_.maxRayDist);
   if (!(count <= kMaxSamples)) throw krTpengineEx(0, L"The layer is too long for the slicer's ray distance");
   // Each ray looks at other places: what one misses the next ones find. Multiples of the golden ratio spread

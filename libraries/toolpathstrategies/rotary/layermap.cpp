@@ -119,8 +119,8 @@ class Painter {
       }
     }
     for (const CylPoint& corner : corners) {
-      float& top = GetField(grid_.GetColumn(corner.angle), grid_.GetRow(corner.height)).top;
-      top = std::max(top, static_cast<float>(corner.radius * (1 - kRounding)));
+      GetField(grid_.GetColumn(corner.angle), grid_.GetRow(corner.height))
+          .AddTop(static_cast<float>(corner.radius * (1 - kRounding)), static_cast<float>(corner.angle));
     }
   }
 
@@ -263,7 +263,7 @@ BodyMap::BodyMap(const cc::CollOptMesh& body, const Space& space, double innermo
     for (size_t i = 0; i < fields.size(); ++i) {
       fields_[i].low = std::min(fields_[i].low, fields[i].low);
       fields_[i].high = std::max(fields_[i].high, fields[i].high);
-      fields_[i].top = std::max(fields_[i].top, fields[i].top);
+      fields_[i].AddTop(fields[i].top, fields[i].topAngle);
     }
   }
 }
@@ -302,6 +302,32 @@ LayerMap::LayerMap(const BodyMap& body, const cc::krCollTool& tool, double radiu
     near.VisitAdded([&](size_t i) { states[i] = Unknown; });
     touched.VisitAdded([&](size_t i) { states[i] = Colliding; });
   });
+  const Slice tip = std::ranges::min(slices, {}, &Slice::low);
+  FindCrests(body, radius + tip.low, tip.inner, margin);
+}
+
+// The outermost point that the flat end of a tool meets in each column.
+void LayerMap::FindCrests(const BodyMap& body, double radius, double tipRadius, int margin) {
+  const MapGrid& grid = body.GetGrid();
+  const int reach = static_cast<int>(tipRadius / grid.height);
+  crests_.resize(grid_.rows);
+  misc::krParallelFor({}, 0, grid_.rows, [&](int32_t row) {
+    const int first = std::max(0, row - margin - reach), last = std::min(grid.rows - 1, row - margin + reach);
+    for (int column = 0; column < grid.columns; ++column) {
+      if (states_[static_cast<size_t>(row) * grid.columns + column] != Unknown) continue;
+      BodyMap::Field highest;
+      for (int other = first; other <= last; ++other) {
+        const BodyMap::Field& field = body.GetFields()[static_cast<size_t>(other) * grid.columns + column];
+        if (field.top > highest.top) highest = field;
+      }
+      if (highest.top > radius) crests_[row].push_back(mathdef::PositiveModulo(highest.topAngle, kTurn));
+    }
+  });
+}
+
+std::vector<double> LayerMap::GetCrests(double height) const {
+  const int row = grid_.GetRow(height);
+  return 0 <= row && row < std::ssize(crests_) ? crests_[row] : std::vector<double>();
 }
 
 std::optional<LayerMap::Stretch> LayerMap::Find(double angle, double height) const {

@@ -34,7 +34,13 @@ class KR_EXPORT BodyMap {
 
   struct Field {
     float low = 1e30F, high = 0;  // no part of the surface lies beyond them
-    float top = 0;                // a point of the surface that lies in the field; 0 for none
+    // The outermost known point of the surface that lies in the field; 0 for none. Of several the one with
+    // the smallest angle.
+    float top = 0, topAngle = 0;
+
+    void AddTop(float radius, float angle) {
+      if (radius > top || (radius == top && angle < topAngle)) top = radius, topAngle = angle;
+    }
   };
   const MapGrid& GetGrid() const { return grid_; }
   // Row by row.
@@ -55,12 +61,18 @@ class KR_EXPORT LayerMap {
 
   // At an angle and a height, and up to which angle the same holds. Nothing where an exact check is needed.
   std::optional<Stretch> Find(double angle, double height) const;
+  // The angles of what stands out of the layer at a height, and may do so by so little that the tool meets it
+  // on a short way only.
+  std::vector<double> GetCrests(double height) const;
 
  private:
   enum State : char { Unknown, Free, Colliding };
 
+  void FindCrests(const BodyMap& body, double radius, double tipRadius, int margin);
+
   MapGrid grid_;
   std::vector<State> states_;
+  std::vector<std::vector<double>> crests_;  // for each row
 };
 
 }  // namespace kr::Rotary

@@ -93,6 +93,7 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
     const std::optional<krStretch> known = map_.Find(u, v);
     return known ? *known : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
   }
+  std::vector<double> GetNarrowPlaces(double v) override { return map_.GetCrests(v); }
 
  private:
   const LayerMap map_;

@@ -60,6 +60,25 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   };
   lowest -= getLack(lowest, -1);
   highest += getLack(highest, 1);
+  // Round a rim the ball gets less far from the blades than it rolls.
+  const auto getWayClear = [&](double t, int outwards) {
+    const Point end = FindPoint(contour, t);
+    const Point along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
+    const Point center = end + Point(along.y, -along.x) * (outwards * reach.ballRadius);
+    double way = 0;
+    for (const Point& point : blades) {
+      const double ahead = (point - center).Dot(along);
+      const double square =
+          reach.clearance * reach.clearance - (point - center).SquaredLength() + ahead * ahead;
+      if (square > 0 && ahead < 2 * reach.always) way = std::max(way, ahead + std::sqrt(square));
+    }
+    return way;
+  };
+  constexpr int kMostCorners = 4;
+  for (int i = 0; i < kMostCorners; ++i) {
+    lowest -= getWayClear(lowest, -1);
+    highest += getWayClear(highest, 1);
+  }
   lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
   highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
   std::vector<Point> points = {FindPoint(contour, lowest)};
@@ -197,8 +216,11 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
   const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
   const double arcs = info.isAdaptive ? toolRadius + adaptive.GetCutRadius() + adaptive.GetStepRadius() : 0;
   // What a ball touches beside its place counts too.
-  return {1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs, std::max(0.0, trailing) + 2 * toolRadius,
-          std::max(0.0, leading) + 2 * toolRadius};
+  return {.always = 1.1 * toolRadius + std::max(bladeOffset, 0.0) + arcs,
+          .trailing = std::max(0.0, trailing) + 2 * toolRadius,
+          .leading = std::max(0.0, leading) + 2 * toolRadius,
+          .ballRadius = toolRadius,
+          .clearance = 1.02 * toolRadius + std::max(bladeOffset, 0.0)};
 }
 
 }  // namespace

@@ -50,6 +50,8 @@ class krContourCreator {
   struct Reach {
     double always = 0;                 // until the ball is clear of them, if need be on straight ends
     double trailing = 0, leading = 0;  // further on, for longer cuts: only as far as the profile goes
+    double ballRadius = 0;
+    double clearance = 0;  // of the ball's centre from the blades, where it is clear of them
   };
 
  private:

@@ -138,6 +138,25 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
   }
 }
 
+// Cuts round blades close only where the ball gets clear of them, which takes longer round an edge.
+TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
+  for (const double beyondBlades : {0.5, 1.5, 4.0, 8.0}) {
+    Wheel wheel;
+    std::vector<Point> hub = MakeProfile(80, 60);
+    hub.insert(hub.begin(), {{100 + beyondBlades, -5}, {100 + beyondBlades, 0}});
+    wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+    wheel.geo.bladeSilhouette.AddPoint({100, 0});
+    for (const double bladeOffset : {0.0, 4.0, 9.0}) {
+      krImpellerLayerInfo info;
+      info.SetBladeOffset(bladeOffset);
+      const krContourElement end = wheel.Create(info).GetContour()->GetContour()->FindT(0);
+      const Point center = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
+      for (const Point& point : wheel.geo.bladeSilhouette.GetPoints())
+        EXPECT_GT(Distance(center, point), kBallRadius + bladeOffset) << beyondBlades << ' ' << bladeOffset;
+    }
+  }
+}
+
 // Beyond the trailing end, where the hub runs straight outwards. A chamfer goes on as it is, and so does a
 // long straight end.
 TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
