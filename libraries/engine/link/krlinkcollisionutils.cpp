@@ -69,6 +69,14 @@ bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) 
       if (!IsCutEndTouching(operation, contour, deeper))
         return i == 0 || IsWayTouching(operation, contour, deeper);
     }
-    return true;
+    // Cuts may come nearer than the job's offset where other surfaces begin, and their links with them. Into
+    // the part itself neither may.
+    double touching = distance, free = -kDeepestEnd * tolerance_;
+    if (distance <= 0 || IsCutEndTouching(operation, contour, free)) return true;
+    for (int i = 0; i < 6; ++i) {
+      const double middle = (touching + free) / 2;
+      (IsCutEndTouching(operation, contour, middle) ? touching : free) = middle;
+    }
+    return IsWayTouching(operation, contour, free);
   });
 }

@@ -21,8 +21,8 @@ class krLinkCollisionUtils {
   }
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
-  // than the clearance. Where a cut's end lies a little deeper in a mesh, the whole way from it may.
-  // Several threads may ask at once.
+  // than the clearance. Where a cut's end lies a little deeper in a mesh or nearer to it than the distance,
+  // the whole way from it may. Several threads may ask at once.
   bool IsCollide(const CContour& contour, double clearance = 0);
 
  private:

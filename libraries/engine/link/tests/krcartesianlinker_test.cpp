@@ -412,6 +412,26 @@ TEST(krCartesianLinker, ReportsALittleTouchAtTheUpperEndOfAWay) {
   }
 }
 
+// A cut may end nearer to the post than the job keeps off, but where it ends in it, the tool goes back first.
+TEST(krCartesianLinker, ComesAsNearToAnOffsetSurfaceAsTheCut) {
+  const struct {
+    double distance;
+    std::vector<int> kinds;
+  } cases[] = {{0.6, {0, -1, 5}}, {0.1, {0, -1, 5}}, {-0.08, {0, -1, 5, 5}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.distance);
+    Job job;
+    job.collisions =
+        krLinkCollisionUtils(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()), 0.01);
+    job.collisions.AddMeshes({job.part}, 0.5);
+    const double x = kPostRadius + kToolRadius + c.distance;
+    job.AddCut({x, -20, 1}, {x, 0, 1});
+    const auto path = job.Link();
+    EXPECT_EQ(c.kinds, GetKinds(path));
+    for (const auto& end : {path.front(), path.back()}) EXPECT_FALSE(end->points.front().isColliding);
+  }
+}
+
 TEST(krCartesianLinker, PassesOverWhatReachesAboveTheClearance) {
   const struct {
     double top;  // of a ring on the way across
