@@ -162,6 +162,18 @@ bool krBladeApproach::GoUpTo(const Obstacles& surfaces, const Point& normal, dou
   return free < 1;
 }
 
+// A flank that the tool grazes above a fillet may run nearly along the fillet's normal. It is left sooner
+// along the hub.
+Point krBladeApproach::FindWayOffBlade(const Point& normal, const Point& up,
+                                       const cc::krStaticPos& tool) const {
+  const double out = GetWayOut(surfaces_, tool, normal);
+  const Point aside = normal - up * up.Dot(normal);
+  const double width = aside.Length();
+  if (out <= 5 * tolerance_ || width < 0.1) return normal * out;
+  const double beside = GetWayOut(surfaces_, tool, aside / width);
+  return beside < out ? aside * (beside / width) : normal * out;
+}
+
 // Up off the hub, and back to the blade that may lean: each time there is less to do. At its foot a fillet is
 // as flat as the hub.
 std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Point& up, double longest,
@@ -177,14 +189,15 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
     tool.point += up * lift;
     off += lift;
     if (off > farthest) return {};
-    if (i + 1 == kMostSteps || left <= 0) break;
-    const double out = GetWayOut(surfaces_, tool, normal);
+    if (i + 1 == kMostSteps) break;
+    const Point way = FindWayOffBlade(normal, up, tool);
+    const double out = way.Length();
     // So far it was not the blade's foot that it met, but something that it grazes above.
     if (out > 5 * tolerance_ + 4 * lift) return {};
-    tool.point += normal * out;
+    tool.point += way;
     off += out;
     if (off > farthest) return {};
-    if (out > 0) continue;
+    if (out > 0 || left <= 0) continue;
     const Point before = tool.point;
     isTouching = GoUpTo(surfaces_, normal, left, left, tool);
     left -= Distance(before, tool.point);

@@ -71,6 +71,9 @@ class krBladeApproach {
   // Straight against the normal; false when it touches nothing on the way.
   bool GoUpTo(const Obstacles& surfaces, const krToolPosition::Point& normal, double gap, double longest,
               cc::krStaticPos& tool) const;
+  // The shorter one of two.
+  krToolPosition::Point FindWayOffBlade(const krToolPosition::Point& normal, const krToolPosition::Point& up,
+                                        const cc::krStaticPos& tool) const;
   // Tells whether a tool that touched the blade still does so. Empty when it has to go too far for that.
   std::optional<bool> StandOnFloor(const krToolPosition::Point& normal, const krToolPosition::Point& up,
                                    double longest, double farthest, bool isTouching,

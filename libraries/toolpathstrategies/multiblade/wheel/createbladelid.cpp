@@ -22,6 +22,7 @@ using Space = cadcam::krTCylCoordSpace<double>;
 constexpr double kSteepest = 0.7;   // the sine of the angle between a lid and the side of the silhouette
 constexpr double kFarthest = 0.25;  // from that side, against its length
 constexpr double kShortest = 0.2;   // lid, against the same: less are the ends of other sides
+constexpr double kWidest = 1.5;     // lid, against its length
 constexpr size_t kMostRows = 1000;
 constexpr int kMostColumns = 16;
 
@@ -110,14 +111,15 @@ double GetWidth(const Row& row) {
   return (row.right.angle - row.left.angle) * std::max(row.left.radius, row.right.radius);
 }
 
-// A lid is never as wide as it is long. Blades whose fillets meet may come as one surface, and nothing closes
-// the channels between them. And the foot of a fillet that hangs over the rim only looks like an open end.
+// Lids are hardly wider than long, even at the ends of thick low blades. Blades whose fillets meet may come
+// as one surface, and nothing closes the channels between them. And the foot of a fillet that hangs over the
+// rim only looks like an open end.
 bool IsNarrow(const Space& space, const std::vector<Segment>& segments, const std::vector<double>& places) {
   const double length = places.back() - places.front();
   constexpr int kSamples = 20;
   for (int i = 0; i < kSamples; ++i) {
     const std::optional<Row> row = FindRow(segments, space, places.front() + length * (i + 0.5) / kSamples);
-    if (row && GetWidth(*row) > length) return false;
+    if (row && GetWidth(*row) > kWidest * length) return false;
   }
   return true;
 }

@@ -308,6 +308,41 @@ TEST_F(RawCuts, FlatTipsDoNotLeapFromWhatTheyGraze) {
   EXPECT_GT(tool.point.z, -0.002);
 }
 
+// Along a straight blade the tool stands at the same place beside it everywhere, whatever rounding leaves of
+// its ways.
+TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
+  constexpr double kFlutes = 8, kInHub = 0.257;
+  const double fillet = 24 * mathdef::kDegToRad, flank = 1.6 * mathdef::kDegToRad;
+  const double lean = 8.4 * mathdef::kDegToRad;
+  const Point along(std::cos(0.5), std::sin(0.5), 0), toBlade(-along.y, along.x, 0), up(0, 0, 1);
+  const auto getWay = [&](double angle) { return toBlade * std::cos(angle) + up * std::sin(angle); };
+  const auto makePlane = [&](const Point& place, const Point& way) {
+    return MakeObstacle(
+        MakeTriangle(place - along * 900 - way * 500, place + along * 900 - way * 500, place + way * 500));
+  };
+  const Point normal = getWay(fillet + mathdef::kPi / 2), axis = getWay(mathdef::kPi / 2 - lean);
+  const Point low = (axis * axis.Dot(normal) - normal).Normalized();
+  const Point tip = up * -kInHub, corner = tip + low * kDiscRadius + (axis - normal) * kCornerRadius;
+  const auto position = MakePosition({});
+  position->SetHubDir(up);
+  for (const double gap : {0.198, 0.202, 0.206}) {
+    const Point rim = tip + getWay(-lean) * (kBallRadius + gap) + axis * kFlutes;
+    krBladeApproach approach(kDiscRadius, kBallRadius, 0.01);
+    for (const krToolObstacle& surface :
+         {makePlane(corner, getWay(fillet)), makePlane(rim, getWay(flank + mathdef::kPi / 2))})
+      approach.AddSurface(surface, surface);
+    approach.AddFloor(makePlane({}, toBlade));
+    double nearest = 1e9, farthest = -1e9;
+    for (int i = 0; i < 12; ++i) {
+      cc::krStaticPos tool(tip + normal + along * (0.37 * i), axis, {1, 0, 0});
+      approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool);
+      nearest = std::min(nearest, tool.point.Dot(toBlade));
+      farthest = std::max(farthest, tool.point.Dot(toBlade));
+    }
+    EXPECT_NEAR(nearest, farthest, 0.002) << gap;
+  }
+}
+
 // Where a blend cuts the hub alone, its ball stands there.
 TEST_F(RawCuts, FlatTipsGoDownToTheHub) {
   const krToolObstacle hub = MakeObstacle(MakeTriangle({-500, -500, 0}, {500, -500, 0}, {0, 500, 0}));

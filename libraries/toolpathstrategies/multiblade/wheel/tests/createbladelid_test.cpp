@@ -24,7 +24,7 @@ meshtools::krMeshPointer CutEnd(const Wheel& wheel) {
 TEST(CreateBladeLid, ClosesWhatIsOpen) {
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
   for (const Wheel& wheel : {Wheel{}, Wheel{.thickness = 6, .twist = -0.5}, Wheel{.twist = 0},
-                             Wheel{.thickness = 6, .twist = 0}}) {
+                             Wheel{.thickness = 6, .twist = 0}, Wheel{.thickness = 9, .twist = 0}}) {
     const auto hub = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
     for (const bool hasEnd : {true, false}) {
       // The ends of twisted blades would have to be turned, too.
