@@ -54,6 +54,29 @@ void LeaveOutFar(const std::vector<krLongestCut>& cuts, double distance, cadcam:
   });
 }
 
+// Beside sharp rims a layer is raised for its own ball. This is the hub there, as far as the layer goes.
+misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krContour& hub) {
+  std::vector<krContour::Point> before, after;
+  double first = hub.GetLength(), last = 0;
+  for (const krContourElement& element : layer.GetElements()) {
+    const double t = hub.GetTAtPoint(element.x, element.y);
+    if (t <= 0) before.push_back(element.GetPoint());
+    if (t >= hub.GetLength()) after.push_back(element.GetPoint());
+    first = std::min(first, std::max(t, 0.0));
+    last = std::max(last, std::min(t, hub.GetLength()));
+  }
+  std::vector<krContour::Point> points = before;
+  points.push_back(hub.FindT(first).GetPoint());
+  for (const krContourElement& element : hub.GetElements()) {
+    if (element.t > first && element.t < last) points.push_back(element.GetPoint());
+  }
+  points.push_back(hub.FindT(last).GetPoint());
+  points.insert(points.end(), after.begin(), after.end());
+  const auto isSame = [](const auto& a, const auto& b) { return Distance(a, b) < 1e-9; };
+  points.erase(std::unique(points.begin(), points.end(), isSame), points.end());
+  return krContour::FromPoints(points);
+}
+
 }  // namespace
 
 // Tells which blade is the nearest.
@@ -239,8 +262,13 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
 meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
                                                               double offset) const {
   const double tolerance = 0.25 * params_.GetCutTolerance();
+  const auto floor =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(geo_->GetFloorContour()),
+                                     impellerParams_.GetOffsetAndClearanceParams().GetHubOffset())
+          ->GetContour(tolerance);
   const auto contour =
-      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(onHub.contour->GetContour()), offset)
+      krVirtualContour::CreateOffset(
+          krVirtualContour::CreateReal(GetUnraised(*onHub.contour->GetContour(), *floor)), offset)
           ->GetContour(tolerance);
   cadcam::kr2dPolyLine<double> profile;
   for (const krContourElement& element : contour->GetElements()) profile.AddPoint(element.GetPoint());
