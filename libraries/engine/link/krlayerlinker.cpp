@@ -110,7 +110,11 @@ const krMoveHandling& krLayerLinker::ChooseMoveHandling(double gap, Area area) c
 krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool isLeadIn,
                                                     const krLeadController& controller) {
   const Contour lead = BuildLead(cut, isLeadIn, controller);
-  return lead.IsSet() && collisions_.IsCollide(*lead) ? Contour() : lead;
+  if (!lead.IsSet()) return lead;
+  // Only where the cut is may it come as near as that.
+  CContour way = *lead;
+  (isLeadIn ? way.points.front() : way.points.back()).markFlag = true;
+  return collisions_.IsCollide(way) ? Contour() : lead;
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {

@@ -573,6 +573,13 @@ TEST(krCartesianLinker, LeadsInAndOutOnArcs) {
   besidePost.params = job.params;
   besidePost.AddCut({20, 0, 0}, {40, 0, 0});
   EXPECT_EQ((std::vector<int>{0, -1, 10, 5}), GetKinds(besidePost.Link()));
+
+  // The lead would begin 0.3 off the post, the cut keeps 0.5 off everything.
+  Job besideOffset;
+  besideOffset.params = job.params;
+  besideOffset.collisions.AddMeshes({besideOffset.part}, 0.5);
+  besideOffset.AddCut({kPostRadius + kToolRadius + 10.3, 0, 1}, {40, 0, 1});
+  EXPECT_EQ((std::vector<int>{0, -1, 10, 5}), GetKinds(besideOffset.Link()));
 }
 
 }  // namespace
