@@ -236,6 +236,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
   lift.length =
       getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  lift.tolerance = 0.5 * GetCalcTol();
   lift.holder = MakeHolderChecker();
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
