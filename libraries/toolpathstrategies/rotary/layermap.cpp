@@ -314,7 +314,7 @@ void LayerMap::FindCrests(const BodyMap& body, double radius, double tipRadius, 
   misc::krParallelFor({}, 0, grid_.rows, [&](int32_t row) {
     const int first = std::max(0, row - margin - reach), last = std::min(grid.rows - 1, row - margin + reach);
     for (int column = 0; column < grid.columns; ++column) {
-      if (states_[static_cast<size_t>(row) * grid.columns + column] != Unknown) continue;
+      if (states_[static_cast<size_t>(row) * grid.columns + column] == Free) continue;
       BodyMap::Field highest;
       for (int other = first; other <= last; ++other) {
         const BodyMap::Field& field = body.GetFields()[static_cast<size_t>(other) * grid.columns + column];
