@@ -268,37 +268,40 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
 // Layers above the hub end before the blade does, where that is lower. There the tool lies along the blade
 // as it does below, not as it does at the blade's end.
 TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
-  const Wheel wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80};
-  struct Line {
-    Point foot, direction;
-    bool isOnSide;
-  };
-  std::vector<Line> lines;
-  for (int place = 0; place < Wheel::kPlaces; ++place) {
-    const Point foot = wheel.GetPlace(0, place, 0, kBallRadius),
-                top = wheel.GetPlace(0, place, 1, kBallRadius);
-    lines.push_back(
-        {foot, (top - foot).Normalized(), place % (Wheel::kAlong + Wheel::kRound) < Wheel::kAlong});
-  }
-  const auto getDistance = [](const Line& line, const Point& point) {
-    return (point - line.foot).Cross(line.direction).SquaredLength();
-  };
-  for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
-    SmallJob job(L"", 5, wheel);
-    job.impeller.GetPatternParams().SetSubPattern(pattern);
-    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
-    krShapeDepot::krCollisionsReport report;
-    int places = 0, leaning = 0;
-    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
-      const Point center = position.tip + position.axis * kBallRadius;
-      const Line& line = *std::ranges::min_element(
-          lines, {}, [&](const Line& candidate) { return getDistance(candidate, center); });
-      if (position.isLink || !line.isOnSide) continue;
-      ++places;
-      leaning += position.axis.Dot(line.direction) < std::cos(20 * mathdef::kDegToRad);
+  for (const double fillet : {0.0, 3.0}) {
+    SCOPED_TRACE(fillet);
+    const Wheel wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = fillet};
+    struct Line {
+      Point foot, direction;
+      bool isOnSide;
+    };
+    std::vector<Line> lines;
+    for (int place = 0; place < Wheel::kPlaces; ++place) {
+      const Point foot = wheel.GetPlace(0, place, 0, kBallRadius),
+                  top = wheel.GetPlace(0, place, 1, kBallRadius);
+      lines.push_back(
+          {foot, (top - foot).Normalized(), place % (Wheel::kAlong + Wheel::kRound) < Wheel::kAlong});
     }
-    EXPECT_GT(places, 100);
-    EXPECT_LT(leaning, places / 20);
+    const auto getDistance = [](const Line& line, const Point& point) {
+      return (point - line.foot).Cross(line.direction).SquaredLength();
+    };
+    for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
+      SmallJob job(L"", 5, wheel);
+      job.impeller.GetPatternParams().SetSubPattern(pattern);
+      job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+      krShapeDepot::krCollisionsReport report;
+      int places = 0, leaning = 0;
+      for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+        const Point center = position.tip + position.axis * kBallRadius;
+        const Line& line = *std::ranges::min_element(
+            lines, {}, [&](const Line& candidate) { return getDistance(candidate, center); });
+        if (position.isLink || !line.isOnSide) continue;
+        ++places;
+        leaning += position.axis.Dot(line.direction) < std::cos(20 * mathdef::kDegToRad);
+      }
+      EXPECT_GT(places, 100);
+      EXPECT_LT(leaning, places / 20);
+    }
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "mathdef/krlinearspline.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/swarf/layflank.h"
 
 namespace {
 
@@ -46,9 +47,11 @@ std::vector<int> FindCheapestWay(const std::vector<std::vector<double>>& costs, 
 }
 
 // How far the blade bends away from a flank that lies beside it at both ends, squared. The way out at the
-// lower end is known.
-double MeasureMisfit(const krSwarfFlank& flank, const krRailPair& ends, const Point& lowerOut) {
-  const Point way = ends.upper - ends.lower;
+// lower end is known. Beside short tools only the flutes may count.
+double MeasureMisfit(const krSwarfFlank& flank, const krRailPair& ends, const Point& lowerOut,
+                     bool countsFlutes) {
+  Point way = ends.upper - ends.lower;
+  if (countsFlutes) way *= std::min(1.0, flank.GetTool().fluteLength / std::max(way.Length(), 1e-300));
   const auto getWayOut = [&](double share) { return flank.FindWayOut(ends.lower + way * share); };
   const Point upperOut = getWayOut(1);
   const double first = lowerOut.Length() - flank.GetRadius(0),
@@ -63,6 +66,28 @@ double MeasureMisfit(const krSwarfFlank& flank, const krRailPair& ends, const Po
     misfit += gap * gap;
   }
   return misfit;
+}
+
+// As the tool stands beside the blade in the end, and what its flutes leave there, squared.
+cc::krStaticPos LayTool(const krSwarfFlank& flank, krRailPair ends, double& rest) {
+  cc::krStaticPos tool;
+  tool.point = ends.lower;
+  if (ends.lower == ends.upper) return tool;
+  ends.lowerOut = flank.FindNearest(ends.lower).wayOut;
+  ends.upperOut = flank.FindNearest(ends.upper).wayOut;
+  tool.axis = (ends.upper - ends.lower).Normalized();
+  const krSwarfShift shift = LayFlank(flank, tool, ends);
+  ends.lower += ends.GetWayOut(0, tool.axis) * shift.lower;
+  ends.upper += ends.GetWayOut(1, tool.axis) * shift.upper;
+  const double length = cadcam::Distance(ends.lower, ends.upper);
+  tool.point = ends.lower;
+  tool.axis = (ends.upper - ends.lower) / length;
+  for (const double share : {0.0, 0.5, 1.0}) {
+    const double height = share * std::min(length, flank.GetTool().fluteLength);
+    const double gap = flank.FindNearest(tool.point + tool.axis * height).distance - flank.GetRadius(height);
+    rest += gap * gap;
+  }
+  return tool;
 }
 
 struct RailCurves {
@@ -83,7 +108,7 @@ struct Lead {
 // The flank of a leaning blade is straight along a line that leans along the blade, often by 30 degrees and
 // more: the best of all leads, at which the tool meets nothing else, and which follow each other gently.
 std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
-                            const krBlockedTest& isToolBlocked, double grid, int count) {
+                            const krBlockedTest& isToolBlocked, bool keepsHolderOff, double grid, int count) {
   constexpr double kMostLead = 1.5;  // of the height
   constexpr int kMostRounds = 100;
   const int zero = static_cast<int>(kMostLead * rails.height / grid), places = 2 * zero + 1;
@@ -95,7 +120,8 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
     for (int k = 0; k < places; ++k) {
       const double lead = (k - zero) * grid, end = i * step + lead;
       if (rails.isClosed || (end >= 0 && end <= rails.length))
-        costs[i][k] = MeasureMisfit(flank, {lower, rails.GetUpper(end)}, out) + kSkew * lead * lead;
+        costs[i][k] =
+            MeasureMisfit(flank, {lower, rails.GetUpper(end)}, out, keepsHolderOff) + kSkew * lead * lead;
     }
   });
 
@@ -107,10 +133,17 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
   const auto isBlocked = [&](int row, int place) {
     State& state = states[row][place];
     if (state == State::Unknown) {
+      const double lead = (place - zero) * grid;
+      const krRailPair ends{rails.lower.Evaluate(row * step), rails.GetUpper(row * step + lead)};
       cc::krStaticPos tool;
-      tool.point = rails.lower.Evaluate(row * step);
-      const Point way = rails.GetUpper(row * step + (place - zero) * grid) - tool.point;
-      if (way != Point()) tool.axis = way.Normalized();
+      if (keepsHolderOff) {
+        double rest = 0;
+        tool = LayTool(flank, ends, rest);
+        costs[row][place] = std::max(costs[row][place], rest + kSkew * lead * lead);
+      } else {
+        tool.point = ends.lower;
+        if (ends.upper != ends.lower) tool.axis = (ends.upper - ends.lower).Normalized();
+      }
       state = isToolBlocked(tool) ? State::Blocked : State::Free;
       if (state == State::Blocked) costs[row][place] += blocked;
     }
@@ -125,7 +158,7 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
     way = FindCheapestWay(costs, aside, rails.isClosed);
     std::vector<char> areNew(rows);
     misc::krParallelFor({}, 0, rows, [&](int32_t i) {
-      areNew[i] = states[i][way[i]] == State::Unknown && isBlocked(i, way[i]);
+      areNew[i] = states[i][way[i]] == State::Unknown && (isBlocked(i, way[i]) || keepsHolderOff);
     });
     isNew = std::ranges::count(areNew, 1) > 0;
   }
@@ -155,7 +188,7 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
 // Each place draws the upper end to where the misfit's parabola has its lowest point, and the neighbours keep
 // pace with each other. Where the blade is flat, both ends do.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 const krBlockedTest& isBlocked) {
+                                 krSwarfLean lean, const krBlockedTest& isBlocked) {
   RailCurves curves;
   for (size_t i = 0; i < rails.size(); ++i) {
     if (i > 0) {
@@ -174,10 +207,11 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
 
   constexpr int kSweeps = 200;
   std::vector<Lead> leads(count + 1);
+  const bool keepsHolderOff = lean == krSwarfLean::OffHolder;
   double reach = 2 * radius;
-  if (isBlocked) {
+  if (lean != krSwarfLean::Little) {
     reach = std::max(curves.height / 16, step);
-    leads = FindLeads(flank, curves, isBlocked, reach, count);
+    leads = FindLeads(flank, curves, isBlocked, keepsHolderOff, reach, count);
   }
   struct Pull {
     double strength = 0, lead = 0;
@@ -186,8 +220,9 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
   for (; reach > radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = curves.lower.Evaluate(i * step), out = flank.FindWayOut(place);
-      const auto measure = [&](double lead) {
-        return MeasureMisfit(flank, {place, curves.GetUpper(i * step + leads[i].value + lead)}, out);
+      const auto measure = [&](double further) {
+        return MeasureMisfit(flank, {place, curves.GetUpper(i * step + leads[i].value + further)}, out,
+                             keepsHolderOff);
       };
       const double behind = measure(-reach), here = measure(0), ahead = measure(reach);
       const double slope = (ahead - behind) / (2 * reach);

@@ -8,8 +8,11 @@
 // Whether a tool that stands about there meets more than the blade's side.
 using krBlockedTest = std::function<bool(const cc::krStaticPos&)>;
 
+// How a tool leans along the blade: wherever it fits best and nothing is in the way, hardly more than the
+// rails' pairs do, or wherever its flutes fit while a short tool keeps its holder off the blade.
+enum class krSwarfLean { Freely, Little, OffHolder };
+
 // The flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
-// ahead or behind along its rail. With a test the tool leans as far along the blade as that serves, else
-// hardly more than the pairs do.
+// ahead or behind along its rail. A tool that leans little needs no test.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 const krBlockedTest& isBlocked);
+                                 krSwarfLean lean, const krBlockedTest& isBlocked);

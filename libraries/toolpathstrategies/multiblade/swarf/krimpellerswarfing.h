@@ -18,8 +18,8 @@ class krImpellerSwarfing {
   // start turned away from the blade by their angle. The drive surfaces may lack what closes the whole blade.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                      const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
-                     const std::vector<Point>& upperRail, const krBlockedTest& isBlocked = {},
-                     const meshtools::krMeshes& whole = {});
+                     const std::vector<Point>& upperRail, krSwarfLean lean = krSwarfLean::Little,
+                     const krBlockedTest& isBlocked = {}, const meshtools::krMeshes& whole = {});
 
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;

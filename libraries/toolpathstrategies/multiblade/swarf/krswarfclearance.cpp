@@ -47,11 +47,21 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   return check;
 }
 
+double GetLength(const std::list<cc::krStaticPos>& piece) {
+  double length = 0;
+  for (auto to = piece.begin(); to != piece.end(); ++to)
+    if (to != piece.begin()) length += cadcam::Distance(std::prev(to)->point, to->point);
+  return length;
+}
+
 }  // namespace
 
 krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool,
                                    const krRotaryConfigurationSpaceGeo& geo)
     : tolerance_(params.GetCutTolerance()),
+      fluteLength_(tool.GetTool()->GetFluteLength()),
+      centerHeight_(krToolEnclosingBallExtractor(*tool.GetTool()).GetCenterHeight()),
+      radius_(krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius()),
       side_(MakeCheck(params, tool, geo, Side, tolerance_)),
       sideOnWay_(MakeCheck(params, tool, geo, Side, 2 * tolerance_)),
       body_(MakeCheck(params, tool, geo, Body, tolerance_)),
@@ -61,25 +71,40 @@ krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& 
 
 krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
   constexpr int kMostHalvings = 4;
-  krSwarfPass pass{.way = std::move(way), .pieces = {{}}};
-  double wayBefore = 0;
-  for (krSwarfPathPoint position : pass.way) {
-    const bool isBeside = position.reach > 0 && MoveOff(position.tool);
-    const bool isHeldAbove = isBeside && body_.CheckPosition(position.tool),
-               isCutting = isBeside && !isHeldAbove;
+  constexpr double kWhole = 0.95, kLeast = 0.25;
+  krSwarfPass pass{.way = std::move(way)};
+  Piece piece;
+  double wayBefore = 0, cutWay = 0;
+  bool wasTorn = false;
+  const auto endPiece = [&](bool isTorn) {
+    // What something in the way leaves of a pass is no use when it's shorter than the tool is thick.
+    const bool isShred = (isTorn || wasTorn) && cutWay < kWhole && GetLength(piece) < 2 * radius_;
+    if (piece.size() > 1 && !isShred) {
+      pass.cutWay += cutWay;
+      pass.pieces.push_back(std::move(piece));
+    }
+    piece.clear();
+    cutWay = 0;
+    wasTorn = isTorn;
+  };
+  for (const krSwarfPathPoint& stand : pass.way) {
+    krSwarfPathPoint position = stand;
+    const bool isAbove = position.reach <= 0, isBeside = !isAbove && MoveOff(position.tool);
+    const bool isHeldAbove = isBeside && !TurnOff(position.tool), isCutting = isBeside && !isHeldAbove;
     pass.isHeldAbove |= isHeldAbove;
-    if (!isCutting || position.isAfterGap) pass.pieces.emplace_back();
+    if (!isCutting || position.isAfterGap) endPiece(!isAbove && &stand != &pass.way.front());
     if (!isCutting) continue;
-    if (!pass.pieces.back().empty() && !AddWay(position.tool, kMostHalvings, pass.pieces.back()))
-      pass.pieces.emplace_back();
-    if (!pass.pieces.back().empty()) {
-      pass.cutWay += position.way - wayBefore;
+    if (!piece.empty() && !AddWay(position.tool, kMostHalvings, piece)) endPiece(true);
+    if (!piece.empty()) {
+      cutWay += position.way - wayBefore;
     } else {
-      pass.pieces.back().push_back(position.tool);
+      piece.push_back(position.tool);
     }
     wayBefore = position.way;
   }
-  pass.pieces.remove_if([](const auto& piece) { return piece.size() < 2; });
+  endPiece(false);
+  // A longer tool has to cut the blade anyway then.
+  if (pass.isHeldAbove && pass.cutWay < kLeast) pass.pieces.clear(), pass.cutWay = 0;
   return pass;
 }
 
@@ -91,8 +116,8 @@ bool krSwarfClearance::AddWay(const cc::krStaticPos& to, int halvings, Piece& pi
     return true;
   }
   cc::krStaticPos middle = GetBetween({from}, {to}, 0.5).tool;
-  return halvings > 0 && MoveOff(middle) && !body_.CheckPosition(middle) &&
-         AddWay(middle, halvings - 1, piece) && AddWay(to, halvings - 1, piece);
+  return halvings > 0 && MoveOff(middle) && TurnOff(middle) && AddWay(middle, halvings - 1, piece) &&
+         AddWay(to, halvings - 1, piece);
 }
 
 bool krSwarfClearance::IsBlocked(const cc::krStaticPos& tool) const {
@@ -125,6 +150,39 @@ bool krSwarfClearance::MoveOff(cc::krStaticPos& tool) const {
     moved.point += way * distance;
   }
   return false;
+}
+
+// Turned about the tip, away from what arbor or holder touch. False where the flutes would leave too much.
+bool krSwarfClearance::TurnOff(cc::krStaticPos& tool) const {
+  int64_t touched = -1;
+  if (!body_.CheckPosition(tool, touched)) return true;
+  const cc::collTri& triangle = body_.GetTriangleByIndex(touched);
+  constexpr int kRounds = 4;
+  cc::krStaticPos::Point way, place = (triangle.p0 + triangle.p1 + triangle.p2) / 3;
+  for (int i = 0; i < kRounds; ++i) {
+    const auto onAxis = tool.point + tool.axis * (place - tool.point).Dot(tool.axis);
+    place = cadcam::ClosestPointOnTriangle3d(triangle, onAxis);
+    way = onAxis - place;
+  }
+  if (way.Length() == 0) return false;
+  way = way.Normalized();
+  const auto turn = [&](double angle) {
+    cc::krStaticPos turned = tool;
+    turned.axis = (tool.axis + way * angle).Normalized();
+    turned.point +=
+        tool.axis * centerHeight_ - turned.axis * (centerHeight_ - angle * (radius_ - centerHeight_));
+    return turned;
+  };
+  // A part may commonly deviate that much.
+  double held = 0, free = 10 * tolerance_ / fluteLength_;
+  if (body_.CheckPosition(turn(free))) return false;
+  constexpr int kHalvings = 5;
+  for (int i = 0; i < kHalvings; ++i) {
+    const double angle = (held + free) / 2;
+    (body_.CheckPosition(turn(angle), touched) ? held : free) = angle;
+  }
+  tool = turn(free);
+  return MoveOff(tool) && !body_.CheckPosition(tool);
 }
 
 }  // namespace RotConfSpace

@@ -27,8 +27,9 @@ class krSwarfClearance {
 
   bool AddWay(const cc::krStaticPos& to, int halvings, Piece& piece) const;
   bool MoveOff(cc::krStaticPos& tool) const;
+  bool TurnOff(cc::krStaticPos& tool) const;
 
-  double tolerance_;
+  double tolerance_, fluteLength_, centerHeight_, radius_;
   // The side is flutes and shoulder, the body all above.
   cc::krCollOpMeshSet side_, sideOnWay_, body_, roughFlutes_, roughShoulder_, roughBody_;
 };

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/job/c5axistool.h"
 #include "mathdef/krangles.h"
@@ -61,16 +62,19 @@ std::vector<krSwarfPathPoint> TurnWay(std::vector<krSwarfPathPoint> way, const k
   return way;
 }
 
-bool HaveSamePieces(const krSwarfPass& a, const krSwarfPass& b) {
-  const auto getSize = [](const auto& piece) { return piece.size(); };
-  return std::ranges::equal(a.pieces, b.pieces, {}, getSize, getSize);
+constexpr double kWhole = 0.95;  // of the way round a blade
+
+// How many places a piece has depends on rounding.
+bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
+  constexpr double kSame = 0.01;
+  return a.pieces.size() == b.pieces.size() && std::abs(a.cutWay - b.cutWay) < kSame;
 }
 
 }  // namespace
 
-// The lowest layer, cut with the tool leaning in one of two ways.
+// The lowest layer, cut with the tool leaning in one of the ways.
 struct krSwarfCutter::Trial {
-  bool isUpright;  // else as far along the blade as that serves
+  krSwarfLean lean;
   std::unique_ptr<krImpellerSwarfing> swarfing;
   krSwarfPass lowest;
   double cost = 0;
@@ -107,7 +111,7 @@ krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails&
     cut = CutNew(AddFillets(blade), rails, progress);
     known_.emplace_back(std::move(shape), *cut);
   }
-  isUpright_ = cut->isUpright;
+  lean_ = cut->lean;
   cost_ = cut->cost;
   progress.SetFraction(1);
   return *cut;
@@ -122,23 +126,22 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
     krSwarfedBlade blade = known;
     for (krSwarfPass& pass : blade.passes) pass = clearance_.Cut(TurnWay(std::move(pass.way), *turn));
     // Something may stand beside one of them.
-    if (std::ranges::equal(blade.passes, known.passes, HaveSamePieces)) return blade;
+    if (std::ranges::equal(blade.passes, known.passes, CutAlike)) return blade;
   }
   return {};
 }
 
 krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
                                      Progress& progress) const {
-  constexpr double kLeastCut = 0.95;
-  Trial trial = Try(whole, rails, isUpright_);
+  Trial trial = Try(whole, rails, lean_);
   const krSwarfRest rest = trial.swarfing->MakeRest();
   trial = ChooseLean(whole, rails, rest, std::move(trial));
-  krSwarfedBlade blade{.isUpright = trial.isUpright, .cost = trial.cost};
+  krSwarfedBlade blade{.lean = trial.lean, .cost = trial.cost};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
     blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
   }
-  blade.isWhole = trial.lowest.cutWay > kLeastCut && !rails.hasOthers;
+  blade.isWhole = trial.lowest.cutWay > kWhole && !rails.hasOthers;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
   blade.passes.push_back(std::move(trial.lowest));
   blade.rest = rest.Measure(blade.passes).most;
@@ -146,16 +149,16 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
 }
 
 krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const Rails& rails,
-                                        bool isUpright) const {
+                                        krSwarfLean lean) const {
   const krBullNoseDropper& lowest = layers_.back();
   const auto isBlocked = [&](cc::krStaticPos tool) {
     return !lowest.Drop(tool) || clearance_.IsBlocked(tool);
   };
-  auto swarfing = std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces,
-                                                       rails.lower.GetPoints(), rails.upper.GetPoints(),
-                                                       isUpright ? krBlockedTest() : isBlocked, whole);
+  auto swarfing =
+      std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
+                                           rails.upper.GetPoints(), lean, isBlocked, whole);
   krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
-  return {isUpright, std::move(swarfing), std::move(pass)};
+  return {lean, std::move(swarfing), std::move(pass)};
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
@@ -165,13 +168,20 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
   const auto getCost = [&](const Trial& trial) {
     constexpr double kLeaning = 1.1;
     return (rest.Measure({trial.lowest}).mean + (1 - trial.lowest.cutWay) * 2 * tool_.radius) *
-           (trial.isUpright ? 1 : kLeaning);
+           (trial.lean == krSwarfLean::Little ? 1 : kLeaning);
   };
   first.cost = getCost(first);
   if (first.cost <= std::max(params_.GetCutTolerance(), 1.05 * cost_)) return first;
-  Trial other = Try(whole, rails, !first.isUpright);
-  other.cost = getCost(other);
-  return other.cost < first.cost ? std::move(other) : std::move(first);
+  Trial best = std::move(first);
+  const krSwarfLean known = best.lean;
+  for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::OffHolder}) {
+    const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < kWhole;
+    if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
+    Trial other = Try(whole, rails, lean);
+    other.cost = getCost(other);
+    if (other.cost < best.cost) best = std::move(other);
+  }
+  return best;
 }
 
 }  // namespace RotConfSpace

@@ -20,7 +20,7 @@ struct krSwarfedBlade {
   bool isHeldAbove = false;  // something is in the way of arbor or holder
   double rest = 0;           // what stays on the blade's sides, but for a twentieth of them
   // How the tool leans best, and how much the lowest pass leaves then.
-  bool isUpright = false;
+  krSwarfLean lean = krSwarfLean::Freely;
   double cost = 0;
 };
 
@@ -45,7 +45,7 @@ class krSwarfCutter {
   meshtools::krMeshes AddFillets(const meshtools::krMeshes& blade) const;
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
   krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
-  Trial Try(const meshtools::krMeshes& whole, const Rails& rails, bool isUpright) const;
+  Trial Try(const meshtools::krMeshes& whole, const Rails& rails, krSwarfLean lean) const;
   Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
                    Trial first) const;
 
@@ -58,7 +58,7 @@ class krSwarfCutter {
   krBladeShape filletShape_;
   std::vector<std::pair<std::unique_ptr<krBladeShape>, krSwarfedBlade>> known_;
   // Of the blade before: the tool first leans as it served there.
-  bool isUpright_ = false;
+  krSwarfLean lean_ = krSwarfLean::Freely;
   double cost_ = 0;
 };
 

@@ -160,15 +160,35 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
 RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank, const Points& lower, Points upper) {
   constexpr double kBelowTop = 0.2;  // of the blade's height, where no fillet reaches
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const std::vector<krRailPair> rails = PairPoints(lower, upper, flank.GetTool().radius / 10),
-                                ways = FindWaysOut(rails);
-  std::vector<RotConfSpace::krBladeRulings::Line> lines(rails.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
-    // The foot of a fillet lies beside the blade.
-    const Point up = rails[i].upper - rails[i].lower;
-    const Point out =
-        flank.FindNearest(rails[i].upper - up * kBelowTop + ways[i].upper * flank.GetTool().radius).wayOut;
-    lines[i] = {rails[i].upper + out * flank.GetTool().radius, (up - out * up.Dot(out)).Normalized()};
-  });
+  const double radius = flank.GetTool().radius;
+  std::vector<krRailPair> rails, ways;
+  std::vector<krSwarfFlank::Nearest> sides;  // above the fillets
+  const auto pair = [&](const Points& feet) {
+    rails = PairPoints(feet, upper, radius / 10);
+    ways = FindWaysOut(rails);
+    sides.resize(rails.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
+      const Point place = rails[i].upper + (rails[i].lower - rails[i].upper) * kBelowTop;
+      sides[i] = flank.FindNearest(place + ways[i].upper * radius);
+    });
+  };
+  pair(lower);
+  // The foot of a fillet lies beside the blade. Round the blade's ends it is longer, too, and the rails would
+  // be paired askew.
+  std::vector<double> widths;
+  for (size_t i = 0; i < rails.size(); ++i)
+    widths.push_back(sides[i].wayOut.Dot(rails[i].lower - sides[i].point));
+  const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
+  std::ranges::nth_element(widths, middle);
+  Points feet;
+  for (size_t i = 0; i < rails.size(); ++i) feet.push_back(rails[i].lower - ways[i].lower * *middle);
+  pair(feet);
+
+  std::vector<RotConfSpace::krBladeRulings::Line> lines;
+  for (size_t i = 0; i < rails.size(); ++i) {
+    const Point &out = sides[i].wayOut, up = rails[i].upper - rails[i].lower, along = up - out * up.Dot(out);
+    // Where a blade has no height it tells no direction.
+    if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius, along.Normalized()});
+  }
   return RotConfSpace::krBladeRulings(std::move(lines));
 }

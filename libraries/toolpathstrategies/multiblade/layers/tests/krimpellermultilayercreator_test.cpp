@@ -500,12 +500,16 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
       misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[0], blades[1]});
   impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
   impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(1);
-  // The tool shall keep off the second one, or off a fifth of it.
-  const Wheel part = {.from = 40, .to = 56};
+  // The tool shall keep off the second one, off a fifth of it, or off two places with less than its width
+  // between them.
+  const Wheel part = {.from = 40, .to = 56}, first = {.from = 40, .to = 42}, second = {.from = 55, .to = 57};
   const struct {
     meshtools::krMeshes keepOff;
     size_t pathCount, warningCount;
-  } cases[] = {{{}, 2, 0}, {{blades[1]}, 1, 1}, {{part.MakeBlade(1)}, 4, 1}};
+  } cases[] = {{{}, 2, 0},
+               {{blades[1]}, 1, 1},
+               {{part.MakeBlade(1)}, 4, 1},
+               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, 1}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
@@ -651,6 +655,47 @@ TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
     std::ranges::sort(rests);
     EXPECT_LT(deepest, 1.5 * kTolerance);
     EXPECT_LT(rests[rests.size() * 9 / 10], c.rest);
+  }
+}
+
+// Above the short shoulder the arbor is a little thicker than the tool, and the blade higher than that:
+// upright the tool would only get half way round.
+TEST_F(ImpellerJob, SwarfPassesLeanToKeepTheArborOffTheBlade) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  constexpr double kFlutes = 12, kShoulder = 30, kArborRadius = kBallRadius + 0.5;
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krSpherMill mill({.units = units,
+                                  .diameter = 2 * kBallRadius,
+                                  .fluteLength = kFlutes,
+                                  .shoulderLength = kShoulder,
+                                  .holder = cadcam::krHolderDefinition(units),
+                                  .arbor = cadcam::CreateCylindricalArbor(2 * kArborRadius, 30, units)});
+  for (const double twist : {0.6, 1.0}) {
+    SCOPED_TRACE(twist);
+    const Wheel single = {.bladeCount = 1, .thickness = 2, .twist = twist, .from = 10, .to = 80};
+    geoSet.ImpellerGeos.BladeSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{single.MakeBlade(0)});
+    const auto paths = Create(mill.Clone())->GetSwarfPaths();
+    ASSERT_EQ(paths.size(), 1);
+    double deepest = 0, most = 0;
+    for (int place = 0; place < Wheel::kPlaces; place += 2) {
+      double least = 1e9;
+      for (double height = 0.05; height <= 1; height += 0.05) {
+        const Wheel::Point point = single.GetPlace(0, place, height);
+        for (const auto& tool : paths.front()) {
+          const double up = (point - tool.point).Dot(tool.axis),
+                       aside = (point - tool.point).Cross(tool.axis).Length();
+          if (up < kBallRadius) continue;
+          deepest = std::max(deepest, (up < kShoulder ? kBallRadius : kArborRadius) - aside);
+          if (up < kFlutes) least = std::min(least, aside - kBallRadius);
+        }
+      }
+      most = std::max(most, least);
+    }
+    EXPECT_LT(deepest, 1.5 * kTolerance);
+    EXPECT_LT(most, 0.1);  // all round
   }
 }
 

@@ -38,6 +38,10 @@ void ExpectEvenTurns(const krImpellerSwarfing::Section& section, double radius) 
   }
 }
 
+krSwarfLean GetLean(const krBlockedTest& isBlocked) {
+  return isBlocked ? krSwarfLean::Freely : krSwarfLean::Little;
+}
+
 TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
   constexpr double kTolerance = 0.01;
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
@@ -128,7 +132,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   const auto getRest = [&](const krBlockedTest& isBlocked) {
     const auto section =
         krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
-                           MakeRail(wheel, 1, false), isBlocked)
+                           MakeRail(wheel, 1, false), GetLean(isBlocked), isBlocked)
             .CalculateToolpath(dropper);
     std::vector<double> rests;
     for (const Point& point : std::as_const(*blade.front()).GetPoints()) {
@@ -164,7 +168,7 @@ krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, isBlocked};
+  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, GetLean(isBlocked), isBlocked};
 }
 
 krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
