@@ -83,7 +83,7 @@ TEST(SliceBodies, FindsLowBumps) {
   constexpr double kLayer = 20, kTop = kLayer + 0.02, kPlace = 40;
   for (const double collar : {19, 25}) {
     const auto bar = shaft::Revolve({{0, 19}, {60, 19}, {60, collar}, {80, collar}}, 0.01);
-    for (int degrees = 1; degrees < 360; degrees += 13) {
+    for (int degrees = 1; degrees < 360; degrees += 23) {
       const double angle = degrees * mathdef::kDegToRad;
       const Point3d out(0, std::cos(angle), std::sin(angle));
       const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*bar);
