@@ -149,7 +149,7 @@ class LineMerger {
       return;
     }
     const bool goesOn = hasRun_ && IsNear(from, end_) && IsNearSegment(end_, start_, to, tolerance_) &&
-                        IsWithinRange(end_, start_, to, tolerance_);
+                        IsWithinRange(end_, start_, to, tolerance_) && PassesJoints(to);
     if (!goesOn) {
       const bool followsArc = !hasRun_ && !merged_.GetElements().empty() && IsNear(from, end_);
       Flush();
@@ -159,18 +159,36 @@ class LineMerger {
     hasRun_ = true;
   }
 
+  // Whether the line from the run's start passes all its joints within the tolerance. Fine steps along a
+  // curve each go nearly straight on.
+  bool PassesJoints(const Point& to) {
+    const Point way = end_ - start_;
+    const double length = Distance(start_, end_);
+    if (length > tolerance_) {
+      const Point side = Point(-way.y, way.x) * (tolerance_ / length);
+      const Point right = way - side, left = way + side;
+      if (!hasJoints_ || right_.Cross(right) > 0) right_ = right;
+      if (!hasJoints_ || left_.Cross(left) < 0) left_ = left;
+      hasJoints_ = true;
+    }
+    return !hasJoints_ || (right_.Cross(to - start_) >= 0 && left_.Cross(to - start_) <= 0);
+  }
+
   void AppendLine(const Point& from, const Point& to) {
     merged_.AddGeometry(MakeAutoPointer<Line>(from, to));
   }
   void Flush() {
     if (hasRun_ && start_ != end_) AppendLine(start_, end_);
-    hasRun_ = false;
+    hasRun_ = hasJoints_ = false;
   }
 
   const double tolerance_;
   Contour merged_;
   Point start_, end_;  // of the straight run that still may grow; without one, where the last arc ended
   bool hasRun_ = false;
+  // Directions from the start that pass the run's joints lie between these.
+  Point right_, left_;
+  bool hasJoints_ = false;
 };
 
 }  // namespace

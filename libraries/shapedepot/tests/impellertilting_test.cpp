@@ -283,11 +283,19 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
           {foot, (top - foot).Normalized(), place % (Wheel::kAlong + Wheel::kRound) < Wheel::kAlong});
     }
     const auto getDistance = [](const Line& line, const Point& point) {
-      return (point - line.foot).Cross(line.direction).SquaredLength();
+      const Point way = point - line.foot;
+      return way.Dot(line.direction) < 0 ? way.SquaredLength() : way.Cross(line.direction).SquaredLength();
     };
-    for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud}) {
+    for (const auto& [pattern, subPattern] :
+         {std::pair(Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub),
+          {Pattern::IpBladeFinishing, SubPattern::IspOffsetFromShroud},
+          {Pattern::IpRoughing, SubPattern::IspOffsetFromHub}}) {
       SmallJob job(L"", 5, wheel);
-      job.impeller.GetPatternParams().SetSubPattern(pattern);
+      job.impeller.GetPatternParams().SetPattern(pattern);
+      job.impeller.GetPatternParams().SetSubPattern(subPattern);
+      job.impeller.GetCutParams().SetCutsPerSectionMode(
+          krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+      job.impeller.GetCutParams().SetStepover(30);
       job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
       krShapeDepot::krCollisionsReport report;
       int places = 0, leaning = 0;
@@ -295,7 +303,8 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
         const Point center = position.tip + position.axis * kBallRadius;
         const Line& line = *std::ranges::min_element(
             lines, {}, [&](const Line& candidate) { return getDistance(candidate, center); });
-        if (position.isLink || !line.isOnSide) continue;
+        // Roughing cuts lie between the blades, too.
+        if (position.isLink || !line.isOnSide || getDistance(line, center) > 1) continue;
         ++places;
         leaning += position.axis.Dot(line.direction) < std::cos(20 * mathdef::kDegToRad);
       }

@@ -313,8 +313,12 @@ void LayerMap::FindCrests(const BodyMap& body, double radius, double tipRadius, 
   crests_.resize(grid_.rows);
   misc::krParallelFor({}, 0, grid_.rows, [&](int32_t row) {
     const int first = std::max(0, row - margin - reach), last = std::min(grid.rows - 1, row - margin + reach);
+    const State* states = &states_[static_cast<size_t>(row) * grid.columns];
     for (int column = 0; column < grid.columns; ++column) {
-      if (states_[static_cast<size_t>(row) * grid.columns + column] != Unknown) continue;
+      // Where the tool surely collides, one place tells of all beside it.
+      if (states[column] == Colliding && (column == 0 || states[column - 1] != Colliding))
+        crests_[row].push_back((column + 0.5) * grid.turn);
+      if (states[column] != Unknown) continue;
       BodyMap::Field highest;
       for (int other = first; other <= last; ++other) {
         const BodyMap::Field& field = body.GetFields()[static_cast<size_t>(other) * grid.columns + column];

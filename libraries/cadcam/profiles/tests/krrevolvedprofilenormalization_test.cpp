@@ -135,6 +135,25 @@ TEST(MergeSegments, KeepsTheExtentUnlessForced) {
   EXPECT_EQ(GetJoints(profile), (std::vector<Point>{{0, 0}, {3, 0}, {3, 6}}));
 }
 
+// Each step of a fine curve goes nearly straight on.
+TEST(MergeSegments, KeepsCurvesWithinTheTolerance) {
+  constexpr double kRadius = 100, kHeight = 5;
+  constexpr int kCount = 2000;
+  std::vector<Point> curve;
+  for (int i = 0; i <= kCount; ++i) {
+    const double y = kHeight * i / kCount;
+    curve.push_back({std::sqrt(kRadius * kRadius - y * y) - 96, y});
+  }
+  Contour profile = MakeProfile(curve);
+  MergeSegments(profile, 1e-5, false, 0);
+  const auto joints = GetJoints(profile);
+  EXPECT_LT(joints.size(), 300u);
+  for (size_t i = 1; i < joints.size(); ++i) {
+    const Point middle = (joints[i - 1] + joints[i]) / 2;
+    EXPECT_NEAR(std::hypot(middle.x + 96, middle.y), kRadius, 2e-5) << middle.y;
+  }
+}
+
 TEST(ProfileValidation, KnowsTheNormalizedForm) {
   const struct {
     const char* name;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
 #include <queue>
 
@@ -40,7 +41,7 @@ class Lifter {
          const krAdaptiveLift& lift)
       : creator_(creator), tipSource_(tipSource), lift_(lift) {}
 
-  Samples LiftCut(const krCut& cut, Tips tips) const {
+  Samples LiftCut(krCut& cut, const Tips& tips) const {
     std::vector<double> lifts;
     // Beside a place where the holder would touch something it must not stand higher either.
     constexpr int kMostPasses = 10;
@@ -50,28 +51,24 @@ class Lifter {
     }
     Samples samples;
     size_t i = 0;
-    for (const auto& position : cut) {
-      tips[i].point += tips[i].axis * lifts[i];
-      samples.push_back({position->GetHeight() - cut.GetLength(), lifts[i]});
-      MoveTo(tips[i++], *position);
-    }
+    for (const auto& position : cut) samples.push_back({position->GetHeight() - cut.GetLength(), lifts[i++]});
+    LiftAll(tips, lifts, cut);
     return samples;
   }
 
   // The samples are those of the cut before.
-  void LiftLink(const krCut& link, const Tips& tips, const Samples& samples) const {
+  void LiftLink(krCut& link, const Tips& tips, const Samples& samples) const {
     const double length = link.GetLength();
     const mathdef::krPolynomial<double> descent = GoDown(samples, length);
-    auto nextTip = tips.begin();
+    std::vector<double> lifts;
     for (const auto& position : link) {
       const double height = position->GetHeight(), x = std::min(height, length - height);
       const double share = x < lift_.length ? x / lift_.length : 1;
-      cc::krStaticPos tip = *nextTip++;
       const double lift =
           std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
-      tip.point += tip.axis * LimitLift(tip, lift);
-      MoveTo(tip, *position);
+      lifts.push_back(LimitLift(tips[lifts.size()], lift));
     }
+    LiftAll(tips, lifts, link);
   }
 
  private:
@@ -132,6 +129,36 @@ class Lifter {
     conditions.push_back({length, 0, 1});
     FitPolynomialToConditions(conditions, descent);
     return descent;
+  }
+
+  // Between two places whose lifts differ a tool that turns passes beside the way that it would take
+  // unlifted, by up to a quarter of the one difference times the other: into the wall along which it comes
+  // down.
+  void LiftAll(const Tips& tips, const std::vector<double>& lifts, krCut& cut) const {
+    Tips lifted;
+    const auto add = [&](const Point& tip, const Point& axis, double lift) {
+      lifted.emplace_back(tip + axis * lift, axis, tips.front().reference);
+    };
+    size_t i = 0;
+    for (auto to = cut.begin(); to != cut.end(); ++to, ++i) {
+      if (i > 0) {
+        const cc::krStaticPos &before = tips[i - 1], &after = tips[i];
+        const double beside = std::abs(lifts[i] - lifts[i - 1]) * Distance(before.axis, after.axis) / 4;
+        const auto parts = static_cast<int>(std::ceil(std::sqrt(beside / lift_.tolerance)));
+        const std::shared_ptr<krToolPosition> from = *std::prev(to);
+        for (int k = 1; k < parts; ++k) {
+          const double share = static_cast<double>(k) / parts;
+          const auto between =
+              krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from, **to, share);
+          cut.insert(to, between);
+          add(before.point * (1 - share) + after.point * share, between->GetToolDir(),
+              std::lerp(lifts[i - 1], lifts[i], share));
+        }
+      }
+      add(tips[i].point, tips[i].axis, lifts[i]);
+    }
+    auto tip = lifted.begin();
+    for (const auto& position : cut) MoveTo(*tip++, *position);
   }
 
   void MoveTo(const cc::krStaticPos& tip, krToolPosition& position) const {

@@ -14,6 +14,7 @@ struct krAdaptiveLift {
   double minLeadAngle = 0;
   double height = 0;  // of links above their layer; reached over the length
   double length = 0;
+  double tolerance = 0.01;  // how far the way between two places may lie beside the lifted one
   // What hangs above the tool's flutes: it's lifted no farther than to where that touches something.
   std::shared_ptr<const cc::krCollOpMeshSet> holder = {};
 };

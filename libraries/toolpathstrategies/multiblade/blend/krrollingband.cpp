@@ -22,6 +22,32 @@ constexpr double kLongestTurn = 0.1;  // of the normal with one step
 
 enum class Side { Unknown, Left, Right };
 
+// The way over the surface through a hollow: balls roll from both sides straight towards each other, always
+// the one that gets on better, and so both go in. Empty if they don't meet.
+std::vector<Point> RollThroughHollow(const krTouchingBall& ball, const Point& from, const Point& to) {
+  constexpr int kMostSteps = 200;
+  const double near = kCellSize * ball.GetRadius();
+  std::vector<Point> first{from}, second{to};
+  for (int i = 0; i < kMostSteps; ++i) {
+    const auto getWay = [&](const Point& place, const Point& other) {
+      const Point normal = ball.GetPlace(place).GetNormal();
+      return (other - place) - normal * (other - place).Dot(normal);
+    };
+    const Point a = first.back(), b = second.back();
+    if (cadcam::Distance(a, b) <= near) {
+      first.insert(first.end(), second.rbegin(), second.rend());
+      return first;
+    }
+    const Point fromA = getWay(a, b), fromB = getWay(b, a);
+    const bool isFirst = fromA.Length() >= fromB.Length();
+    const Point way = isFirst ? fromA : fromB;
+    if (way.Length() == 0) break;
+    (isFirst ? first : second)
+        .push_back(ball.MoveToSurface((isFirst ? a : b) + way * (near / 2 / way.Length())).center);
+  }
+  return {};
+}
+
 }  // namespace
 
 // One of the curves, on the surface.
@@ -34,14 +60,23 @@ class krRollingBand::Border {
   };
 
   Border(const krTouchingBall& ball, const PolyLine& curve) {
+    const double cell = kCellSize * ball.GetRadius();
+    // Next to each other on a line, places can still lie on both sides of a hollow.
+    const auto add = [&](const Point& next) {
+      if (!points_.empty() && cadcam::Distance(points_.back(), next) > 2 * cell) {
+        const std::vector<Point> way = RollThroughHollow(ball, points_.back(), next);
+        points_.insert(points_.end(), way.begin(), way.end());
+      }
+      points_.push_back(next);
+    };
     for (const Point& point : curve.GetPoints()) {
       const Point next = ball.MoveToSurface(point).center;
       if (!points_.empty()) {
         const Point last = points_.back(), way = next - last;
-        const int steps = static_cast<int>(std::ceil(way.Length() / (kCellSize * ball.GetRadius())));
-        for (int i = 1; i < steps; ++i) points_.push_back(ball.MoveToSurface(last + way * i / steps).center);
+        const int steps = static_cast<int>(std::ceil(way.Length() / cell));
+        for (int i = 1; i < steps; ++i) add(ball.MoveToSurface(last + way * i / steps).center);
       }
-      points_.push_back(next);
+      add(next);
     }
     std::vector<Segment> segments;
     std::vector<cadcam::krNearestTree::Box> boxes;

@@ -27,6 +27,7 @@ class krProgressStep;
 
 namespace RotConfSpace {
 
+class krAdaptiveTilter;
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
 class krSideTiltReportCreator;
@@ -142,6 +143,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // The tool may lean so many degrees further, in addition to what the job asks for.
   krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
   std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
+  krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;

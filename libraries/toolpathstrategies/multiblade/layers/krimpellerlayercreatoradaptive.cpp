@@ -82,6 +82,62 @@ std::shared_ptr<krSlice> MakeSlice(const krToolPositionCreator& creator, const k
   return slice;
 }
 
+// Cuts and links by turns; missing ones are empty.
+std::shared_ptr<krBlade> MakeBlade(const krToolPositionCreator& creator,
+                                   const std::vector<krImpPrimPtr>& paths, const Sampling& sampling,
+                                   const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) {
+  std::vector<std::shared_ptr<krSlice>> slices(paths.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(paths.size()), [&](int32_t i) {
+    if (progress) progress->CheckAbort();
+    const auto number = static_cast<size_t>(i);
+    slices[number] = paths[number] ? MakeSlice(creator, *paths[number], sampling, i % 2 == 1)
+                                   : std::make_shared<krSlice>();
+  });
+  auto blade = std::make_shared<krBlade>();
+  blade->assign(slices.begin(), slices.end());
+  return blade;
+}
+
+// What the job leaves open goes by the wheel's size.
+krImpellerAdaptive::Options ReadPathOptions(const kr5axParams& job, double size) {
+  const krImpellerParams& impeller = Helper::GetImpellerParams(job);
+  const krImpellerAdaptiveParams& adaptive = impeller.GetAdaptiveParams();
+  const krImpellerCutParams& cut = impeller.GetCutParams();
+  krImpellerAdaptive::Options paths;
+  paths.step = cut.GetStepover();
+  paths.cornerRadius = krResearchProject::GetDoubleParam(
+      job, L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
+  paths.linkRadius = krResearchProject::GetDoubleParam(
+      job, L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
+  paths.isReverse = Helper::IsStartFromLeadingEdge(job);
+  paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
+  return paths;
+}
+
+Sampling ReadSampling(const kr5axParams& job, double size, double calcTol) {
+  Sampling sampling{0.001 * size, 0.1 * size, 0.5 * calcTol};
+  if (job.GetDistanceFlag()) {
+    sampling.step = std::min(sampling.step, job.GetDistance());
+    sampling.maxSpacing = std::min(sampling.maxSpacing, job.GetDistance());
+  }
+  return sampling;
+}
+
+krAdaptiveLift ReadLift(const kr5axParams& job, double size, double leastLead) {
+  const krImpellerParams& impeller = Helper::GetImpellerParams(job);
+  const krImpellerAdaptiveParams& adaptive = impeller.GetAdaptiveParams();
+  const double minLeadAngle = impeller.GetTiltParams().GetMinLeadAngle();
+  krAdaptiveLift lift;
+  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay. Then the
+  // tilter's own counts, and some more: tools that turn go a little beyond it, and along wide channels lifts
+  // for that would add up.
+  lift.minLeadAngle = minLeadAngle == 0 ? 1.2 * leastLead : minLeadAngle * mathdef::kDegToRad;
+  lift.height = krResearchProject::GetDoubleParam(job, L"LiftHeight", adaptive.GetStepLiftHeight());
+  lift.length = krResearchProject::GetDoubleParam(
+      job, L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  return lift;
+}
+
 struct ClearedChannel {
   krImpellerAdaptive walls;
   std::shared_ptr<const krBlade> paths;
@@ -189,53 +245,32 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   return checker;
 }
 
+krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
+  const kr5axParams& job = *GetParams();
+  krAdaptiveTilter::Options options;
+  options.tilter = layer.tilter;
+  options.cutDirection = layer.cutDirection;
+  options.cylCoordSpace = GetCylCoordSpace();
+  options.profile = layer.contour->GetContour();
+  options.toolRadius = GetToolRadius();
+  options.isReverse = Helper::IsStartFromLeadingEdge(job);
+  options.hasSeparateEnds =
+      krResearchProject::GetBoolParam(job, L"4plus1",
+                                      impellerParams_.GetTiltParams().GetAdaptiveTiltingMode() ==
+                                          krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
+  options.smoothingLength =
+      0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * GetSize();
+  return {options, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles};
+}
+
 void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   if (!info_.isAdaptive) return;
   const kr5axParams& job = *GetParams();
-  const auto getSwitch = [&](const wchar_t* name, double value) {
-    return krResearchProject::GetDoubleParam(job, name, value);
-  };
-  const krImpellerAdaptiveParams& adaptive = impellerParams_.GetAdaptiveParams();
-  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
-  const krImpellerTiltParams& tilt = impellerParams_.GetTiltParams();
-  const double size = GetSize(), stepover = cut.GetStepover();
-
-  krImpellerAdaptive::Options paths;
-  paths.step = stepover;
-  paths.cornerRadius =
-      getSwitch(L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
-  paths.linkRadius =
-      getSwitch(L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
-  paths.isReverse = Helper::IsStartFromLeadingEdge(job);
-  paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
-  Sampling sampling{0.001 * size, 0.1 * size, 0.5 * GetCalcTol()};
-  if (job.GetDistanceFlag()) {
-    sampling.step = std::min(sampling.step, job.GetDistance());
-    sampling.maxSpacing = std::min(sampling.maxSpacing, job.GetDistance());
-  }
-
-  krAdaptiveTilter::Options tilting;
-  tilting.tilter = layer.tilter;
-  tilting.cutDirection = layer.cutDirection;
-  tilting.cylCoordSpace = GetCylCoordSpace();
-  tilting.profile = layer.contour->GetContour();
-  tilting.toolRadius = GetToolRadius();
-  tilting.isReverse = paths.isReverse;
-  tilting.hasSeparateEnds = krResearchProject::GetBoolParam(
-      job, L"4plus1",
-      tilt.GetAdaptiveTiltingMode() == krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
-  tilting.smoothingLength = 0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * size;
-  const krAdaptiveTilter tilter(tilting, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles);
-
-  krAdaptiveLift lift;
-  // Across a channel the lead runs about 0: with this as limit, half of the floor would stay. Then the
-  // tilter's own counts, and some more: tools that turn go a little beyond it, and along wide channels lifts
-  // for that would add up.
-  lift.minLeadAngle =
-      tilt.GetMinLeadAngle() == 0 ? 1.2 * kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
-  lift.height = getSwitch(L"LiftHeight", adaptive.GetStepLiftHeight());
-  lift.length =
-      getSwitch(L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  krImpellerAdaptive::Options paths = ReadPathOptions(job, GetSize());
+  const Sampling sampling = ReadSampling(job, GetSize(), GetCalcTol());
+  const krAdaptiveTilter tilter = MakeAdaptiveTilter(layer);
+  krAdaptiveLift lift = ReadLift(job, GetSize(), kLeastAdaptiveLead);
+  lift.tolerance = 0.5 * GetCalcTol();
   lift.holder = MakeHolderChecker();
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
@@ -247,20 +282,12 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
     // The ball has left the channel a radius before its centre is clear of the blades.
     const double outrun = GetToolRadius() - info_.GetBladeOffset();
-    paths.extendLow = 0.2 * stepover - (paths.isReverse && hasFreeStart ? outrun : 0);
-    paths.extendHigh = 0.2 * stepover - (!paths.isReverse && hasFreeEnd ? outrun : 0);
+    paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
+    paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
     auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
-      std::vector<std::shared_ptr<krSlice>> slices(ways.size());
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
-        if (surroundings_.progress) surroundings_.progress->CheckAbort();
-        const auto number = static_cast<size_t>(i);
-        slices[number] = ways[number] ? MakeSlice(*positionCreator_, *ways[number], sampling, i % 2 == 1)
-                                      : std::make_shared<krSlice>();
-      });
-      blade = std::make_shared<krBlade>();
-      blade->assign(slices.begin(), slices.end());
+      blade = MakeBlade(*positionCreator_, ways, sampling, surroundings_.progress);
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
       lostLength = MeasureLostLength(*untilted, *blade, GetToolRadius());

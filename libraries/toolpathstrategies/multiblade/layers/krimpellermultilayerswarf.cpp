@@ -71,10 +71,8 @@ void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove
 
 void krImpellerMultiLayerCreator::SetRulings() {
   const krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, {});
-  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
-    geo_->bladeRulings.push_back(
-        std::make_shared<krBladeRulings>(cutter.MakeRulings(geo_->bladesWithFillets[i], FindSwarfRails(i))));
-  }
+  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i)
+    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(cutter.MakeRulings(FindSwarfRails(i))));
 }
 
 void krImpellerMultiLayerCreator::SetSwarfPaths() {

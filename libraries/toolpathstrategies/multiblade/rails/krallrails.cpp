@@ -1,6 +1,9 @@
 #include "toolpathstrategies/multiblade/rails/krallrails.h"
 
+#include <algorithm>
 #include <iterator>
+
+#include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 
 namespace RotConfSpace {
 namespace {
@@ -32,6 +35,30 @@ bool IsPassed(const krAllRails& rails, const Point& point) {
   return (side > 0) == rails.keepsOldParameterDirection;
 }
 
+// U where the rail passes nearest to the tool, on its side of the blade.
+double FindNearestPlace(const krTiltLinesData& rail, krFlank flank, const Point& center) {
+  const auto& side =
+      flank == krFlank::Left ? rail.railPositions.GetTiltInfoLeft() : rail.railPositions.GetTiltInfoRight();
+  double place = 0, smallest = 1e308;
+  for (size_t i = 1; i < side.size(); ++i) {
+    const Point &from = *side[i - 1].second, way = *side[i].second - from;
+    const double squared = way.Dot(way);
+    const double share = squared > 0 ? std::clamp(way.Dot(center - from) / squared, 0.0, 1.0) : 0;
+    const double distance = cadcam::Distance(from + way * share, center);
+    if (distance >= smallest) continue;
+    smallest = distance;
+    const double u = rail.kToU.Evaluate(side[i - 1].first.first);
+    place = u + (rail.kToU.Evaluate(side[i].first.first) - u) * share;
+  }
+  return place;
+}
+
+double FindPlace(const krTiltLinesData& rail, krFlank flank, const Point& center, double t) {
+  if (flank == krFlank::None) return 0;
+  if (rail.runsBack) return FindNearestPlace(rail, flank, center);
+  return (flank == krFlank::Left ? rail.tuLeft : rail.tuRight).Evaluate(t);
+}
+
 }  // namespace
 
 double krSideParameterInterpolator::Interpolate(const krAllRails& rails, const Point& point, double u) {
@@ -57,6 +84,13 @@ Point InterpolateTiltDirection(const krAllRails& rails, const Point& point, doub
   if (next == rails.rails.end()) return GetDirection(previous, u);
   return MixByDistance(GetDirection(previous, u), cadcam::Distance(GetPoint(previous, u), point),
                        GetDirection(next->second, u), cadcam::Distance(GetPoint(next->second, u), point));
+}
+
+Point GetGivenDirection(const krBlade& blade, krFlank flank, const Point& center, double t) {
+  if (blade.rulings) return blade.rulings->FindNearest(center).direction;
+  const auto& rail = blade.GetTiltRail();
+  if (!rail || !rail->allRails || rail->allRails->rails.empty()) return {};
+  return InterpolateTiltDirection(*rail->allRails, center, FindPlace(*rail, flank, center, t)).Normalized();
 }
 
 void krBladeTopRailIntersectionInfo::FillMapFromRail(const std::vector<RailEntry>& rail,

@@ -7,6 +7,7 @@
 #include "mathdef/krsplinesampleset.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/cuts/krblade.h"
 
 namespace RotConfSpace {
 
@@ -29,6 +30,11 @@ struct krSideParameterInterpolator {
 // The direction at a point, between those of the rails below and above it. Not of unit length; zero without
 // rails.
 krAllRails::Point InterpolateTiltDirection(const krAllRails& rails, const krAllRails::Point& point, double u);
+
+// How the job wants a tool to lean whose ball stands beside this flank, at t on its layer. Of unit length;
+// zero where the job says nothing.
+krAllRails::Point GetGivenDirection(const krBlade& blade, krFlank flank, const krAllRails::Point& center,
+                                    double t);
 
 // Where the rail along a blade's top meets a profile.
 struct krBladeTopRailIntersectionInfo {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/rails/krallrails.h"
 
@@ -35,11 +34,8 @@ Point krRoughingTiltLineOrientationFinder::GetRailDirection(const Point& point,
                                                             const krRoughingArea::FreeArea& free, double t,
                                                             bool isLeftWall) const {
   const krBlade* blade = FindBlade(free, isLeftWall);
-  if (!blade || !blade->GetTiltRail() || !blade->GetTiltRail()->allRails) return {};
   // The wall at the left is the right side of its blade.
-  const krTiltLinesData& rail = *blade->GetTiltRail();
-  return InterpolateTiltDirection(*rail.allRails, point,
-                                  (isLeftWall ? rail.tuRight : rail.tuLeft).Evaluate(t));
+  return blade ? GetGivenDirection(*blade, isLeftWall ? krFlank::Right : krFlank::Left, point, t) : Point();
 }
 
 // Of channels side by side in one free area, only the outermost ones reach the blades.

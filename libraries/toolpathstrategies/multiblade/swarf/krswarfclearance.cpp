@@ -54,6 +54,25 @@ double GetLength(const std::list<cc::krStaticPos>& piece) {
   return length;
 }
 
+struct Stretch {
+  double cutWay, length;
+  bool isTorn;  // something is in the way at one of its ends
+  std::list<cc::krStaticPos> piece;
+};
+
+// What something in the way leaves of a pass is no use when it's shorter than the tool is thick.
+void LeaveOutShreds(double toolWidth, double tolerance, std::vector<Stretch>& stretches) {
+  if (stretches.size() > 1) {
+    // Round a blade the last one goes on as the first.
+    Stretch &first = stretches.front(), &last = stretches.back();
+    if (cadcam::Distance(first.piece.front().point, last.piece.back().point) < tolerance)
+      first.length = last.length = first.length + last.length;
+  }
+  std::erase_if(stretches, [&](const Stretch& stretch) {
+    return stretch.isTorn && stretch.cutWay < krSwarfPass::kWhole && stretch.length < toolWidth;
+  });
+}
+
 }  // namespace
 
 krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool,
@@ -71,18 +90,15 @@ krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& 
 
 krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
   constexpr int kMostHalvings = 4;
-  constexpr double kWhole = 0.95, kLeast = 0.25;
+  constexpr double kLeast = 0.25;
   krSwarfPass pass{.way = std::move(way)};
+  std::vector<Stretch> stretches;
   Piece piece;
   double wayBefore = 0, cutWay = 0;
   bool wasTorn = false;
   const auto endPiece = [&](bool isTorn) {
-    // What something in the way leaves of a pass is no use when it's shorter than the tool is thick.
-    const bool isShred = (isTorn || wasTorn) && cutWay < kWhole && GetLength(piece) < 2 * radius_;
-    if (piece.size() > 1 && !isShred) {
-      pass.cutWay += cutWay;
-      pass.pieces.push_back(std::move(piece));
-    }
+    if (piece.size() > 1)
+      stretches.push_back({cutWay, GetLength(piece), isTorn || wasTorn, std::move(piece)});
     piece.clear();
     cutWay = 0;
     wasTorn = isTorn;
@@ -103,6 +119,11 @@ krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
     wayBefore = position.way;
   }
   endPiece(false);
+  LeaveOutShreds(2 * radius_, tolerance_, stretches);
+  for (Stretch& stretch : stretches) {
+    pass.cutWay += stretch.cutWay;
+    pass.pieces.push_back(std::move(stretch.piece));
+  }
   // A longer tool has to cut the blade anyway then.
   if (pass.isHeldAbove && pass.cutWay < kLeast) pass.pieces.clear(), pass.cutWay = 0;
   return pass;

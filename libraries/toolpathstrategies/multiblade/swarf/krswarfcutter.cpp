@@ -62,8 +62,6 @@ std::vector<krSwarfPathPoint> TurnWay(std::vector<krSwarfPathPoint> way, const k
   return way;
 }
 
-constexpr double kWhole = 0.95;  // of the way round a blade
-
 // How many places a piece has depends on rounding.
 bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
   constexpr double kSame = 0.01;
@@ -92,14 +90,8 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       fillets_(geo.fillets),
       filletShape_(geo.fillets, space) {}
 
-meshtools::krMeshes krSwarfCutter::AddFillets(const meshtools::krMeshes& blade) const {
-  meshtools::krMeshes whole = blade;
-  whole.insert(whole.end(), fillets_.begin(), fillets_.end());
-  return whole;
-}
-
-krBladeRulings krSwarfCutter::MakeRulings(const meshtools::krMeshes& blade, const Rails& rails) const {
-  const krSwarfFlank flank(tool_, params_, rails.surfaces, AddFillets(blade));
+krBladeRulings krSwarfCutter::MakeRulings(const Rails& rails) const {
+  const krSwarfFlank flank(tool_, params_, rails.surfaces);
   return FindRulings(flank, rails.lower.GetPoints(), rails.upper.GetPoints());
 }
 
@@ -108,7 +100,9 @@ krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails&
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
-    cut = CutNew(AddFillets(blade), rails, progress);
+    meshtools::krMeshes whole = blade;
+    whole.insert(whole.end(), fillets_.begin(), fillets_.end());
+    cut = CutNew(whole, rails, progress);
     known_.emplace_back(std::move(shape), *cut);
   }
   lean_ = cut->lean;
@@ -141,7 +135,7 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
     progress.SetFraction(static_cast<double>(i) / layers_.size());
     blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
   }
-  blade.isWhole = trial.lowest.cutWay > kWhole && !rails.hasOthers;
+  blade.isWhole = trial.lowest.cutWay > krSwarfPass::kWhole && !rails.hasOthers;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
   blade.passes.push_back(std::move(trial.lowest));
   blade.rest = rest.Measure(blade.passes).most;
@@ -175,7 +169,7 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
   Trial best = std::move(first);
   const krSwarfLean known = best.lean;
   for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::OffHolder}) {
-    const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < kWhole;
+    const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < krSwarfPass::kWhole;
     if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
     Trial other = Try(whole, rails, lean);
     other.cost = getCost(other);

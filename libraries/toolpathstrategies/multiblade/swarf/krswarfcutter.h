@@ -37,12 +37,11 @@ class krSwarfCutter {
   krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress);
 
   // For tools that only lean as the blade does.
-  krBladeRulings MakeRulings(const meshtools::krMeshes& blade, const Rails& rails) const;
+  krBladeRulings MakeRulings(const Rails& rails) const;
 
  private:
   struct Trial;
 
-  meshtools::krMeshes AddFillets(const meshtools::krMeshes& blade) const;
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
   krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
   Trial Try(const meshtools::krMeshes& whole, const Rails& rails, krSwarfLean lean) const;

@@ -7,7 +7,8 @@
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
 struct krSwarfPass {
-  std::vector<krSwarfPathPoint> way{};  // whatever stands there
+  static constexpr double kWhole = 0.95;  // from here on, the blade counts as cut all along
+  std::vector<krSwarfPathPoint> way{};    // whatever stands there
   // Where the tool passes over the blade, or something is in its way, the path has a gap.
   std::list<std::list<cc::krStaticPos>> pieces{};
   double cutWay = 0;         // along the blade, from 0 to 1

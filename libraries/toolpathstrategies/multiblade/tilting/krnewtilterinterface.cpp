@@ -264,11 +264,116 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
   return kinds;
 }
 
+// Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
+// has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
+// before, so that only what lies next to a wall is lost with it.
+class krNewTilterInterface::ChannelRefiner {
+ public:
+  ChannelRefiner(const krNewTilterInterface& tilter, const std::vector<Channel>& channels)
+      : tilter_(tilter), channels_(channels), places_(channels.size()) {
+    for (size_t i = 0; i < channels.size(); ++i) {
+      for (const auto& [place, slice] : *channels[i].area) places_[i].all.insert(place);
+      places_[i].refined = places_[i].all;
+    }
+  }
+
+  void Run() {
+    for (int pass = 0; pass < kRefinements; ++pass) {
+      const bool isFirstPass = pass == 0;
+      std::vector<Middle> middles = FindMiddles(isFirstPass);
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
+                          [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
+      for (Places& place : places_) place.refined.clear();
+      for (const Middle& middle : middles) {
+        if (middle.isFree) continue;
+        middle.channel->area->emplace(middle.place, middle.slice);
+        middle.places->all.insert(middle.place);
+        middle.places->refined.insert(middle.place);
+      }
+    }
+  }
+
+ private:
+  struct Places {
+    std::set<double> all, refined;  // the latter by the last pass
+  };
+  struct Middle {
+    const Channel* channel;
+    Places* places;
+    double place;
+    bool isBesideTorn;
+    std::shared_ptr<krSlice> slice{};
+    bool isFree = false;
+  };
+
+  std::vector<Middle> FindMiddles(bool isFirstPass) {
+    std::vector<Middle> middles;
+    for (size_t i = 0; i < channels_.size(); ++i) {
+      const krDirRoughingArea& area = *channels_[i].area;
+      const auto isTorn = [&](double place) {
+        return area.at(place)->IsIncomplete() && !channels_[i].untilted->IsIncomplete();
+      };
+      const auto& [all, refined] = places_[i];
+      for (auto before = all.begin(), after = before; before != all.end(); before = after) {
+        if (++after == all.end()) break;
+        if (!refined.contains(*before) && !refined.contains(*after)) continue;
+        const double middle = (*before + *after) / 2;
+        const int torn = isTorn(*before) + isTorn(*after);
+        if (area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
+        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
+      }
+    }
+    return middles;
+  }
+
+  void Tilt(Middle& middle, bool isFirstPass) const {
+    if (middle.isBesideTorn) {
+      middle.slice = CreateSlice(*middle.channel->untilted, middle.place);
+      tilter_(*middle.slice);
+      return;
+    }
+    middle.slice = CreateSlice(*middle.channel->area, middle.place);
+    if (const auto upright = isFirstPass ? CreateUprightSlice(middle) : nullptr) {
+      middle.slice = upright;
+    } else {
+      middle.isFree = tilter_.TestSlice(*middle.slice);
+    }
+  }
+
+  // Slices between others go their own way, not that of the nearer wall: the walls may turn apart round the
+  // edges of their blades.
+  std::shared_ptr<krSlice> CreateSlice(const krDirRoughingArea& area, double place) const {
+    const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(area, place);
+    const double size = tilter_.GetImpellerSize();
+    krSetCutDir setCutDir(krSetCutDir::kLookLength * size, krSetCutDir::kChannelEnd * size);
+    for (const auto& cut : *slice) setCutDir(*slice, *cut);
+    return slice;
+  }
+
+  // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
+  // upright instead.
+  std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle) const {
+    constexpr double kLeastShare = 0.02;
+    if (tilter_.tilter_.GetParams().swarfTilt) return {};
+    const auto untilted = CreateSlice(*middle.channel->untilted, middle.place);
+    const double share = GetLeaningShare(*middle.slice, *untilted);
+    if (share < kLeastShare) return {};
+    const auto slice = untilted->Clone();
+    tilter_(*slice);
+    const bool isBetter = !slice->IsIncomplete() && GetLeaningShare(*slice, *untilted) < share / 2;
+    return isBetter ? slice : nullptr;
+  }
+
+  const krNewTilterInterface& tilter_;
+  const std::vector<Channel>& channels_;
+  std::vector<Places> places_;  // of each channel
+};
+
 void krNewTilterInterface::TiltChannels(const std::vector<Channel>& channels) const {
   SliceCollector collector;
   for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
-  RefineChannels(channels);
+  ChannelRefiner(*this, channels).Run();
 }
 
 std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,
@@ -318,90 +423,6 @@ bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) 
     creator_->TurnAboutPart(*turned, turn);
     return GetArea(GetCollisionRegion(*turned)) <= gap.freedom * (1 + kSame) + kSmallest;
   });
-}
-
-// Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
-// has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
-// before, so that only what lies next to a wall is lost with it.
-void krNewTilterInterface::RefineChannels(const std::vector<Channel>& channels) const {
-  struct Places {
-    std::set<double> all, refined;
-  };
-  struct Middle {
-    const Channel* channel;
-    Places* places;
-    double place;
-    bool isBesideTorn;
-    std::shared_ptr<krSlice> slice{};
-    bool isFree = false;
-  };
-  std::vector<Places> places(channels.size());
-  for (size_t i = 0; i < channels.size(); ++i) {
-    for (const auto& [place, slice] : *channels[i].area) places[i].all.insert(place);
-    places[i].refined = places[i].all;
-  }
-  // Slices between others go their own way, not that of the nearer wall: the walls may turn apart round the
-  // edges of their blades.
-  const auto createSlice = [&](const krDirRoughingArea& area, double place) {
-    const auto slice = sliceCreator_.CreateOneSidedSlice(area, place);
-    const double size = tilter_.GetParams().impellerSize;
-    krSetCutDir setCutDir(krSetCutDir::kLookLength * size, krSetCutDir::kChannelEnd * size);
-    for (const auto& cut : *slice) setCutDir(*slice, *cut);
-    return slice;
-  };
-  // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
-  // upright instead.
-  const auto createUprightSlice = [&](const Middle& middle) -> std::shared_ptr<krSlice> {
-    constexpr double kLeastShare = 0.02;
-    if (tilter_.GetParams().swarfTilt) return {};
-    const auto untilted = createSlice(*middle.channel->untilted, middle.place);
-    const double share = GetLeaningShare(*middle.slice, *untilted);
-    if (share < kLeastShare) return {};
-    const auto slice = untilted->Clone();
-    (*this)(*slice);
-    const bool isBetter = !slice->IsIncomplete() && GetLeaningShare(*slice, *untilted) < share / 2;
-    return isBetter ? slice : nullptr;
-  };
-  for (int pass = 0; pass < kRefinements; ++pass) {
-    std::vector<Middle> middles;
-    for (size_t i = 0; i < channels.size(); ++i) {
-      const krDirRoughingArea& area = *channels[i].area;
-      const auto isTorn = [&](double place) {
-        return area.at(place)->IsIncomplete() && !channels[i].untilted->IsIncomplete();
-      };
-      const auto& [all, refined] = places[i];
-      for (auto before = all.begin(), after = before; before != all.end(); before = after) {
-        if (++after == all.end()) break;
-        if (!refined.contains(*before) && !refined.contains(*after)) continue;
-        const double middle = (*before + *after) / 2;
-        const int torn = isTorn(*before) + isTorn(*after);
-        if (area.contains(middle) || (torn == 2 && pass > 0)) continue;
-        middles.push_back({&channels[i], &places[i], middle, torn > 0});
-      }
-    }
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()), [&](int32_t i) {
-      Middle& middle = middles[static_cast<size_t>(i)];
-      if (middle.isBesideTorn) {
-        middle.slice = createSlice(*middle.channel->untilted, middle.place);
-        (*this)(*middle.slice);
-      } else {
-        middle.slice = createSlice(*middle.channel->area, middle.place);
-        const auto upright = pass == 0 ? createUprightSlice(middle) : nullptr;
-        if (upright) {
-          middle.slice = upright;
-        } else {
-          middle.isFree = TestSlice(*middle.slice);
-        }
-      }
-    });
-    for (Places& place : places) place.refined.clear();
-    for (const Middle& middle : middles) {
-      if (middle.isFree) continue;
-      middle.channel->area->emplace(middle.place, middle.slice);
-      middle.places->all.insert(middle.place);
-      middle.places->refined.insert(middle.place);
-    }
-  }
 }
 
 void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {

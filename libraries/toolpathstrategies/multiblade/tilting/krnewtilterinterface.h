@@ -83,6 +83,7 @@ class krNewTilterInterface {
     std::shared_ptr<const krDirRoughingArea> untilted;
     double turn = 0;  // about the part, against others of its kind
   };
+  class ChannelRefiner;
 
   // Blades or channels that are alike but for a turn about the part.
   template <class Alike>
@@ -107,7 +108,6 @@ class krNewTilterInterface {
 
   std::vector<Kind<Channel>> FindAlike(const krRoughingAreas& areas) const;
   void TiltChannels(const std::vector<Channel>& channels) const;
-  void RefineChannels(const std::vector<Channel>& channels) const;
 
   // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.
   static constexpr double kSameWay = 0.25;

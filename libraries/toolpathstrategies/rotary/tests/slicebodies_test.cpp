@@ -75,25 +75,29 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 }
 
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
+// That's so on thicker shafts, too, where the layer is mapped in finer steps.
 TEST(SliceBodies, FindsLowBumps) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
   config.useStock = false;
   constexpr double kLayer = 20, kTop = kLayer + 0.02, kPlace = 40;
-  const auto bar = shaft::Revolve({{0, 19}, {80, 19}}, 0.01);
-  for (int degrees = 1; degrees < 360; degrees += 13) {
-    const double angle = degrees * mathdef::kDegToRad;
-    const Point3d out(0, std::cos(angle), std::sin(angle));
-    const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*bar);
-    std::vector<Point3d> needle;
-    for (const auto& [x, radius] : {std::pair(-0.1, 18.0), {0.1, 18.0}, {0.0, kTop}})
-      needle.push_back(Point3d(kPlace + x, 0, 0) + out * radius);
-    shaft->Append({std::move(needle), {{0, 1, 2}}, BossedShaft::kMetric});
-    config.partMesh = shaft;
-    const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
-    for (const auto& [aside, isFree] :
-         {std::pair(-3.1, true), {-2.9, false}, {0.1, false}, {2.9, false}, {3.1, true}})
-      EXPECT_EQ(slices[0].part.IsInside({angle * kLayer, kPlace + aside}), isFree) << degrees << " " << aside;
+  for (const double collar : {19, 25}) {
+    const auto bar = shaft::Revolve({{0, 19}, {60, 19}, {60, collar}, {80, collar}}, 0.01);
+    for (int degrees = 1; degrees < 360; degrees += 23) {
+      const double angle = degrees * mathdef::kDegToRad;
+      const Point3d out(0, std::cos(angle), std::sin(angle));
+      const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*bar);
+      std::vector<Point3d> needle;
+      for (const auto& [x, radius] : {std::pair(-0.1, 18.0), {0.1, 18.0}, {0.0, kTop}})
+        needle.push_back(Point3d(kPlace + x, 0, 0) + out * radius);
+      shaft->Append({std::move(needle), {{0, 1, 2}}, BossedShaft::kMetric});
+      config.partMesh = shaft;
+      const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+      for (const auto& [aside, isFree] :
+           {std::pair(-3.1, true), {-2.9, false}, {0.1, false}, {2.9, false}, {3.1, true}})
+        EXPECT_EQ(slices[0].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
+            << collar << " " << degrees << " " << aside;
+    }
   }
 }
 

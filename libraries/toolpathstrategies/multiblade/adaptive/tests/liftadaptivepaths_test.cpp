@@ -36,6 +36,39 @@ TEST(LiftAdaptivePaths, ToolsDiveNoDeeperThanTheyMay) {
   EXPECT_NEAR(Lift({.minLeadAngle = 0}), kWay * std::sin(kLean), 0.01);
 }
 
+// All axes cross the line on which the ball's centre was before it was lifted, also between two places: else
+// the tool's side would cut into a wall along which it goes up and down.
+TEST(LiftAdaptivePaths, ToolsThatTurnWhileTheyAreLiftedStayBesideTheirWall) {
+  constexpr double kHeight = 3, kTolerance = 0.005, kTurn = 0.05;  // for each mm
+  const Channel channel;
+  const auto link = channel.MakeSlice([](double) { return 0; }, {{10, 14, 20, 26, 30}});
+  link->SetNonCutting(true);
+  for (const auto& position : *link->front()) {
+    const double angle = kTurn * (position->GetT() - 20);
+    position->SetToolDir({std::cos(angle), std::sin(angle), 0});
+  }
+  krBlade blade;
+  blade.push_back(link);
+  krStaticPosCreator tipSource;
+  tipSource.toolCenterToTipDist = Channel::kBallRadius;
+  LiftAdaptivePaths(*channel.creator, tipSource, {.height = kHeight, .length = 4, .tolerance = kTolerance},
+                    blade);
+  double highest = 0;
+  const krToolPosition* previous = nullptr;
+  for (const auto& position : *link->front()) {
+    const Point unlifted(Channel::kHubRadius + Channel::kBallRadius, 0, position->GetSphereCenter().z);
+    highest = std::max(highest, Distance(position->GetSphereCenter(), unlifted));
+    if (previous) {
+      const Point center = (previous->GetSphereCenter() + position->GetSphereCenter()) / 2;
+      const Point axis = (previous->GetToolDir() + position->GetToolDir()).Normalized();
+      const Point from(unlifted.x, 0, center.z);
+      EXPECT_LE((center - from).Cross(axis).Length(), 1.01 * kTolerance) << "at " << center.z;
+    }
+    previous = position.get();
+  }
+  EXPECT_NEAR(highest, kHeight, 0.01);
+}
+
 // The tool turns on the spot where the cut ends, and stands higher there than just before.
 TEST(LiftAdaptivePaths, LinksStayAsLowAsTheCutBefore) {
   const Channel channel;

@@ -203,6 +203,34 @@ TEST(krGeodesicInterface, PathsLeadRoundThinLeaningBlades) {
   }
 }
 
+// Half of the end curve lies on the column, and half below a roof round it. At both ends of each half a
+// larger ball would touch both, and the curve leaps over the hollow between.
+TEST(krGeodesicInterface, PathsEndWhereTheirEndLeapsOverAHollow) {
+  constexpr double kUp = 5, kTop = 16, kRoofRadius = 20, kSlope = 1.0 / 3, kOut = 12;
+  constexpr int kAround = 90;
+  const double cosine = 1 / std::hypot(1, kSlope);
+  const double below = kTop - (kOut - kColumnRadius) * kSlope - kBallRadius / cosine;  // the ball's height
+  Geodesics::Meshes part = MakeColumn(kColumnRadius, kTop);
+  part.push_back(meshtools::test::MakeGrid(2, 360, true, [](uint32_t i, uint32_t j) {
+    const double radius = i ? kRoofRadius : kColumnRadius;
+    return At(radius, 2 * mathdef::kPi * j / 360, kTop - (radius - kColumnRadius) * kSlope);
+  }));
+  Geodesics::PolyLine end;
+  for (int i = 0; i <= kAround; ++i) {
+    const bool isOnColumn = i % kAround < kAround / 2;
+    end.AddPoint(At(isOnColumn ? kColumnRadius + kBallRadius : kOut,
+                    2 * mathdef::kPi * (i % kAround) / kAround, isOnColumn ? kUp : below));
+  }
+  const auto paths = Geodesics(part, kBallRadius)
+                         .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 180), end, 1, 0.01)
+                         .paths;
+  for (const auto& [center, direction] : paths.back()) {
+    const double angle = std::atan2(center.y, center.x);
+    if (std::abs(std::sin(angle)) < 0.2) continue;
+    EXPECT_NEAR(center.z, angle > 0 ? kUp : below, 0.1) << angle;
+  }
+}
+
 // Over the column's upper edge, too, more points than these make straight lines no more exact.
 TEST(krGeodesicInterface, FineTolerancesNeedFewPoints) {
   constexpr double kHeight = 8, kTolerance = 2e-4;

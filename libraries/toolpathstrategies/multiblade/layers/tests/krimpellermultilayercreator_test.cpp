@@ -500,16 +500,18 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
       misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{blades[0], blades[1]});
   impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
   impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(1);
-  // The tool shall keep off the second one, off a fifth of it, or off two places with less than its width
-  // between them.
-  const Wheel part = {.from = 40, .to = 56}, first = {.from = 40, .to = 42}, second = {.from = 55, .to = 57};
+  // The tool shall keep off the second one, off a fifth of it, off two places with less than its width
+  // between them, or off one that lies nearer than that to where the pass round the blade begins.
+  const Wheel part = {.from = 40, .to = 56}, first = {.from = 40, .to = 42}, second = {.from = 55, .to = 57},
+              atStart = {.from = 5, .to = 6};
   const struct {
     meshtools::krMeshes keepOff;
     size_t pathCount, warningCount;
   } cases[] = {{{}, 2, 0},
                {{blades[1]}, 1, 1},
                {{part.MakeBlade(1)}, 4, 1},
-               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, 1}};
+               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, 1},
+               {{atStart.MakeBlade(1)}, 4, 1}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
