@@ -7,7 +7,8 @@ namespace RotConfSpace {
 
 krBladeRulings::Nearest krBladeRulings::FindNearest(const Point& point) const {
   const auto getPlace = [&](const Line& line) {
-    return line.foot + line.direction * line.direction.Dot(point - line.foot);
+    return line.foot +
+           line.up * std::clamp(line.up.Dot(point - line.foot) / line.up.SquaredLength(), 0.0, 1.0);
   };
   double least = 1e308, share = 0;
   size_t nearest = 0;
@@ -25,7 +26,8 @@ krBladeRulings::Nearest krBladeRulings::FindNearest(const Point& point) const {
     from = to;
   }
   if (lines_.empty()) return {};
-  const Point &before = lines_[nearest > 0 ? nearest - 1 : 0].direction, &after = lines_[nearest].direction;
+  const Point before = lines_[nearest > 0 ? nearest - 1 : 0].up.Normalized(),
+              after = lines_[nearest].up.Normalized();
   return {std::sqrt(least), (before * (1 - share) + after * share).Normalized()};
 }
 

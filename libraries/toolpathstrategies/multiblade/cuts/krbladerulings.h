@@ -13,7 +13,7 @@ class krBladeRulings {
  public:
   using Point = cadcam::krTPoint3d<double>;
   struct Line {
-    Point foot, direction;  // of unit length
+    Point foot, up;  // to the blade's top
   };
 
   // In their order round the blade.
@@ -23,7 +23,7 @@ class krBladeRulings {
     double distance = 1e308;
     Point direction;  // of unit length, or zero without lines
   };
-  // Of the surface between the lines, which go on above the blade and below it.
+  // Of the surface between the lines. Beyond their ends they would cross each other, and other blades.
   Nearest FindNearest(const Point& point) const;
 
  private:

@@ -188,7 +188,7 @@ RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank, const Points
   for (size_t i = 0; i < rails.size(); ++i) {
     const Point &out = sides[i].wayOut, up = rails[i].upper - rails[i].lower, along = up - out * up.Dot(out);
     // Where a blade has no height it tells no direction.
-    if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius, along.Normalized()});
+    if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius - along, along});
   }
   return RotConfSpace::krBladeRulings(std::move(lines));
 }
