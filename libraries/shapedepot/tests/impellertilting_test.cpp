@@ -333,15 +333,16 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
 }
 
 // Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie
-// down and pass over the hub's axis.
+// down and pass over the hub's axis. Between several blades it keeps its direction, and leans as little to
+// one side as to the other.
 TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
-  for (const int blades : {1, 5}) {
-    SmallJob job(L"", 1, blades);
+  for (const Wheel& wheel : {Wheel{.bladeCount = 1}, {.bladeCount = 5}, {.bladeCount = 7, .lean = -0.1}}) {
+    SmallJob job(L"", 1, wheel);
     job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
     job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
     job.impeller.GetCutParams().SetStepover(5);
     krShapeDepot::krCollisionsReport report;
-    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.1) << blades;
+    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.1) << wheel.bladeCount;
   }
 }
 

@@ -41,6 +41,7 @@ struct End {
   krAngleSet polars, azimuths, linkedAzimuths;
   std::optional<double> preferred;  // first the polar angle, then the azimuth
   krAngleRange allowed;             // of the same
+  double polar = 0;                 // the chosen one
 };
 
 struct Cut {
@@ -205,6 +206,7 @@ class krAdaptiveTilter::Channel {
 
   // Those at which the tool leans outwards.
   void FindAzimuths(double polar, End& end) const {
+    end.polar = polar;
     end.azimuths = GetCrossSectionAlongY(end.region, polar);
     RestrictToHalfCircle(end.azimuths, GetAzimuth(*end.position));
   }
@@ -225,6 +227,21 @@ class krAdaptiveTilter::Channel {
     }
   }
 
+  // Upright in the middle between both ends: there the tool leans least at either.
+  double FindCommonAzimuth(const Cut& cut) const {
+    constexpr double kMargin = 5 * mathdef::kDegToRad;  // to the walls
+    const std::vector<krAngleRange> ranges = JoinAzimuths(cut.linkedCommon);
+    const auto isShorter = [](const krAngleRange& a, const krAngleRange& b) {
+      return a.high - a.low < b.high - b.low;
+    };
+    const krAngleRange range = *std::max_element(ranges.begin(), ranges.end(), isShorter);
+    const double start = GetAzimuth(*cut.start.position);
+    const double end = mathdef::WrapToNearest(start, GetAzimuth(*cut.end.position), 2 * kPi);
+    const double upright = mathdef::WrapToNearest(range.GetMiddle(), (start + end) / 2, 2 * kPi);
+    const double margin = std::min(kMargin, (range.high - range.low) / 4);
+    return std::clamp(upright, range.low + margin, range.high - margin);
+  }
+
   void PreferAzimuths() {
     std::optional<double> lastStart, lastEnd;
     const auto goOn = [](std::optional<double>& last, End& end) {
@@ -233,17 +250,15 @@ class krAdaptiveTilter::Channel {
       last = end.preferred;
     };
     for (Cut& cut : cuts_) {
-      const double lean = Interpolate(tilter_.azimuthGuide_, cut.key);
-      for (End* end : {&cut.start, &cut.end})
+      // The guide's directions tell how far tools lean aside, though they have to lean farther outwards.
+      const double aside = std::sin(Interpolate(tilter_.polarGuide_, cut.key)) *
+                           std::sin(Interpolate(tilter_.azimuthGuide_, cut.key));
+      for (End* end : {&cut.start, &cut.end}) {
+        const double lean = std::asin(std::clamp(aside / std::max(std::sin(end->polar), 1e-9), -1.0, 1.0));
         end->preferred = FindNearestAzimuth(end->linkedAzimuths, GetAzimuth(*end->position) + lean);
-      if (!options_.hasSeparateEnds && !cut.linkedCommon.empty()) {
-        const std::vector<krAngleRange> ranges = JoinAzimuths(cut.linkedCommon);
-        const auto isShorter = [](const krAngleRange& a, const krAngleRange& b) {
-          return a.high - a.low < b.high - b.low;
-        };
-        cut.start.preferred = cut.end.preferred =
-            std::max_element(ranges.begin(), ranges.end(), isShorter)->GetMiddle();
       }
+      if (!options_.hasSeparateEnds && !cut.linkedCommon.empty())
+        cut.start.preferred = cut.end.preferred = FindCommonAzimuth(cut);
       goOn(lastStart, cut.start);
       goOn(lastEnd, cut.end);
     }
