@@ -34,8 +34,10 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
-// By so much the lead may leave its limits where the tool would turn on the spot otherwise.
-constexpr double kLeadSlack = 10 * kDegToRad;
+// In such steps the lead may leave its limits where the tool would turn on the spot otherwise. Round thin
+// edges the cut turns faster than any tool should, and only leaning off the limits leaves a way.
+constexpr double kLeadSlackStep = 10 * kDegToRad;
+constexpr int kMostLeadSlackSteps = 3;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -190,12 +192,16 @@ class CutTilting {
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
-  // All maps are made again. Returns false where that was done before, or where directions that are given ask
-  // for the turn.
+  // All maps are made again. Returns false where the limits are as wide as they may be, or where directions
+  // that are given ask for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
-    turns_ = {.leadSlack = kLeadSlack};
-    for (const auto& position : piece) infos_[position].mapComputed = infos_[position].sideTiltSet = false;
+    if (leadSlackSteps_ == kMostLeadSlackSteps || (turns_.isFound && run_.keepMarks)) return false;
+    turns_ = {.leadSlack = ++leadSlackSteps_ * kLeadSlackStep};
+    for (const auto& position : piece) {
+      krPositionTiltInfo& info = infos_[position];
+      info.mapComputed = info.sideTiltSet = false;
+      info.hits.clear();
+    }
     return true;
   }
 
@@ -421,6 +427,7 @@ class CutTilting {
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
   krEvenTurns turns_;  // for pieces that would turn too fast from target to target
+  int leadSlackSteps_ = 0;
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;
