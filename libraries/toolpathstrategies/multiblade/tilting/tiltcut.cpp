@@ -34,10 +34,9 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
-// In such steps the lead may leave its limits where the tool would turn on the spot otherwise. Round thin
-// edges the cut turns faster than any tool should, and only leaning off the limits leaves a way.
-constexpr double kLeadSlackStep = 10 * kDegToRad;
-constexpr int kMostLeadSlackSteps = 3;
+// By so much the lead may leave its limits where the tool would turn on the spot otherwise. The wider one is
+// for thin edges and sharp corners, where the cut turns faster than any tool should.
+constexpr double kLeadSlack = 10 * kDegToRad, kWidestLeadSlack = 30 * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -195,8 +194,8 @@ class CutTilting {
   // All maps are made again. Returns false where the limits are as wide as they may be, or where directions
   // that are given ask for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (leadSlackSteps_ == kMostLeadSlackSteps || (turns_.isFound && run_.keepMarks)) return false;
-    turns_ = {.leadSlack = ++leadSlackSteps_ * kLeadSlackStep};
+    if (turns_.leadSlack == kWidestLeadSlack || (turns_.isFound && run_.keepMarks)) return false;
+    turns_ = {.leadSlack = turns_.leadSlack == 0 ? kLeadSlack : kWidestLeadSlack};
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
       info.mapComputed = info.sideTiltSet = false;
@@ -427,7 +426,6 @@ class CutTilting {
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
   krEvenTurns turns_;  // for pieces that would turn too fast from target to target
-  int leadSlackSteps_ = 0;
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;
