@@ -665,7 +665,7 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;
-  for (const double reach : {2.0, 6.0}) {
+  for (const double reach : {2.0, 10.0}) {
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxLeadAngle = 60 * kDegToRad;
     const auto slice = MakeLeaningSlice(channel, 20, 80, 0.25, [](double) { return 0; });
