@@ -309,20 +309,20 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
-// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart, from
-// one of which the tool would have to jump to the other, or a way on which it turns too fast.
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
+// tool would have to jump from one to the other. The thinner the edge, the farther they have to give way.
 TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
-  const struct {
+  struct Case {
     Wheel wheel;
     double offset;
-  } cases[] = {{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
-               {{.bladeCount = 6, .thickness = 1.6, .twist = -0.8, .lean = -0.8}, 5}};
-  for (const auto& [wheel, offset] : cases) {
-    const WheelSetup setup(wheel);
+  };
+  for (const Case& c : {Case{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
+                        {{.bladeCount = 9, .thickness = 1.35, .twist = 0.96, .lean = -0.92}, 2.8}}) {
+    const WheelSetup setup(c.wheel);
     krNewTilterParams params = setup.params;
     params.maxLeadAngle = 90 * kDegToRad;
     params.leastShortWay = 1;
-    krImpellerLayer layer = setup.MakeLayer(offset);
+    krImpellerLayer layer = setup.MakeLayer(c.offset);
     krSlice& slice = *layer.GetBlades().front()->front();
     const krNewTilterInterface tilter(params);
     tilter(slice);
@@ -665,7 +665,7 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;
-  for (const double reach : {2.0, 6.0}) {
+  for (const double reach : {2.0, 10.0}) {
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxLeadAngle = 60 * kDegToRad;
     const auto slice = MakeLeaningSlice(channel, 20, 80, 0.25, [](double) { return 0; });
