@@ -24,7 +24,7 @@ class krManifoldRayProbe::Follower {
     lowest_ = left->u - leftRoom;
     highest_ = left->u + width + rightRoom;
     const bool collidesBefore = !left->opens, collidesAfter = right->opens;
-    if (!difference.TurnsBack() && length <= params_.maxRayDist)
+    if (!difference.TurnsBack() && length <= params_.GetOutlineStep())
       return FollowOutline(left->u + 0.5 * width, collidesBefore);
     return SearchAll(left->u, width, length, collidesBefore, collidesAfter);
   }

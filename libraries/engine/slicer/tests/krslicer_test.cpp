@@ -187,6 +187,29 @@ TEST(krSlicer, FindsAllWavesThatAreHigherThanTheDeviation) {
   }
 }
 
+// A ball goes round the corners of a slanted end. Some crests lie between two places of the outline that are
+// close together.
+TEST(krSlicer, FindsCrestsBetweenCloseEnds) {
+  for (int corners = 50; corners <= 120; ++corners) {
+    krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), {});
+    const auto getHeight = [&](double u) {
+      const double aside = 10 * std::remainder(u, 2 * pi / corners);
+      return 10 + 0.3 * std::sin(u) - aside * aside / (2 * params.toolRadius);
+    };
+    params.collCheck =
+        misc::MakeAutoPointer<FormulaBody>([&](double u, double v) { return v > 5 && v < getHeight(u); });
+    params.calcTol = 0.0004;
+    params.endDeviation = 0.001;
+    params.maxRayDist = 0.7;
+    for (const krRay& ray : CreateRays(params)) {
+      for (double u = 0.005; u < 2 * pi; u += 0.01) {
+        if (getHeight(u) - ray.GetV() < 2 * params.endDeviation || ray.GetV() < 6) continue;
+        ASSERT_TRUE(CollidesAt(ray, u)) << corners << " corners, " << u << ", " << ray.GetV();
+      }
+    }
+  }
+}
+
 TEST(krSlicer, RaysAvoidRoundHeights) {
   for (const double height : {10.0, 21.0, 25.0, 37.5}) {
     krSlicerParams params =
