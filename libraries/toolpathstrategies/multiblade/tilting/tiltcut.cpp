@@ -34,9 +34,8 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
-// By so much the lead may leave its limits where the tool would turn on the spot otherwise. The wider one is
-// for thin edges and sharp corners, where the cut turns faster than any tool should.
-constexpr double kLeadSlack = 10 * kDegToRad, kWidestLeadSlack = 30 * kDegToRad;
+// By so much the lead may leave its limits where the tool would turn on the spot otherwise.
+constexpr double kLeadSlack = 10 * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -191,11 +190,11 @@ class CutTilting {
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
-  // All maps are made again. Returns false where the limits are as wide as they may be, or where directions
-  // that are given ask for the turn.
+  // All maps are made again. Returns false where that was done before, or where directions that are given ask
+  // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack == kWidestLeadSlack || (turns_.isFound && run_.keepMarks)) return false;
-    turns_ = {.leadSlack = turns_.leadSlack == 0 ? kLeadSlack : kWidestLeadSlack};
+    if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
+    turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
       info.mapComputed = info.sideTiltSet = false;

@@ -309,20 +309,20 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
-// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart: the
-// tool would have to jump from one to the other. The thinner the edge, the farther they have to give way.
+// Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart, from
+// one of which the tool would have to jump to the other, or a way on which it turns too fast.
 TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
-  struct Case {
+  const struct {
     Wheel wheel;
     double offset;
-  };
-  for (const Case& c : {Case{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
-                        {{.bladeCount = 9, .thickness = 1.35, .twist = 0.96, .lean = -0.92}, 2.8}}) {
-    const WheelSetup setup(c.wheel);
+  } cases[] = {{{.bladeCount = 9, .thickness = 1.6, .twist = 1.2, .lean = -0.9}, 3},
+               {{.bladeCount = 6, .thickness = 1.6, .twist = -0.8, .lean = -0.8}, 5}};
+  for (const auto& [wheel, offset] : cases) {
+    const WheelSetup setup(wheel);
     krNewTilterParams params = setup.params;
     params.maxLeadAngle = 90 * kDegToRad;
     params.leastShortWay = 1;
-    krImpellerLayer layer = setup.MakeLayer(c.offset);
+    krImpellerLayer layer = setup.MakeLayer(offset);
     krSlice& slice = *layer.GetBlades().front()->front();
     const krNewTilterInterface tilter(params);
     tilter(slice);
