@@ -110,7 +110,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (GetBullMajor() > 0) {
     AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
-    for (const auto& [mesh, clearance] : GetCheckSurfaces()) AddToRetractor(mesh, clearance, true);
+    for (const auto& [mesh, clearance] : GetCheckSurfaces()) AddToRetractor(mesh, clearance, true, true);
   }
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
@@ -172,10 +172,10 @@ krImpellerLayerCreator::GetCheckSurfaces() const {
 }
 
 void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                                            double clearance, bool isOnTheWayDown) {
+                                            double clearance, bool isOnTheWayDown, bool isClamp) {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown);
+  toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
 }
 
 // Of a flat tip that stands where it cuts: nothing comes down any more.

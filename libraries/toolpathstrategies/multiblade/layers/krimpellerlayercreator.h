@@ -66,7 +66,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // What tools have to keep off besides the wheel, and by how much.
   std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> GetCheckSurfaces() const;
   void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
-                      bool isOnTheWayDown);
+                      bool isOnTheWayDown, bool isClamp = false);
   cc::krCollOpPartsParams MakeLoweredToolBlock() const;
   void AddToolBodyToRetractor();
   void SetUpBladeApproach();

@@ -93,7 +93,7 @@ void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
   const auto goOut = [&](bool isWall, const cc::krStaticPos::Point& way) {
     double length = 0;
     for (const Surface& surface : surfaces_) {
-      if (surface.isOnTheWayDown != isWall) continue;
+      if (surface.isOnTheWayDown != isWall || surface.isClamp) continue;
       const double out = surface.obstacle.GetWayOut(position, way);
       if (out <= bullMajor_ + bullMinor_) length = std::max(length, out);
     }

@@ -28,8 +28,8 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
         tolerance_(tolerance) {}
 
   // What is only on the way down to the layer counts for tools that go there.
-  void AddSurface(const krToolObstacle& obstacle, bool isOnTheWayDown) {
-    surfaces_.push_back({obstacle, isOnTheWayDown});
+  void AddSurface(const krToolObstacle& obstacle, bool isOnTheWayDown, bool isClamp = false) {
+    surfaces_.push_back({obstacle, isOnTheWayDown, isClamp});
   }
 
   // For jobs whose tools all stand on the layer: what they have to keep off above their tips.
@@ -60,6 +60,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   struct Surface {
     krToolObstacle obstacle;
     bool isOnTheWayDown;
+    bool isClamp;  // no wall of a channel: a way off those may lead far along it
   };
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
