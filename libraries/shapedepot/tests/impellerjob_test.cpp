@@ -65,6 +65,25 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
+// Mills are mostly chosen as round as the fillets. The facets at the foot of these don't keep a ball off the
+// flank.
+TEST(ImpellerJob, BallsFillFilletsThatAreAsRound) {
+  for (const double fillet : {0.97 * kBallRadius, 0.99 * kBallRadius}) {
+    SCOPED_TRACE(fillet);
+    Job job(Wheel{.bladeCount = 1, .fillet = fillet});
+    LimitToOneCut(job);
+    const auto flank = job.wheel.MakeBlade(0, Wheel::Part::Flank);
+    const distTool::krDistToolMeshPoint toFlank({{0, flank.Get()}});
+    krShapeDepot::krCollisionsReport report;
+    double farthest = 0;
+    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+      const Point center = position.tip + position.axis * kBallRadius;
+      if (!position.isLink) farthest = std::max(farthest, toFlank.GetDistance(center) - kBallRadius);
+    }
+    EXPECT_LT(farthest, 3 * job.GetMachParam().GetCutTolerance());
+  }
+}
+
 // Beside the last way up stands a clamp, which the holder would pass at half its clearance.
 TEST(ImpellerJob, LinksKeepOffClamps) {
   constexpr double kClearance = 4;

@@ -10,6 +10,7 @@
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
 #include "params/krimpellertrimandextendparams.h"
 
 namespace RotConfSpace {
@@ -236,9 +237,14 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
       toolRadius_(toolRadius),
       calcTol_(calcTol),
       contour_(misc::MakeAutoPointer<krCachedContour>()) {
-  const Contour layer = CreateLayer(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
+  // On the hub itself, facets at the foot of a fillet that is as round as the ball would keep it off the
+  // flank by many times their height. So it stays off the hub by most of the tolerance.
+  const bool isFinishing =
+      params.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpBladeFinishing;
+  const double hubOffset = info.GetHubOffset() + (isFinishing ? 0.75 * calcTol : 0);
+  const Contour layer = CreateLayer(hubOffset, info.GetShroudOffset(), info.GetBlendValue());
   if (!layer) return;
-  const Contours contours = CreateContour(info.GetHubOffset(), info.GetShroudOffset(), info.GetBlendValue());
+  const Contours contours = CreateContour(hubOffset, info.GetShroudOffset(), info.GetBlendValue());
   if (info.GetBlendValue() == 1) {
     const Contour hub = FitToBlades(*GetContour(contours.hub), blades_, reach_);  // as long as the layer
     if (hub) MarkStretchOnHub(*layer, *hub, toolRadius, 2 * calcTol);
