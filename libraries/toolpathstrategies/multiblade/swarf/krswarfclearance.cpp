@@ -82,7 +82,7 @@ krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& 
       centerHeight_(krToolEnclosingBallExtractor(*tool.GetTool()).GetCenterHeight()),
       radius_(krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius()),
       side_(MakeCheck(params, tool, geo, Side, tolerance_)),
-      sideOnWay_(MakeCheck(params, tool, geo, Side, 2 * tolerance_)),
+      sideOnWay_(MakeCheck(params, tool, geo, Side, 1.4 * tolerance_)),
       body_(MakeCheck(params, tool, geo, Body, tolerance_)),
       roughFlutes_(MakeCheck(params, tool, geo, Flutes, tolerance_, true)),
       roughShoulder_(MakeCheck(params, tool, geo, Shoulder, tolerance_, true)),
