@@ -35,10 +35,10 @@ double MeasureBesideStretch(double length, double degrees) {
 TEST(krUntouchedHub, DeepPlacesCountMoreThanLongOnes) {
   EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 0), 0);
   const double limit = 1.5 * kSpacing * kSpacing / (8 * kRadius) + 0.03 * kRadius;
-  const double left = kRadius * (std::sqrt(2) - 1 - std::sqrt(0.5)) * -1;
-  // Beside the stretch the upright disc reaches in.
-  const double length = 4 * kRadius, reached = kRadius;
-  EXPECT_NEAR(MeasureBesideStretch(length, 45), (length - reached) * left / limit, 0.1 * length);
+  const double left = kRadius * (1 + std::sqrt(0.5) - std::sqrt(2));
+  // At its end the upright disc comes near.
+  const double whole = 3 * kRadius - left, ramp = (left * left - limit * limit) / 2;
+  EXPECT_NEAR(MeasureBesideStretch(4 * kRadius, 45), (whole * left + ramp) / limit, 0.03 * whole);
   EXPECT_GT(MeasureBesideStretch(2.5 * kRadius, 45), MeasureBesideStretch(3 * kRadius, 15));
 }
 
