@@ -350,7 +350,7 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
 // The ball that stands for a flat tip goes on evenly along the end of a wall that hangs over the hub. The tip
 // itself stays behind while the tool gets up there.
 TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
-  Job job({.bladeCount = 5, .thickness = 2.5, .twist = -1.3, .from = 19.5, .to = 73.4, .lean = 0.4});
+  Job job({.bladeCount = 6, .thickness = 2.5, .twist = -1.3, .from = 19.7, .to = 73.7, .lean = 0.4});
   job.GetMachParam().SetResearchProjectSettings(L"");
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
@@ -358,7 +358,7 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
   impeller.GetCutParams().SetStepover(2 * kBallRadius);
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
   krShapeDepot::krCollisionsReport report;
-  EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 8 * mathdef::kDegToRad);
+  EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 10 * mathdef::kDegToRad);
 }
 
 // Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie

@@ -144,7 +144,7 @@ double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
 }
 
 // Flat tips will be lowered onto the layer, and then go another way than the ball that stands for them.
-bool DoTipsTurnOnTheSpot(const krNewTilter& tilter, const krSlice& slice) {
+bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
   const double descent = tilter.GetParams().tipDescent;
   return descent > 0 && std::ranges::any_of(slice, [&](const auto& cut) {
            std::optional<krToolPosition::Point> last;
@@ -158,7 +158,7 @@ bool DoTipsTurnOnTheSpot(const krNewTilter& tilter, const krSlice& slice) {
              last = tip;
              position->SetHeight(way);
            }
-           return FindSharpTurn(tilter.GetShortWay(), *cut, -1, kTurnOnTheSpot).has_value();
+           return FindSharpTurn(tilter.GetShortWay(), *cut).has_value();
          });
 }
 
@@ -471,7 +471,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const auto original = slice.Clone();
   if (TiltAnew(slice, {.checkFirst = true})) return true;
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
-  if (!DoTipsTurnOnTheSpot(tilter_, slice)) return false;
+  if (!DoTipsTurnSharply(tilter_, slice)) return false;
   slower.TiltAnew(*original, {.checkFirst = true});
   const auto getSharpestTurn = [&](const krSlice& tilted) {
     return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
