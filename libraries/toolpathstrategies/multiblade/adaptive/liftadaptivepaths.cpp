@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <iterator>
 #include <optional>
-#include <queue>
 
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
@@ -179,6 +179,24 @@ class Lifter {
   const krAdaptiveLift& lift_;
 };
 
+// Roundings would tear a link off the cut beside it: where the ball stands at one place, the tool does, too.
+void JoinTips(const krBlade& channel, std::vector<std::deque<Tips>>& tips) {
+  const krToolPosition* before = nullptr;
+  const cc::krStaticPos* end = nullptr;
+  size_t i = 0;
+  for (const auto& slice : channel) {
+    auto own = tips[i++].begin();
+    for (const auto& cut : *slice) {
+      const krToolPosition& start = *cut->front();
+      if (before && (before->GetSphereCenter() - start.GetSphereCenter()).SquaredLength() <= 1e-12 &&
+          (before->GetToolDir() - start.GetToolDir()).SquaredLength() <= 1e-12)
+        own->front() = *end;
+      before = cut->back().get();
+      end = &own++->back();
+    }
+  }
+}
+
 // A flat tip needs more positions than the ball for which the path was made.
 Tips PlaceTips(const krStaticPosCreator& tipSource, krCut& cut) {
   const auto stops = FollowTool(cut, tipSource.retractor.Get(), [&](const krToolPosition& position) {
@@ -208,11 +226,12 @@ void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCr
       for (const auto& cut : *slices[static_cast<size_t>(i)]) work(static_cast<size_t>(i), *cut);
     });
   };
-  std::vector<std::queue<Tips>> tips(slices.size());  // one entry for each cut
-  forEachSlice([&](size_t i, krCut& cut) { tips[i].push(PlaceTips(tipSource, cut)); });
+  std::vector<std::deque<Tips>> tips(slices.size());  // one entry for each cut
+  forEachSlice([&](size_t i, krCut& cut) { tips[i].push_back(PlaceTips(tipSource, cut)); });
+  JoinTips(channel, tips);
   const auto takeTips = [&](size_t i) {
     Tips next = std::move(tips[i].front());
-    tips[i].pop();
+    tips[i].pop_front();
     return next;
   };
   channel.SetHeights();

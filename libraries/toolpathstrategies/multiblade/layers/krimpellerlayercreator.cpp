@@ -118,6 +118,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
   if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
+  if (toolRetractor_ && info_.isAdaptive) toolRetractor_->GoOffWalls(bladeChecker_, GetToolCenterToTipDist());
   if (const auto surfaces = GetCheckSurfaces(); !surfaces.empty()) {
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/closestpointontriangle.h"
+
 namespace RotConfSpace {
 
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) const {
@@ -70,8 +72,39 @@ void krImpellerToolRetractor::PutDown(const krBullNoseDropper& dropper, cc::krSt
 
 void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
   if (!contourCreator_) return LiftOff(position);
-  PutDown(*GetDropper(level), position);
+  const auto ballCenter = position.point + position.axis * toolCenterToTipDist_;
+  const Dropper dropper = GetDropper(level);
+  PutDown(*dropper, position);
+  if (walls_) GoOffWall(*dropper, ballCenter, position);
   LiftOff(position, true);
+}
+
+// The way is short, and it bends no more than the ball's.
+void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
+                                        const cc::krStaticPos::Point& ballCenter,
+                                        cc::krStaticPos& position) const {
+  const uint64_t wall = walls_->FindNearestTriangle(ballCenter);
+  if (wall == krBallOnContourCollisionChecker::NoTriangle) return;
+  const auto away =
+      ballCenter - cadcam::ClosestPointOnTriangle3d(walls_->GetTriangleByIndex(wall), ballCenter);
+  if (away.SquaredLength() == 0) return;
+  const auto direction = away.Normalized();
+  const auto from = position.point;
+  const auto goOut = [&](bool isWall, const cc::krStaticPos::Point& way) {
+    double length = 0;
+    for (const Surface& surface : surfaces_) {
+      if (surface.isOnTheWayDown != isWall) continue;
+      const double out = surface.obstacle.GetWayOut(position, way);
+      if (out <= bullMajor_ + bullMinor_) length = std::max(length, out);
+    }
+    position.point += way * length;
+  };
+  goOut(true, direction);
+  goOut(false, (direction + position.axis).Normalized());  // fillets lie between walls and layer
+  if (position.point == from) return;
+  // Layers bend, and walls may hang over the tool.
+  cc::krStaticPos onLayer = position;
+  if (dropper.Drop(onLayer) && position.axis.Dot(onLayer.point - position.point) > 0) position = onLayer;
 }
 
 void krImpellerToolRetractor::RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) {

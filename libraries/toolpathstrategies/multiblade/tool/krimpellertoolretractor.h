@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
 #include "toolpathstrategies/multiblade/tool/krbullnosedropper.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
@@ -34,6 +35,14 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // For jobs whose tools all stand on the layer: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
 
+  // For cuts that a ball made beside walls: where those stop the flat tip below it, it goes off them the way
+  // that the ball stands off them, rather than up. The distance is that of the ball's centre from the tip.
+  void GoOffWalls(const misc::krAutoPointer<const krBallOnContourCollisionChecker>& walls,
+                  double toolCenterToTipDist) {
+    walls_ = walls;
+    toolCenterToTipDist_ = toolCenterToTipDist;
+  }
+
   void Retract(double level, cc::krStaticPos& position) override;
   // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
   // smaller angles about the part, rather than to stay above.
@@ -55,11 +64,15 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
   void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
+  void GoOffWall(const krBullNoseDropper& dropper, const cc::krStaticPos::Point& ballCenter,
+                 cc::krStaticPos& position) const;
   void StepAside(const krBullNoseDropper& dropper, bool toLargerAngles, cc::krStaticPos& position) const;
   Dropper GetDropper(double level);
 
   std::vector<Surface> surfaces_;
   std::vector<krToolObstacle> bodies_;
+  misc::krAutoPointer<const krBallOnContourCollisionChecker> walls_;  // may be missing
+  double toolCenterToTipDist_ = 0;
   std::mutex mutex_;                    // of what follows
   std::map<double, Dropper> droppers_;  // onto the levels that were asked for: a job has a few
 };
