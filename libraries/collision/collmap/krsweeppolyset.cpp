@@ -143,6 +143,12 @@ std::pair<double, double> GetCircularRange(const Boundaries& covered) {
   return {low, high};
 }
 
+// Round the circle, for angles that lie on it: as std::remainder, which takes five times as long.
+double GetWayRound(double difference) {
+  const double way = std::abs(difference);
+  return way > kPi ? std::abs(way - 2 * kPi) : way;
+}
+
 double GetNearest(const Boundaries& section, double y) {
   const auto above = std::lower_bound(section.begin(), section.end(), y);
   if (above == section.begin()) return section.front();
@@ -369,8 +375,7 @@ krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
       // The other way round may be shorter.
       const double around = std::min(dx, 2 * kPi - (x1 - x0) - dx);
       if (around > 0 && around * around > result.squaredDistance * (1 + 1e-9)) return;
-      const double before = std::abs(std::remainder(x0 - toX, 2 * kPi));
-      const double after = std::abs(std::remainder(x1 - toX, 2 * kPi));
+      const double before = GetWayRound(x0 - toX), after = GetWayRound(x1 - toX);
       dx = std::min(before, after);
       x = before <= after ? x0 : x1;
     }

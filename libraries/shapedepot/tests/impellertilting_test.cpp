@@ -250,6 +250,21 @@ Turns MeasureTurns(const cadcam::krToolPath& path, double ballRadius = kBallRadi
   return turns;
 }
 
+// In radians, while the tip goes on by a millimetre.
+double GetSharpestTurnOfTips(const cadcam::krToolPath& path) {
+  const auto positions = cutcheck::GetPositions(path);
+  std::vector<double> ways(positions.size());
+  double sharpest = 0;
+  for (size_t i = 1, from = 0; i < positions.size(); ++i) {
+    ways[i] = ways[i - 1] + cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+    if (positions[i].isLink || positions[i - 1].isLink) from = i;
+    while (from + 1 < i && ways[i] - ways[from] > 1) ++from;
+    const double turn = std::acos(std::min(1.0, positions[from].axis.Dot(positions[i].axis)));
+    sharpest = std::max(sharpest, turn / std::max(1.0, ways[i] - ways[from]));
+  }
+  return sharpest;
+}
+
 // Round the edges the tool has to turn, but only there.
 TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem) {
   for (const Wheel& wheel :
@@ -330,6 +345,20 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_LT(MeasureTurns(path, JobOnSmallWheel::kBall).leaningShare, 0.05);
   }
+}
+
+// The ball that stands for a flat tip goes on evenly along the end of a wall that hangs over the hub. The tip
+// itself stays behind while the tool gets up there.
+TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
+  Job job({.bladeCount = 6, .thickness = 2.5, .twist = -1.3, .from = 19.7, .to = 73.7, .lean = 0.4});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+  impeller.GetCutParams().SetStepover(2 * kBallRadius);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 10 * mathdef::kDegToRad);
 }
 
 // Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie

@@ -14,6 +14,9 @@ namespace {
 
 using Attributes = cadcam::krTPGenericAttributes;
 
+// Of a hub below flat tips. Most jobs leave less somewhere, above all where cuts end.
+constexpr double kWorstUntouched = 4;
+
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
   const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
@@ -116,7 +119,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     hasGaps =
         clearsChannels &&
         (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-         (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
+         (layer->untouchedHub && layer->untouchedHub->MeasureWorst() > kWorstUntouched * toolRadius_));
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. Below a hub's
     // only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && left.isTorn && (left.hasGaps || left.hasLostCuts) &&

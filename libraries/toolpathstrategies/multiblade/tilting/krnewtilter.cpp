@@ -34,9 +34,10 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   }
 }
 
-double krNewTilter::GetShortWay(bool isFinal) const {
-  // While the tool turns, a flat tip stays behind the ball that stands for it.
-  const double lag = isFinal ? kTurnOnTheSpot * params_.tipDescent : 0;
+double krNewTilter::GetShortWay() const {
+  // While the tool turns, a flat tip stays behind the ball that stands for it. Slices of channels that were
+  // turned for the sake of a flat tip would make all cuts between them lean.
+  const double lag = params_.levelsFinalCuts ? 0 : kTurnOnTheSpot * params_.tipDescent;
   return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) + lag;
 }
 

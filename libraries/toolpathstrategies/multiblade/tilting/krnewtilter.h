@@ -94,9 +94,7 @@ class krNewTilter {
 
   const krNewTilterParams& GetParams() const { return params_; }
   // Over which the tool turns a little only, see sharpturns.h.
-  double GetShortWay() const { return GetShortWay(!params_.levelsFinalCuts); }
-  // Slices of channels that were turned for the sake of a flat tip would make all cuts between them lean.
-  double GetShortWay(bool isFinal) const;
+  double GetShortWay() const;
   const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
   void CheckAbort() const;
 

@@ -136,6 +136,32 @@ double GetLeaningShare(const krSlice& slice, const krSlice& untilted) {
   return all > 0 ? leaning / all : 0;
 }
 
+double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
+  double sharpest = 0;
+  for (const auto& cut : slice)
+    sharpest = std::max(sharpest, GetSharpestTurn(shortWay, *cut, cut->EndsAtStart()));
+  return sharpest;
+}
+
+// Flat tips will be lowered onto the layer, and then go another way than the ball that stands for them.
+bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
+  const double descent = tilter.GetParams().tipDescent;
+  return descent > 0 && std::ranges::any_of(slice, [&](const auto& cut) {
+           std::optional<krToolPosition::Point> last;
+           double way = 0;
+           for (const auto& position : *cut) {
+             const krToolPosition::Point& axis = position->GetToolDir();
+             const double rise = std::clamp(axis.Dot(position->GetHubDir()), 1e-3, 1.0);
+             const double drop = descent * (1 - std::sqrt(1 - rise * rise)) / rise;
+             const krToolPosition::Point tip = position->GetSphereCenter() - axis * drop;
+             way += last ? Distance(*last, tip) : 0;
+             last = tip;
+             position->SetHeight(way);
+           }
+           return FindSharpTurn(tilter.GetShortWay(), *cut).has_value();
+         });
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -438,8 +464,21 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  for (const auto& cut : slice) LevelSharpTurns(tilter_.GetShortWay(true), *cut);
-  return TiltAnew(slice, {.checkFirst = true});
+  krNewTilterParams params = tilter_.GetParams();
+  params.levelsFinalCuts = false;
+  const krNewTilterInterface slower(params, creator_);
+  for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
+  const auto original = slice.Clone();
+  if (TiltAnew(slice, {.checkFirst = true})) return true;
+  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
+  if (!DoTipsTurnSharply(tilter_, slice)) return false;
+  slower.TiltAnew(*original, {.checkFirst = true});
+  const auto getSharpestTurn = [&](const krSlice& tilted) {
+    return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
+  };
+  const bool isMoreTorn = original->IsIncomplete() && !slice.IsIncomplete();
+  if (!isMoreTorn && getSharpestTurn(*original) < getSharpestTurn(slice)) slice = *original;
+  return false;
 }
 
 // Turned by whole sectors the tool meets the same blades again, whatever stands beside them.

@@ -43,27 +43,35 @@ double krUntouchedHub::GetGap(const Point& place, const Stand& stand) const {
   return (height < 0 ? std::hypot(off, height) : off) - bullMinor_;
 }
 
-double krUntouchedHub::FindLongest() const {
+double krUntouchedHub::MeasureWorst() const {
   using Box = cadcam::kr3dBoundingBox<double>;
   std::vector<uint32_t> numbers(stands_.size());
   for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = i;
   const cadcam::krBinarySpatialTree<uint32_t, Box> tips(
       numbers, [&](uint32_t i) { return Box(stands_[i].tip, stands_[i].tip); });
-  const auto isTouched = [&](const Stand& stand) {
-    if (GetGap(stand.place, stand) <= limit_) return true;
+  const auto measureLeft = [&](const Stand& stand) {
+    double left = GetGap(stand.place, stand);
+    if (left <= limit_) return left;
     const double reach = 2 * (bullMajor_ + bullMinor_);
-    return tips.Visit([&](const Box& box) { return box.GetSquaredDistance(stand.place) <= reach * reach; },
-                      [&](uint32_t i) { return GetGap(stand.place, stands_[i]) <= limit_; });
+    tips.Visit([&](const Box& box) { return box.GetSquaredDistance(stand.place) <= reach * reach; },
+               [&](uint32_t i) {
+                 left = std::min(left, GetGap(stand.place, stands_[i]));
+                 return left <= limit_;
+               });
+    return left;
   };
   const auto isFillet = [&](const Stand& stand) {
     return fillets_ && fillets_->Check(stand.center, -limit_);
   };
-  double longest = 0, start = 0;
+  double worst = 0, stretch = 0, start = 0;
   for (const Stand& stand : stands_) {
-    if (stand.length == 0 || isTouched(stand) || isFillet(stand)) start = stand.length;
-    longest = std::max(longest, stand.length - start);
+    const double left = measureLeft(stand);
+    stretch += left / limit_ * (stand.length - start);
+    if (stand.length == 0 || left <= limit_ || isFillet(stand)) stretch = 0;
+    start = stand.length;
+    worst = std::max(worst, stretch);
   }
-  return longest;
+  return worst;
 }
 
 }  // namespace RotConfSpace

@@ -26,8 +26,9 @@ class krUntouchedHub {
   // Several threads may add cuts at once.
   void AddCut(const std::vector<krToolStop>& stops);
 
-  // Of all cuts, the longest stretch below which more is left than balls would leave between them.
-  double FindLongest() const;
+  // Of all cuts, the worst stretch below which more is left than balls would leave between them. It's as long
+  // as the stretch, and as many times longer as more is left.
+  double MeasureWorst() const;
 
  private:
   using Point = krToolPosition::Point;
