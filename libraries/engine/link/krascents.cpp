@@ -109,11 +109,6 @@ krAscents::Contour krAscents::BuildFeedWay(const std::vector<CIntersectionPoint>
   return link;
 }
 
-// From the end of a cut to an earlier point.
-krAscents::Contour krAscents::BuildWayBack(const CContour& cut, size_t last) {
-  return ReportCollisions(BuildFeedWay({cut.points.rbegin(), cut.points.rend() - last}, false));
-}
-
 // The ascent goes on above it.
 krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const {
   const auto end = ascent.places.begin() + ascent.movesInStock;
@@ -124,37 +119,53 @@ krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const 
   return BuildFeedWay(places, isDown);
 }
 
-// Where the tool can't go up from the end of a cut, it goes back along the cut until it can.
-krAscents::Ascent krAscents::BuildRetract(const CContour& from) {
-  const auto goUp = [&](const CContour& cut) {
-    Ascent ascent = FindFreeAscent(cut.points.back(),
-                                   [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
-    if (ascent.movesInStock > 0) ascent.parts.push_back(TakeWayInStock(ascent, false));
-    return ascent;
-  };
-  const Ascent straight = goUp(from);
+// Where the tool can't go up from the end of a cut, or down to it, it goes along the cut until it can.
+krAscents::Ascent krAscents::FindAscentAlong(const CContour& cut, bool isDown,
+                                             const std::function<Ascent(const CContour& rest)>& build) {
+  const Ascent straight = build(cut);
   if (!IsColliding(straight)) return straight;
-  CContour rest = from;
+  const std::vector<CIntersectionPoint>& points = cut.points;
+  const size_t count = points.size();
   double way = 0, next = toolDiameter_;
-  while (rest.points.size() > 1) {
-    const Point left = ConvertToJob(rest.points.back()).position;
-    rest.points.pop_back();
-    way += Distance(left, ConvertToJob(rest.points.back()).position);
-    if (way < next && rest.points.size() > 1) continue;
+  for (size_t left = 1; left < count; ++left) {
+    const size_t i = isDown ? left : count - 1 - left;
+    way += Distance(ConvertToJob(points[isDown ? i - 1 : i + 1]).position, ConvertToJob(points[i]).position);
+    if (way < next && left + 1 < count) continue;
     next = 2 * way;
-    Ascent ascent = goUp(rest);
+    const auto at = points.begin() + static_cast<std::ptrdiff_t>(i);
+    CContour rest;
+    rest.points.assign(isDown ? at : points.begin(), isDown ? points.end() : at + 1);
+    Ascent ascent = build(rest);
     if (IsColliding(ascent)) continue;
-    ascent.parts.insert(ascent.parts.begin(), BuildWayBack(from, rest.points.size() - 1));
+    std::vector<CIntersectionPoint> passed(isDown ? points.begin() : at, isDown ? at + 1 : points.end());
+    std::ranges::reverse(passed);
+    const Contour wayBack = ReportCollisions(BuildFeedWay(passed, isDown));
+    ascent.parts.insert(isDown ? ascent.parts.end() : ascent.parts.begin(), wayBack);
     return ascent;
   }
   return straight;
 }
 
+krAscents::Ascent krAscents::BuildRetract(const CContour& from) {
+  return FindAscentAlong(from, false, [&](const CContour& cut) {
+    Ascent ascent = FindFreeAscent(cut.points.back(),
+                                   [&](const Rise& rise) { return Contours{BuildRetractPart(cut, rise)}; });
+    if (ascent.movesInStock > 0) ascent.parts.push_back(TakeWayInStock(ascent, false));
+    return ascent;
+  });
+}
+
 krAscents::Ascent krAscents::BuildApproach(const CContour& to, const CIntersectionPoint& start,
                                            const krLeadController& lead) {
-  Ascent ascent = FindFreeAscent(start, [&](const Rise& rise) { return BuildApproachPart(to, lead, rise); });
-  if (ascent.movesInStock > 0) ascent.parts.insert(ascent.parts.begin(), TakeWayInStock(ascent, true));
-  return ascent;
+  const Point toCopy = start.position - to.points.front().position;
+  return FindAscentAlong(to, true, [&](const CContour& cut) {
+    CIntersectionPoint place = cut.points.front();
+    place.position += toCopy;
+    Ascent ascent =
+        FindFreeAscent(place, [&](const Rise& rise) { return BuildApproachPart(cut, lead, rise); });
+    if (ascent.movesInStock > 0) ascent.parts.insert(ascent.parts.begin(), TakeWayInStock(ascent, true));
+    return ascent;
+  });
 }
 
 // From one ascent to the other. Where a large holder touches the part at clearance height, the tool goes

@@ -30,7 +30,8 @@ class krAscents : public krVerticalWays {
  private:
   static bool IsColliding(const Ascent& ascent);
   Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
-  Contour BuildWayBack(const CContour& cut, size_t last);
+  Ascent FindAscentAlong(const CContour& cut, bool isDown,
+                         const std::function<Ascent(const CContour& rest)>& build);
   Contour TakeWayInStock(Ascent& ascent, bool isDown) const;
   Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);

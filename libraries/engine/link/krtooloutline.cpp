@@ -9,7 +9,7 @@
 krToolOutline::krToolOutline(const C5AxisTool& tool)
     : toolRadius_(tool.GetDiameter() / 2), cornerRadius_(tool.GetCornerRadius()) {
   const auto profile =
-      cadcam::krToolProfileContourExtractor::GetContour(*tool.GetTool(), cadcam::ShoulderParts);
+      cadcam::krToolProfileContourExtractor::GetContour(*tool.GetTool(), cadcam::AllParts);
   if (!profile) throw krTpengineEx(0, L"Only tools that turn have an outline");
   constexpr double kFineness = 0.002;  // of the tool's radius
   const auto polyline =

@@ -1,4 +1,4 @@
-// How wide a tool's flutes and shank are, from the tip up.
+// How wide a tool is with its arbor and holder, from the tip up.
 #pragma once
 
 #include <vector>

@@ -10,6 +10,14 @@
 using cadcam::krTPLink;
 using Point = CIntersectionPoint::Point;
 
+namespace {
+
+void MarkAsColliding(CContour& way) {
+  for (CIntersectionPoint& point : way.points) point.isColliding = true;
+}
+
+}  // namespace
+
 CIntersectionPoint krVerticalWays::ConvertToJob(const CIntersectionPoint& point) const {
   CContour single;
   single.AddTail(point);
@@ -32,9 +40,7 @@ CIntersectionPoint krVerticalWays::MakePoint(const CIntersectionPoint& place, do
 }
 
 krVerticalWays::Contour krVerticalWays::ReportCollisions(const Contour& contour) {
-  if (collisions_.IsCollide(*contour)) {
-    for (CIntersectionPoint& point : contour->points) point.isColliding = true;
-  }
+  if (collisions_.IsCollide(*contour)) MarkAsColliding(*contour);
   return contour;
 }
 
@@ -105,5 +111,13 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);
-  return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach)), ReportCollisions(ramp)};
+  const Contour down = FinishVerticalWay(way, krTPLink::Approach);
+  // As one way: only where the cut is may it come as near as that.
+  CContour whole = *down;
+  whole.points.insert(whole.points.end(), ramp->points.begin(), ramp->points.end());
+  if (collisions_.IsCollide(whole)) {
+    MarkAsColliding(*down);
+    MarkAsColliding(*ramp);
+  }
+  return {down, ramp};
 }

@@ -398,6 +398,26 @@ TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
   }
 }
 
+// Also in the middle of the job, and into the first cut.
+TEST(krCartesianLinker, ComesDownFartherOnWhereACutBeginsWithoutRoomAboveIt) {
+  for (const bool isFirst : {true, false}) {
+    SCOPED_TRACE(isFirst);
+    Job job;
+    job.AddRing(0, 30, 95, 100);
+    if (!isFirst) job.AddCut({-78, 40, 0}, {-78, 50, 0});
+    job.AddCut({-30, 0, 0}, {-40, 0, 0});
+    const auto& cut = job.cuts.GetPassList().back().GetSliceList().back().GetContList().back();
+    for (const double x : {-50, -60, -78}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
+    const auto path = job.Link();
+    for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+    const CContour& way = *path[path.size() - 3];
+    EXPECT_EQ(0, GetKinds(path)[path.size() - 3]);
+    EXPECT_EQ(Point(-30, 0, 0), way.points.back().position);
+    EXPECT_GT(-40, way.points.front().position.x);
+    for (const CIntersectionPoint& point : way.points) EXPECT_FALSE(point.markFlag);
+  }
+}
+
 // Only where a cut lies a little too deep may its links.
 TEST(krCartesianLinker, ReportsALittleTouchAtTheUpperEndOfAWay) {
   constexpr double kToolLength = 90;

@@ -106,6 +106,23 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
   }
 }
 
+// The mill stands beside the bar, and the arbor above it over the bar's upper rim.
+TEST(krStandingStock, ArborsStopAboveWhatStandsBesideTheMill) {
+  cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+  dimensions.fluteLength = dimensions.shoulderLength = kLength;
+  dimensions.arbor = cadcam::CreateCylindricalArbor(60, 30, dimensions.units);
+  const C5AxisTool tool(
+      misc::krAutoPointer<cadcam::krTool>(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 1)));
+  const krTurnedBlank blank{
+      {Point(), Point(0, 0, 1)},
+      cadcam::kr2dPolyLine<double>(
+          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+  const krStandingStock stock(blank, krToolOutline(tool), {});
+  constexpr double kTip = 10;
+  const auto goUp = [](double above) { return CIntersectionPoint({75, 0, kTip + above}, {0, 0, 1}); };
+  EXPECT_NEAR(stock.GetHeight(goUp, 0, 0, 40), kTop - kTip - kLength, 1);
+}
+
 // Moves to a side and turns, on which also the flutes may touch.
 TEST(krStandingStock, ToolsThatLeaveTheirAxisMeetWhatStandsBesideThem) {
   const struct {

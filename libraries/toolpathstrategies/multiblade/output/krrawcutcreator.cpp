@@ -117,11 +117,11 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         clearsChannels &&
         (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
          (layer->untouchedHub && layer->untouchedHub->FindLongest() > 3 * toolRadius_));
-    // Below a hub's only layer there is none that would meet what is left.
-    if (avoidsIncompleteLayers && left.isTorn && !krImpellerParamsHelper::IsHubFinish(params_)) {
-      hasGaps = true;  // all of this layer, however little of it is out of reach
+    // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. Below a hub's
+    // only layer there is none that would meet what is left.
+    if (avoidsIncompleteLayers && left.isTorn && (left.hasGaps || left.hasLostCuts) &&
+        !krImpellerParamsHelper::IsHubFinish(params_))
       break;
-    }
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);

@@ -491,21 +491,30 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
-  if (!tilter_.GetParams().swarfTilt || slice.IsIncomplete()) return TiltAllCuts(tilter_, run, slice);
   krNewTilterParams params = tilter_.GetParams();
+  const bool hasGivenDirections = params.swarfTilt;
+  if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())
+    return TiltAllCuts(tilter_, run, slice);
   // Given directions may turn sharply, too.
-  if (!params.keepCutEnds && !run.keepMarks) {
+  if (hasGivenDirections && !params.keepCutEnds && !run.keepMarks) {
     for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   }
   const auto original = slice.Clone();
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    double sharpest = 0;
-    for (const auto& cut : tilted)
-      sharpest = std::max(sharpest, GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()));
-    return sharpest;
+  constexpr double kAsLong = 0.999;
+  struct Measures {
+    double sharpestTurn = 0, length = 0;
+  };
+  const auto measure = [&](const krSlice& tilted) {
+    Measures measures;
+    for (const auto& cut : tilted) {
+      measures.sharpestTurn =
+          std::max(measures.sharpestTurn, GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()));
+      measures.length += cut->GetLength();
+    }
+    return measures;
   };
   struct Attempt {
     double swellDistance;
@@ -514,14 +523,19 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   for (const Attempt& attempt :
        {Attempt{10 * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
     const bool isTorn = slice.IsIncomplete();
-    const double sharpest = getSharpestTurn(slice);
-    if (!isTorn && sharpest <= kTurnOnTheSpot) break;
+    const Measures now = measure(slice);
+    if (!isTorn && now.sharpestTurn <= kTurnOnTheSpot) break;
     if (areFree && attempt.staysNearGiven) continue;  // it would be left as it is again
+    if (!hasGivenDirections && !attempt.staysNearGiven) break;
     params.swellDistance = attempt.swellDistance;
-    params.swarfTilt = attempt.staysNearGiven;
+    params.swarfTilt = hasGivenDirections && attempt.staysNearGiven;
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
-    if (!retried->IsIncomplete() && (isTorn || getSharpestTurn(*retried) < sharpest)) slice = *retried;
+    const Measures then = measure(*retried);
+    const bool turnsLess = then.sharpestTurn < now.sharpestTurn;
+    if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length
+                                          : !retried->IsIncomplete() && (isTorn || turnsLess))
+      slice = *retried;
   }
   return areFree;
 }

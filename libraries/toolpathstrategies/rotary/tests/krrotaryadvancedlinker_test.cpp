@@ -212,4 +212,27 @@ TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
   }
 }
 
+// At both ends of the cut, the shank passes 0.3 beside a clamp, below which the cut has more room: its arbor
+// is thinner there.
+TEST(krRotaryAdvancedLinker, RampsKeepTheDistanceThatCutsKeep) {
+  for (const double distance : {0.2, 0.5}) {
+    for (const bool isRamp : {false, true}) {
+      Job job;
+      krLeadController& lead = job.params.GetLinkParams().GetFirstEntry().GetLeadController();
+      lead.SetIsUsed(isRamp);
+      lead.GetLeadParams().SetAngle(5);
+      std::vector<Point> corners;
+      for (const auto& [height, degrees] :
+           {std::pair(-5.3, 37), {-5.3, 43}, {-9.0, 40}, {35.3, 37}, {35.3, 43}, {39.0, 40}})
+        corners.push_back(job.space.ToCartesian({kRadius + 41.2, height, degrees * mathdef::kDegToRad}));
+      job.collisions.AddMeshes({misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+                                   corners, std::vector{cadcam::krTTriangle<double>(0, 1, 2), {3, 4, 5}},
+                                   measures::krUnitsFactory::Metric)},
+                               distance);
+      job.AddCut(40, 0, 30);
+      EXPECT_EQ(job.Link().front()->points.front().isColliding, distance > 0.3) << distance << isRamp;
+    }
+  }
+}
+
 }  // namespace

@@ -492,7 +492,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   } cases[] = {{0.1, Mode::RmHmRoughAllLayers, 2, 0},
                {0.9, Mode::RmHmRoughAllLayers, 2, 1},
                {0, Mode::RmHmAvoidIncompleteLayers, 2, 0},
-               {0.1, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
+               {0.1, Mode::RmHmAvoidIncompleteLayers, 2, 0},
+               {0.9, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
   for (const auto& c : cases) {
     GetCutParams().SetRestMaterialHandlingMode(c.mode);
     size_t warnings = 0;

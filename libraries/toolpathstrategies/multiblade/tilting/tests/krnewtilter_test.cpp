@@ -662,6 +662,25 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   EXPECT_LT(farthest, 15 * kDegToRad);
 }
 
+// What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
+TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
+  const test::Channel channel;
+  for (const double reach : {2.0, 6.0}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxLeadAngle = 60 * kDegToRad;
+    const auto slice = MakeLeaningSlice(channel, 20, 80, 0.25, [](double) { return 0; });
+    const auto given = slice->Clone();
+    const krToolPosition& middle = **std::next(slice->front()->begin(), 120);
+    const Point side = middle.GetToolDir().Cross(middle.GetCutDir());
+    for (double off = -reach; off <= reach; off += 0.5)
+      AddObstacle(setup, middle.GetSphereCenter() + middle.GetToolDir() * 10 + side * off);
+    krNewTilterInterface(setup.params, channel.creator).TestFinalSlice(*slice);
+    ASSERT_EQ(slice->front()->size(), given->front()->size());
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    EXPECT_EQ(slice->front()->front()->GetToolDir() == given->front()->front()->GetToolDir(), reach == 2);
+  }
+}
+
 // The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the
 // spot.
 TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
