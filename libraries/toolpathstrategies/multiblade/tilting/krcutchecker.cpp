@@ -267,10 +267,13 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
     const krToolPosition &a = **from, &b = **to;
     const krPositionTiltInfo& infoA = infos[*from];
     krPositionTiltInfo& infoB = infos[*to];
-    if ((b.GetSphereCenter() - a.GetSphereCenter()).Length() < params_.calcTolerance) continue;
     // Kept neighbours were checked before, unless they are the given ends of a cut with nothing between them.
     const bool areKept = infoA.keepDirection && infoB.keepDirection;
     if (!infoA.hasMap || !infoB.hasMap || (areKept && cut.size() > 2)) continue;
+    // A long tool that turns on the spot may still sweep through something.
+    if ((b.GetSphereCenter() - a.GetSphereCenter()).Length() < params_.calcTolerance &&
+        !IsTiltCollidingBetween(cut, a, b))
+      continue;
     if (!areKept && b.GetHeight() - a.GetHeight() < kShortWay * params_.impellerSize &&
         a.GetToolDir().Dot(b.GetToolDir()) < std::cos(kTurnOnTheSpot)) {
       turns.push_back(&infoB);

@@ -34,6 +34,8 @@ constexpr double kExtraClearance = 0.2 * kDegToRad;
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
 // After so many passes over one piece, samples that still collide are given up.
 constexpr int kMostPasses = 200;
+// After so many, the path is only mended where something is in the way.
+constexpr int kMostWholePasses = 12;
 // By so much the lead may leave its limits where the tool would turn on the spot otherwise.
 constexpr double kLeadSlack = 10 * kDegToRad;
 
@@ -68,7 +70,7 @@ class CutTilting {
     for (auto piece = pieces_.begin(); piece != pieces_.end();) {
       tilter_.CheckAbort();
       if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
-      if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes > kMostPasses)) continue;
+      if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
       ++piece;
       passes = 0;
       StartAnew();
@@ -124,7 +126,7 @@ class CutTilting {
   }
 
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
-  bool TiltPiece(Pieces::iterator at, bool isLastResort) {
+  bool TiltPiece(Pieces::iterator at, int passes) {
     krCut& piece = **at;
     const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
@@ -137,6 +139,7 @@ class CutTilting {
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
+    if (passes > kMostWholePasses && method_ == kTiltWindowBand) turns_.isFound = true;
     if (!(turns_.isFound && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) &&
         !FindTiltPath(at, isClosed))
       return false;
@@ -144,7 +147,7 @@ class CutTilting {
         GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) > kTurnOnTheSpot && WidenLeadLimits(piece))
       return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
-    if (!checker_.CheckSampleDirections(piece, infos_, isLastResort) ||
+    if (!checker_.CheckSampleDirections(piece, infos_, passes > kMostPasses) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
         !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
       return false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -46,6 +47,7 @@ struct Station {
   bool hasLead = false, hasTarget = false, isLimited = true;
   std::optional<collMap::krSweepPolySet> map{};  // of the samples there
   std::optional<Point> fixed{};
+  bool isKept = false;  // as it was in an earlier path
 };
 
 class EvenPath {
@@ -66,6 +68,9 @@ class EvenPath {
       count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
       turnWeight_ = std::pow(kWayBack * params_.impellerSize / step_, 2);
+      // On the whole way there may be more room to turn than beside the samples.
+      if (MendPath() && GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot)
+        return true;
       MakeStations();
       if (!FindPath()) continue;
       Smooth();
@@ -76,13 +81,46 @@ class EvenPath {
   }
 
  private:
+  // Most of an earlier path is still free. The tool only has to lean otherwise beside samples where it isn't.
+  bool MendPath() {
+    if (!turns_.isFound) return false;
+    const std::vector<bool> isKept = FindKeptStations();
+    if (std::ranges::all_of(isKept, std::identity())) return true;
+    if (std::ranges::none_of(isKept, std::identity())) return false;
+    MakeStations(isKept);
+    if (!FindPath()) return false;
+    Smooth();
+    Apply();
+    return true;
+  }
+
+  std::vector<bool> FindKeptStations() const {
+    std::vector<bool> isKept(count_ + 1, true);
+    const int reach = static_cast<int>(std::ceil(2 * kWayBack * params_.impellerSize / step_));
+    const int last = static_cast<int>(count_);
+    for (const auto& position : cut_) {
+      const krPositionTiltInfo& info = infos_[position];
+      const Point& direction = position->GetToolDir();
+      if (!info.hasMap || info.keepDirection || info.freeDirection == direction ||
+          IsInside(info.rawMap, AnglesFromDirection(tilter_.GetFrame(), direction), true))
+        continue;
+      const int middle = static_cast<int>(std::lround(position->GetHeight() / step_));
+      for (int i = middle - reach; i <= middle + reach; ++i) {
+        const int station = isClosed_ ? (i % last + last) % last : std::clamp(i, 0, last);
+        isKept[static_cast<size_t>(station)] = false;
+      }
+    }
+    if (isClosed_) isKept[count_] = isKept[0];
+    return isKept;
+  }
+
   Point ToFrame(const Point& direction) const { return tilter_.GetFrame().Rotate(direction); }
   Point ToPart(const Point& d) const {
     const collMap::krVirtualRotator& frame = tilter_.GetFrame();
     return frame.GetZeroDegreeVector() * d.x + frame.Get90DegreeVector() * d.y + frame.GetAxis() * d.z;
   }
 
-  void MakeStations() {
+  void MakeStations(const std::vector<bool>& isKept = {}) {
     stations_.assign(count_ + 1, {});
     auto next = std::next(cut_.begin());
     for (size_t i = 0; i <= count_; ++i) {
@@ -92,8 +130,10 @@ class EvenPath {
     }
     for (const auto& position : cut_) {
       const krPositionTiltInfo& info = infos_[position];
-      const auto i = static_cast<size_t>(std::lround(position->GetHeight() / step_));
-      const auto mark = [&](Station& station) {
+      const auto nearest = static_cast<size_t>(std::lround(position->GetHeight() / step_));
+      const auto mark = [&](size_t i) {
+        if (!isKept.empty() && isKept[i]) return;
+        Station& station = stations_[i];
         if (info.keepDirection) {
           station.fixed = ToFrame(position->GetToolDir());
         } else if (info.hasMap) {
@@ -101,12 +141,17 @@ class EvenPath {
           if (!common.IsEmpty()) station.map = std::move(common);
         }
       };
-      mark(stations_[i]);
-      if (isClosed_ && i == 0) mark(stations_[count_]);
-      if (isClosed_ && i == count_) mark(stations_[0]);
+      mark(nearest);
+      if (isClosed_ && nearest == 0) mark(count_);
+      if (isClosed_ && nearest == count_) mark(0);
     }
     ReleaseBesideFixedOnes(stations_.begin(), stations_.end());
     ReleaseBesideFixedOnes(stations_.rbegin(), stations_.rend());
+    for (size_t i = 0; i < isKept.size(); ++i) {
+      if (!isKept[i]) continue;
+      stations_[i].fixed = stations_[i].current;
+      stations_[i].isKept = true;
+    }
   }
 
   // Given directions may lie beyond the limits. Up to the next sample the tool comes back from there.
@@ -197,40 +242,45 @@ class EvenPath {
     choices.push_back({cell, static_cast<float>(cost)});
   }
 
+  void Collect(const krDirectionLattice& lattice, size_t i, const Point& middle, double reach) {
+    const Station& station = stations_[i];
+    choices_[i].clear();
+    choices_[i].reserve(
+        static_cast<size_t>((1 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
+    const auto add = [&](uint16_t cell, double) {
+      if (station.fixed || FindFree(station, lattice, cell))
+        AddChoice(station, lattice.GetDirection(cell), cell, choices_[i]);
+    };
+    if (station.fixed) {
+      lattice.VisitNear(*station.fixed, lattice.GetSpacing(), add);
+    } else {
+      lattice.VisitNear(middle, reach, add);
+    }
+  }
+
+  template <class GetMiddle>
+  bool Refine(const GetMiddle& getMiddle, double reach) {
+    const krDirectionLattice& fine = GetFineLattice();
+    choices_.resize(count_ + 1);
+    for (size_t i = 0; i <= count_; ++i) Collect(fine, i, getMiddle(i), reach);
+    const std::vector<uint16_t> way = FindWay(fine, choices_);
+    path_.clear();
+    for (size_t i = 0; i < way.size(); ++i) {
+      const Station& station = stations_[isClosed_ ? i % count_ : i];  // whose choices were taken
+      path_.push_back(station.fixed ? *station.fixed : *FindFree(station, fine, way[i]));
+    }
+    return !way.empty();
+  }
+
   bool FindPath() {
-    const krDirectionLattice &coarse = GetCoarseLattice(), &fine = GetFineLattice();
-    krDirectionChoices choices(count_ + 1);
-    const auto collect = [&](const krDirectionLattice& lattice, size_t i, const Point& middle, double reach) {
-      const Station& station = stations_[i];
-      choices[i].clear();
-      choices[i].reserve(
-          static_cast<size_t>((1 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
-      const auto add = [&](uint16_t cell, double) {
-        if (station.fixed || FindFree(station, lattice, cell))
-          AddChoice(station, lattice.GetDirection(cell), cell, choices[i]);
-      };
-      if (station.fixed) {
-        lattice.VisitNear(*station.fixed, lattice.GetSpacing(), add);
-      } else {
-        lattice.VisitNear(middle, reach, add);
-      }
-    };
-    const auto refine = [&](const auto& getMiddle, double reach) {
-      for (size_t i = 0; i <= count_; ++i) collect(fine, i, getMiddle(i), reach);
-      const std::vector<uint16_t> way = FindWay(fine, choices);
-      path_.clear();
-      for (size_t i = 0; i < way.size(); ++i) {
-        const Station& station = stations_[isClosed_ ? i % count_ : i];  // whose choices were taken
-        path_.push_back(station.fixed ? *station.fixed : *FindFree(station, fine, way[i]));
-      }
-      return !way.empty();
-    };
-    if (turns_.isFound && refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
-    for (size_t i = 0; i <= count_; ++i) collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
-    const std::vector<uint16_t> way = FindWay(coarse, choices);
+    if (turns_.isFound && Refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
+    const krDirectionLattice& coarse = GetCoarseLattice();
+    choices_.resize(count_ + 1);
+    for (size_t i = 0; i <= count_; ++i) Collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
+    const std::vector<uint16_t> way = FindWay(coarse, choices_);
     if (way.empty()) return false;
     const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };
-    return refine(getMiddle, 3 * kCoarse) || refine(getMiddle, 8 * kCoarse);
+    return Refine(getMiddle, 3 * kCoarse) || Refine(getMiddle, 8 * kCoarse);
   }
 
   std::vector<uint16_t> FindWay(const krDirectionLattice& lattice, const krDirectionChoices& choices) const {
@@ -262,6 +312,7 @@ class EvenPath {
       const double place = position->GetHeight() / step_;
       const size_t i = std::min(static_cast<size_t>(std::max(0.0, place)), count_ - 1);
       const double share = std::min(1.0, place - static_cast<double>(i));
+      if (stations_[i].isKept && stations_[i + 1].isKept) continue;
       position->SetToolDir(ToPart(path_[i] * (1 - share) + path_[i + 1] * share).Normalized());
       krToolPositionCreator::UpdateToolDirReverse(*position);
     }
@@ -276,6 +327,7 @@ class EvenPath {
   size_t count_ = 0;
   double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;
+  krDirectionChoices choices_;
   std::vector<Point> path_;  // in the rotator's frame
 };
 

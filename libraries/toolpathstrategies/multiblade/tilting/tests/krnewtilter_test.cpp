@@ -963,4 +963,29 @@ TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
   }
 }
 
+// The ball hardly moves, while a long tool turns from one side of a peg to the other.
+TEST(NewTilter, ToolsThatTurnAtOnePlaceKeepOffWhatStandsBetween) {
+  constexpr double kRadius = 3, kTurn = 4.2 * kDegToRad;  // as far as the shank just passes
+  for (const bool isInTheWay : {true, false}) {
+    MillSetup setup({0, 0, 1}, kRadius, 60);
+    AddObstacle(setup, {0, isInTheWay ? 2.5 : 4, 30});
+    krCut cut;
+    for (const double side : {-1, 1}) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({0.2 * side * kTolerance, 0, 0});
+      cut.back()->SetToolDir({std::sin(side * kTurn), 0, std::cos(kTurn)});
+      cut.back()->SetHubDir({0, 0, 1});
+      cut.back()->SetCutDir({1, 0, 0});
+      ASSERT_FALSE(
+          setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *cut.back())));
+    }
+    cut.SetHeights();
+    krPositionTiltInfos infos(false);
+    for (const auto& position : cut) infos[position].hasMap = true;
+    const krNewTilter tilter(setup.params);
+    EXPECT_EQ(krCutChecker(tilter).CheckGapsBetweenSamples(cut, infos), !isInTheWay);
+    EXPECT_EQ(cut.size() > 2, isInTheWay);
+  }
+}
+
 }  // namespace
