@@ -115,7 +115,7 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
-  if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams())) AddToolBodyToRetractor();
+  if (GetBullMajor() > 0 && (Helper::IsHubFinish(*GetParams()) || info_.isAdaptive)) AddToolBodyToRetractor();
   if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   if (toolRetractor_ && info_.isAdaptive) toolRetractor_->GoOffWalls(bladeChecker_, GetToolCenterToTipDist());

@@ -7,6 +7,13 @@
 
 namespace RotConfSpace {
 
+namespace {
+
+// Of the tolerance: so far beside walls tools stand that went off them. Any nearer, they might still touch.
+constexpr double kGap = 0.25;
+
+}  // namespace
+
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) const {
   for (const Surface& surface : surfaces_) {
     if (surface.isOnTheWayDown && !wentDown) continue;
@@ -20,7 +27,6 @@ void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool t
                                         cc::krStaticPos& position) const {
   constexpr int kMostSteps = 3;
   constexpr double kFarthest = 0.25;  // of the tool's radius: else it would go round the ends of blades
-  constexpr double kGap = 0.25;
   const auto around = space_.GetRotationAxis().Cross(position.point - space_.GetOrigin());
   const auto level = around - position.axis * around.Dot(position.axis);
   if (level.SquaredLength() == 0) return;
@@ -37,10 +43,13 @@ void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool t
     dropper.Drop(moved);
   }
   if (moved.point == position.point) return;
-  const auto isInTheWay = [&](const krToolObstacle& obstacle) {
-    return obstacle.GetWayOut(moved, moved.axis) > 0;
-  };
-  if (std::ranges::none_of(bodies_, isInTheWay)) position = moved;
+  if (IsBodyFree(moved)) position = moved;
+}
+
+bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const {
+  return std::ranges::none_of(bodies_, [&](const krToolObstacle& obstacle) {
+    return obstacle.GetWayOut(position, position.axis) > 0;
+  });
 }
 
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
@@ -89,7 +98,7 @@ void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
       ballCenter - cadcam::ClosestPointOnTriangle3d(walls_->GetTriangleByIndex(wall), ballCenter);
   if (away.SquaredLength() == 0) return;
   const auto direction = away.Normalized();
-  const auto from = position.point;
+  const cc::krStaticPos from = position;
   const auto goOut = [&](bool isWall, const cc::krStaticPos::Point& way) {
     double length = 0;
     for (const Surface& surface : surfaces_) {
@@ -97,14 +106,15 @@ void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
       const double out = surface.obstacle.GetWayOut(position, way);
       if (out <= bullMajor_ + bullMinor_) length = std::max(length, out);
     }
-    position.point += way * length;
+    if (length > 0) position.point += way * (length + kGap * tolerance_);
   };
   goOut(true, direction);
   goOut(false, (direction + position.axis).Normalized());  // fillets lie between walls and layer
-  if (position.point == from) return;
+  if (position.point == from.point) return;
   // Layers bend, and walls may hang over the tool.
   cc::krStaticPos onLayer = position;
   if (dropper.Drop(onLayer) && position.axis.Dot(onLayer.point - position.point) > 0) position = onLayer;
+  if (!IsBodyFree(position)) position = from;
 }
 
 void krImpellerToolRetractor::RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) {

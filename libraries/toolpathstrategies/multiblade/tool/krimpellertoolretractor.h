@@ -32,7 +32,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     surfaces_.push_back({obstacle, isOnTheWayDown, isClamp});
   }
 
-  // For jobs whose tools all stand on the layer: what they have to keep off above their tips.
+  // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
 
   // For cuts that a ball made beside walls: where those stop the flat tip below it, it goes off them the way
@@ -67,6 +67,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
   void GoOffWall(const krBullNoseDropper& dropper, const cc::krStaticPos::Point& ballCenter,
                  cc::krStaticPos& position) const;
+  bool IsBodyFree(const cc::krStaticPos& position) const;
   void StepAside(const krBullNoseDropper& dropper, bool toLargerAngles, cc::krStaticPos& position) const;
   Dropper GetDropper(double level);
 

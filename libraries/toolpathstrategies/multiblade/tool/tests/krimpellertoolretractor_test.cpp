@@ -81,4 +81,55 @@ TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
   }
 }
 
+// Off a wall that its flat tip grazes, the tool goes aside. Where its holder has no room there, it goes up.
+TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
+  constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01, kInside = 0.3, kHolderRadius = 15;
+  const auto metric = measures::krUnitsFactory::Metric;
+  krRotaryConfigurationSpaceGeo geo;
+  geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
+  geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const krImpellerLayerInfo info;
+  const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(metric), geo, info, space,
+                                                                kRadius, kTolerance);
+  const auto makeTool = [&](bool isBody) {
+    cc::krCollOpPartsParams parts;
+    parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = !isBody;
+    parts.checkHolder = isBody;
+    cc::krToolManager manager(kTolerance);
+    manager.SetTool(
+        misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+            metric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(2 * kHolderRadius, 40, metric),
+            cadcam::CreateCylindricalArbor(2 * kRadius, 5, metric)}),
+        parts, metric, false);
+    return manager.GetCollTool({});
+  };
+  // Across the y axis, as high and as long as is given.
+  const auto makeWall = [&](double y, double low, double high) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const Point along(0, 0, 100);
+    triangles.AddTriangle({low, y, 0}, {high, y, 0}, Point(high, y, 0) + along);
+    triangles.AddTriangle({low, y, 0}, Point(high, y, 0) + along, Point(low, y, 0) + along);
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(metric);
+    mesh->Assign(triangles);
+    return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
+  };
+  const auto wall = makeWall(0, kHub - 5, kHub + 25);
+  const auto walls = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kRadius);
+  walls->AddMesh(wall, 0);
+  const double y = kRadius - kInside;
+  for (const double room : {0.1, 1.0}) {
+    SCOPED_TRACE(room);
+    krImpellerToolRetractor retractor(info, contours, *space, kRadius, 0, kTolerance);
+    retractor.AddSurface({wall, makeTool(false)}, true);
+    retractor.AddToBody({makeWall(y + kHolderRadius + room, kHub + 45, kHub + 120), makeTool(true)});
+    retractor.GoOffWalls(walls, kRadius);
+    cc::krStaticPos tool({kHub + 0.5, y, 50}, {1, 0, 0}, {0, 0, 1});
+    retractor.Retract(0, tool);
+    const bool goesAside = room > kInside;
+    EXPECT_NEAR(tool.point.y, goesAside ? kRadius : y, 2 * kTolerance);
+    EXPECT_EQ(tool.point.x > kHub + 20, !goesAside);
+  }
+}
+
 }  // namespace
