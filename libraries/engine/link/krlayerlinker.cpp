@@ -33,10 +33,12 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
-// Where there is no room above the end of a lead, the tool may go back as far as the cut.
-CContour AddLeadOut(const CContour& cut, const krLayerLinker::Contour& lead) {
-  CContour whole = cut;
-  if (lead.IsSet()) whole.points.insert(whole.points.end(), lead->points.begin() + 1, lead->points.end());
+// Where there is no room above the outer end of a lead, the tool may go up or come down along the cut.
+CContour AddLead(const CContour& cut, const krLayerLinker::Contour& lead, bool isLeadIn) {
+  if (!lead.IsSet()) return cut;
+  CContour whole = isLeadIn ? *lead : cut;
+  const CContour& rest = isLeadIn ? cut : *lead;
+  whole.points.insert(whole.points.end(), rest.points.begin() + 1, rest.points.end());
   return whole;
 }
 
@@ -125,7 +127,7 @@ krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CCo
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
   const Contour leadIn = BuildFreeLead(to, true, leads.GetLeadInController());
-  Contours links = BuildLinkWithoutLeads(AddLeadOut(from, leadOut), leadIn.IsSet() ? *leadIn : to, moves);
+  Contours links = BuildLinkWithoutLeads(AddLead(from, leadOut, false), AddLead(to, leadIn, true), moves);
   if (leadOut.IsSet()) links.insert(links.begin(), leadOut);
   if (leadIn.IsSet()) links.push_back(leadIn);
   return links;
@@ -160,7 +162,7 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const krLinkParams& links = params_.GetLinkParams();
   const krFirstEntry& entry = links.GetFirstEntry();
   const Contour leadIn = BuildFreeLead(to, true, entry.GetLeadController());
-  const CContour& first = leadIn.IsSet() ? *leadIn : to;
+  const CContour first = AddLead(to, leadIn, true);
   Contours way;
   const auto approach = [&](double limit) {
     way = BuildApproachPart(first, entry.GetLeadController(), {limit});
@@ -186,7 +188,7 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
   const krLinkParams& links = params_.GetLinkParams();
   const krLastExit& exit = links.GetLastExit();
   const Contour leadOut = BuildFreeLead(from, false, exit.GetLeadController());
-  const CContour last = AddLeadOut(from, leadOut);
+  const CContour last = AddLead(from, leadOut, false);
   Contours way;
   if (leadOut.IsSet()) way.push_back(leadOut);
   using Type = krLastExit::Type;

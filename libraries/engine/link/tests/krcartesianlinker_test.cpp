@@ -360,6 +360,15 @@ TEST(krCartesianLinker, MovesRapidlyOnlyOutsideOfWhatStandsBesideTheCut) {
   }
 }
 
+krLeadController MakeShortLead(bool isUsed) {
+  krLeadParams arc(measures::krUnitsFactory::Metric);
+  arc.SetType(krLeadParams::Type::VerticalTangArc);
+  arc.SetArcDiaOverToolDia(10);
+  krLeadController lead(arc);
+  lead.SetIsUsed(isUsed);
+  return lead;
+}
+
 // It ends under a ceiling right above the tool, maybe with a short way out. Cuts that lie a little too deep
 // must not hide the ceiling.
 TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
@@ -371,13 +380,8 @@ TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
     SCOPED_TRACE(testing::Message() << hasLead << " " << depth);
     Job job;
     const double z = depth > 0 ? -2.5 * job.params.GetCutTolerance() - depth : 0;
-    krLeadParams arc(measures::krUnitsFactory::Metric);
-    arc.SetType(krLeadParams::Type::VerticalTangArc);
-    arc.SetArcDiaOverToolDia(10);
-    krLeadController lead(arc);
-    lead.SetIsUsed(hasLead);
     krLeadInOutController leads(measures::krUnitsFactory::Metric);
-    leads.SetLeadOutController(lead);
+    leads.SetLeadOutController(MakeShortLead(hasLead));
     krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
     for (krMoveHandling* moves : {&gaps.GetSmallMoveHandling(), &gaps.GetLargeMoveHandling()})
       moves->SetMoveLeadController(leads);
@@ -398,11 +402,18 @@ TEST(krCartesianLinker, GoesBackAlongACutThatEndsWithoutRoomAboveIt) {
   }
 }
 
-// Also in the middle of the job, and into the first cut.
+// Also in the middle of the job, and into the first cut, maybe with a short way in.
 TEST(krCartesianLinker, ComesDownFartherOnWhereACutBeginsWithoutRoomAboveIt) {
-  for (const bool isFirst : {true, false}) {
-    SCOPED_TRACE(isFirst);
+  for (const auto& [isFirst, hasLead] :
+       {std::pair(true, false), {true, true}, {false, false}, {false, true}}) {
+    SCOPED_TRACE(testing::Message() << isFirst << " " << hasLead);
     Job job;
+    const krLeadController lead = MakeShortLead(hasLead);
+    krLeadInOutController leads(measures::krUnitsFactory::Metric);
+    leads.SetLeadInController(lead);
+    krLinkParams& links = job.params.GetLinkParams();
+    links.GetGapsAlongCut().GetLargeMoveHandling().SetMoveLeadController(leads);
+    links.GetFirstEntry().SetLeadController(lead);
     job.AddRing(0, 30, 95, 100);
     if (!isFirst) job.AddCut({-78, 40, 0}, {-78, 50, 0});
     job.AddCut({-30, 0, 0}, {-40, 0, 0});
@@ -410,11 +421,11 @@ TEST(krCartesianLinker, ComesDownFartherOnWhereACutBeginsWithoutRoomAboveIt) {
     for (const double x : {-50, -60, -78}) cut->AddTail({{x, 0, 0}, {0, 0, 1}});
     const auto path = job.Link();
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
-    const CContour& way = *path[path.size() - 3];
-    EXPECT_EQ(0, GetKinds(path)[path.size() - 3]);
-    EXPECT_EQ(Point(-30, 0, 0), way.points.back().position);
-    EXPECT_GT(-40, way.points.front().position.x);
-    for (const CIntersectionPoint& point : way.points) EXPECT_FALSE(point.markFlag);
+    const size_t back = path.size() - 3 - hasLead;
+    EXPECT_EQ(hasLead ? 10 : -1, GetKinds(path)[back + 1]);
+    EXPECT_EQ(0, GetKinds(path)[back]);
+    EXPECT_GT(-40, path[back]->points.front().position.x);
+    for (const CIntersectionPoint& point : path[back]->points) EXPECT_FALSE(point.markFlag);
   }
 }
 

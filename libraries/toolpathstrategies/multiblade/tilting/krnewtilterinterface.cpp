@@ -158,7 +158,9 @@ bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
              last = tip;
              position->SetHeight(way);
            }
-           return FindSharpTurn(tilter.GetShortWay(), *cut).has_value();
+           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut).has_value();
+           cut->SetHeights();  // the ball's again
+           return isSharp;
          });
 }
 
@@ -544,16 +546,11 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   // is turned, all of it, and at last whatever was given.
   constexpr double kAsLong = 0.999;
   struct Measures {
-    double sharpestTurn = 0, length = 0;
+    double sharpestTurn, length;
   };
   const auto measure = [&](const krSlice& tilted) {
-    Measures measures;
-    for (const auto& cut : tilted) {
-      measures.sharpestTurn =
-          std::max(measures.sharpestTurn, GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()));
-      measures.length += cut->GetLength();
-    }
-    return measures;
+    const double sharpestTurn = GetSharpestTurnOfAll(GetShortWay(), tilted);
+    return Measures{sharpestTurn, tilted.GetLength()};
   };
   struct Attempt {
     double swellDistance;
