@@ -39,25 +39,37 @@ TEST(krImpellerToolRetractor, FlatTipsStayWhereTheirBallStands) {
   }
 }
 
+constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+// On a round hub, beside whose walls an end mill stands.
+struct RoundHub {
+  krImpellerToolRetractor MakeRetractor() const {
+    krRotaryConfigurationSpaceGeo geo;
+    geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
+    geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
+    const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(kMetric), geo, info, space,
+                                                                  kRadius, kTolerance);
+    return {info, contours, *space, kRadius, 0, kTolerance};
+  }
+
+  krImpellerLayerInfo info;
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
+      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+};
+
 // A wall of a channel leans a little over a round hub, and the mill leans along with it. Beside the wall it
 // stands on the hub everywhere: what it grazes there mustn't send it up the wall.
 TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
-  constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01, kInside = 0.3;
-  const auto metric = measures::krUnitsFactory::Metric;
-  krRotaryConfigurationSpaceGeo geo;
-  geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
-  geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
-  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
-  const krImpellerLayerInfo info;
-  const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(metric), geo, info, space,
-                                                                kRadius, kTolerance);
+  constexpr double kInside = 0.3;
+  const RoundHub hub;
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   cc::krToolManager manager(kTolerance);
   manager.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
-                      metric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(30, 40, metric),
-                      cadcam::krArborDefinition(metric)}),
-                  parts, metric, false);
+                      kMetric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+                      cadcam::krArborDefinition(kMetric)}),
+                  parts, kMetric, false);
   for (const double degrees : {-4, -1, 1, 4}) {
     // The wall rises from the hub at y = 0; where it leans over the hub, there is more of it above.
     const double lean = degrees * mathdef::kDegToRad;
@@ -66,9 +78,9 @@ TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
     const Point low = up * (kHub - 5), high = up * (kHub + 25), along(0, 0, 100);
     triangles.AddTriangle(low, high, high + along);
     triangles.AddTriangle(low, high + along, low + along);
-    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(metric);
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
     mesh->Assign(triangles);
-    krImpellerToolRetractor retractor(info, contours, *space, kRadius, 0, kTolerance);
+    krImpellerToolRetractor retractor = hub.MakeRetractor();
     const auto wall = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
     retractor.AddSurface({wall, manager.GetCollTool({})}, true);
     for (double height = 30; height < 70; height += 1.7) {
@@ -83,15 +95,8 @@ TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
 
 // Off a wall that its flat tip grazes, the tool goes aside. Where its holder has no room there, it goes up.
 TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
-  constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01, kInside = 0.3, kHolderRadius = 15;
-  const auto metric = measures::krUnitsFactory::Metric;
-  krRotaryConfigurationSpaceGeo geo;
-  geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
-  geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
-  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
-  const krImpellerLayerInfo info;
-  const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(metric), geo, info, space,
-                                                                kRadius, kTolerance);
+  constexpr double kInside = 0.3, kHolderRadius = 15;
+  const RoundHub hub;
   const auto makeTool = [&](bool isBody) {
     cc::krCollOpPartsParams parts;
     parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = !isBody;
@@ -99,9 +104,9 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     cc::krToolManager manager(kTolerance);
     manager.SetTool(
         misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
-            metric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(2 * kHolderRadius, 40, metric),
-            cadcam::CreateCylindricalArbor(2 * kRadius, 5, metric)}),
-        parts, metric, false);
+            kMetric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(2 * kHolderRadius, 40, kMetric),
+            cadcam::CreateCylindricalArbor(2 * kRadius, 5, kMetric)}),
+        parts, kMetric, false);
     return manager.GetCollTool({});
   };
   // Across the y axis, as high and as long as is given.
@@ -110,17 +115,17 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     const Point along(0, 0, 100);
     triangles.AddTriangle({low, y, 0}, {high, y, 0}, Point(high, y, 0) + along);
     triangles.AddTriangle({low, y, 0}, Point(high, y, 0) + along, Point(low, y, 0) + along);
-    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(metric);
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
     mesh->Assign(triangles);
     return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
   };
   const auto wall = makeWall(0, kHub - 5, kHub + 25);
-  const auto walls = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kRadius);
+  const auto walls = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(hub.space, kRadius);
   walls->AddMesh(wall, 0);
   const double y = kRadius - kInside;
   for (const double room : {0.1, 1.0}) {
     SCOPED_TRACE(room);
-    krImpellerToolRetractor retractor(info, contours, *space, kRadius, 0, kTolerance);
+    krImpellerToolRetractor retractor = hub.MakeRetractor();
     retractor.AddSurface({wall, makeTool(false)}, true);
     retractor.AddToBody({makeWall(y + kHolderRadius + room, kHub + 45, kHub + 120), makeTool(true)});
     retractor.GoOffWalls(walls, kRadius);
