@@ -361,17 +361,19 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
   EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 10 * mathdef::kDegToRad);
 }
 
-// Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie
-// down and pass over the hub's axis. Between several blades it keeps its direction, and leans as little to
-// one side as to the other.
+// Arcs lead from wall to wall, round a single blade nearly once round the wheel: the tool turns with them,
+// rather than to lie down at their ends. What is left along both walls is cut at the end.
 TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
-  for (const Wheel& wheel : {Wheel{.bladeCount = 1}, {.bladeCount = 5}, {.bladeCount = 7, .lean = -0.1}}) {
+  for (const Wheel& wheel : {Wheel{.bladeCount = 1},
+                             {.bladeCount = 3, .lean = 0.2},
+                             {.bladeCount = 5},
+                             {.bladeCount = 7, .lean = -0.1}}) {
     SmallJob job(L"", 1, wheel);
     job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
     job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
     job.impeller.GetCutParams().SetStepover(5);
     krShapeDepot::krCollisionsReport report;
-    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.1) << wheel.bladeCount;
+    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.03) << wheel.bladeCount;
   }
 }
 
