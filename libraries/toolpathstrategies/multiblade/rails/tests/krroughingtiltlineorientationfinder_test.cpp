@@ -43,7 +43,7 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   for (const double place : {0.0, 0.5, 1.0}) {
     (*area.first)[place] = channel.MakeSlice([place](double) { return place; }, {ts});
   }
-  krRoughingTiltLineOrientationFinder finder(blades, 4);
+  krRoughingTiltLineOrientationFinder finder(channel.creator, blades, 4);
   finder.Do(area);
   const Point walls[] = {left, left, (left + splitter).Normalized(), splitter};
   for (size_t i = 0; i < ts.size(); ++i) {
@@ -59,7 +59,7 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   // Without blades, tools point away from the hub.
   const auto first = channel.MakePosition(1, 10), last = channel.MakePosition(2, 10);
   first->SetToolDir({0, 0, 1});
-  krRoughingTiltLineOrientationFinder({}, 4).OrientPair(area, *first, *last);
+  krRoughingTiltLineOrientationFinder(channel.creator, {}, 4).OrientPair(area, *first, *last);
   EXPECT_EQ(first->GetToolDir(), first->GetHubDir());
 }
 
@@ -73,7 +73,7 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverWhereAChannelEnds) {
   krRoughingArea area;
   area.freeAreas[0] = {1, 0, 50, 1, 2};
   area.freeAreas[50] = {2, 50, 100, 1, 3};
-  const krRoughingTiltLineOrientationFinder finder(blades, 4);
+  const krRoughingTiltLineOrientationFinder finder(channel.creator, blades, 4);
   const auto getDirection = [&](double t) {
     const auto first = channel.MakePosition(1, t), last = channel.MakePosition(2, t);
     finder.OrientPair(area, *first, *last);
