@@ -63,6 +63,25 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   EXPECT_EQ(first->GetToolDir(), first->GetHubDir());
 }
 
+// Two channels share the room round a single blade. Between them, at the wheel's other side, the tool leans
+// away from the axis as it does beside the blade.
+TEST(krRoughingTiltLineOrientationFinder, DirectionsTurnWithThePart) {
+  const Channel channel;
+  const Point beside = Point(2, 0, 1).Normalized(), opposite = Point(-2, 0, 1).Normalized();
+  krBlades blades;
+  blades.push_back(MakeBlade(beside, {{1, true}, {1, false}}));
+  for (const krFlank flank : {krFlank::Right, krFlank::Left}) {
+    blades.front()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 100}}));
+    for (const auto& position : *blades.front()->back()->front()) position->flank = flank;
+  }
+  krRoughingArea area;
+  area.freeAreas[0] = {1, 0, 100, 0, 2};
+  const auto first = channel.MakePosition(0, 10), last = channel.MakePosition(3.141592653589793, 10);
+  krRoughingTiltLineOrientationFinder(channel.creator, blades, 4).OrientPair(area, *first, *last);
+  EXPECT_LT(cadcam::Distance(first->GetToolDir(), beside), 1e-9);
+  EXPECT_LT(cadcam::Distance(last->GetToolDir(), opposite), 1e-9);
+}
+
 // The middle one of three channels that become two, between the same two blades.
 TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverWhereAChannelEnds) {
   const Channel channel;
