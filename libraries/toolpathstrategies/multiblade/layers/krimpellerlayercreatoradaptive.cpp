@@ -298,6 +298,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     layer.plannedLength += lostLength;
     AdvanceProgress(1);
   }
+  layer.adaptivePointCreator = staticPosCreator_;
   layer.GetRoughAreas().clear();
   layer.plannedLength += layer.MeasureLength();
 }
