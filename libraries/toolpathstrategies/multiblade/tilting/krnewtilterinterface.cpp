@@ -178,8 +178,8 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
                      [&](const std::vector<Channel>& channels) { TiltChannels(channels); });
 }
 
-void krNewTilterInterface::Do(krDirRoughingArea& area) const {
-  TiltChannels({{&area, area.Clone()}});
+void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
+  TiltChannels({{.area = &area, .untilted = area.Clone(), .cutStep = cutStep}});
 }
 
 void krNewTilterInterface::TiltBlades(krBlades& blades) const {
@@ -271,7 +271,7 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      const Channel channel{part.get(), part->Clone(), area->turn};
+      const Channel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
       part->untilted = channel.untilted;
       const Traits own{area->kind, part == area->second};
       size_t i = 0;
@@ -294,7 +294,7 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
 
 // Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
 // has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
-// before, so that only what lies next to a wall is lost with it.
+// before, so that only what lies next to a wall is lost with it: less than there is between two cuts.
 class krNewTilterInterface::ChannelRefiner {
  public:
   ChannelRefiner(const krNewTilterInterface& tilter, const std::vector<Channel>& channels)
@@ -306,9 +306,12 @@ class krNewTilterInterface::ChannelRefiner {
   }
 
   void Run() {
-    for (int pass = 0; pass < kRefinements; ++pass) {
+    for (int pass = 0;; ++pass) {
       const bool isFirstPass = pass == 0;
       std::vector<Middle> middles = FindMiddles(isFirstPass);
+      if (pass >= kRefinements)
+        std::erase_if(middles, [](const Middle& middle) { return !middle.losesCuts; });
+      if (middles.empty()) break;
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
                           [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
       for (Places& place : places_) place.refined.clear();
@@ -329,7 +332,7 @@ class krNewTilterInterface::ChannelRefiner {
     const Channel* channel;
     Places* places;
     double place;
-    bool isBesideTorn;
+    bool isBesideTorn, losesCuts;
     std::shared_ptr<krSlice> slice{};
     bool isFree = false;
   };
@@ -348,7 +351,8 @@ class krNewTilterInterface::ChannelRefiner {
         const double middle = (*before + *after) / 2;
         const int torn = isTorn(*before) + isTorn(*after);
         if (area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
-        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
+        middles.push_back({&channels_[i], &places_[i], middle, torn > 0,
+                           torn == 1 && *after - *before > channels_[i].cutStep});
       }
     }
     return middles;
