@@ -19,6 +19,7 @@ namespace RotConfSpace {
 namespace {
 
 constexpr int kRefinements = 4;
+constexpr double kAsLong = 0.999;     // as another cut, but for places at its ends
 constexpr double kSameEnd = 0.001;    // as a part of the wheel's size
 constexpr double kSameSector = 0.05;  // as a part of the tolerance
 
@@ -475,16 +476,23 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const krNewTilterInterface slower(params, creator_);
   for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
   const auto original = slice.Clone();
-  if (TiltAnew(slice, {.checkFirst = true})) return true;
-  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
-  if (!DoTipsTurnSharply(tilter_, slice)) return false;
-  slower.TiltAnew(*original, {.checkFirst = true});
   const auto getSharpestTurn = [&](const krSlice& tilted) {
     return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
   };
-  const bool isMoreTorn = original->IsIncomplete() && !slice.IsIncomplete();
-  if (!isMoreTorn && getSharpestTurn(*original) < getSharpestTurn(slice)) slice = *original;
-  return false;
+  const auto retry = [&](const krNewTilter::krRun& run) {
+    const auto retried = original->Clone();
+    slower.TiltAnew(*retried, run);
+    if (getSharpestTurn(*retried) >= getSharpestTurn(slice)) return;
+    const bool isMoreTorn = retried->IsIncomplete() &&
+                            (!slice.IsIncomplete() || retried->GetLength() < kAsLong * slice.GetLength());
+    if (!isMoreTorn) slice = *retried;
+  };
+  const bool isFree = TiltAnew(slice, {.checkFirst = true});
+  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
+  if (!isFree && DoTipsTurnSharply(tilter_, slice)) retry({.checkFirst = true});
+  // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
+  if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
+  return isFree;
 }
 
 // Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
@@ -548,7 +556,6 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
-  constexpr double kAsLong = 0.999;
   struct Measures {
     double sharpestTurn, length;
   };

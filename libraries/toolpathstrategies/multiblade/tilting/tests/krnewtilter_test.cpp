@@ -702,6 +702,20 @@ TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   }
 }
 
+// Nothing is in the way, but beside walls that turn apart the tool would lean now to one end, now to the
+// other.
+TEST(NewTilter, CutsBetweenSlicesDontTurnOnTheSpot) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -70 * kDegToRad;
+  setup.params.maxLeadAngle = 70 * kDegToRad;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 80, 0.25, [](double t) { return (t < 50 ? -60 : 60) * kDegToRad; });
+  krNewTilterInterface(setup.params, channel.creator).TestFinalSlice(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+}
+
 // The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the
 // spot.
 TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
