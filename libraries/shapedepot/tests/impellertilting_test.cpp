@@ -364,6 +364,25 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
   EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 10 * mathdef::kDegToRad);
 }
 
+// Round a thin edge the tip of such a tool goes a shorter way than its ball.
+TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
+  constexpr double kRadius = 4;
+  Job job({.bladeCount = 1, .thickness = 1.9, .twist = 0.31, .from = 6.9, .to = 82.8, .lean = -0.23});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  job.GetMachParam()
+      .GetTpCalculationMethodsParams()
+      .GetImpellerParams()
+      .GetMachLayerDefParams()
+      .SetDistBetwLayers(4.4);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions({.diameter = 2 * kRadius,
+                                                                          .fluteLength = 26,
+                                                                          .shankLength = 69,
+                                                                          .holderLength = 100,
+                                                                          .holderDiameter = 36})));
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureTurns(job.CalcToolPath(report), kRadius).sharpest, 10 * mathdef::kDegToRad);
+}
+
 // Arcs lead from wall to wall, round a single blade nearly once round the wheel: the tool turns with them,
 // rather than to lie down at their ends. What is left along both walls is cut at the end.
 TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
