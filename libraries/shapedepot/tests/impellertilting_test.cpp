@@ -281,11 +281,14 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
 }
 
 // Layers above the hub end before the blade does, where that is lower. There the tool lies along the blade
-// as it does below, not as it does at the blade's end.
+// as it does below, not as it does at the blade's end. Large fillets have their feet far out below blades
+// that hang over the hub.
 TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
-  for (const double fillet : {0.0, 3.0}) {
-    SCOPED_TRACE(fillet);
-    const Wheel wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = fillet};
+  for (const Wheel& wheel :
+       {Wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80},
+        {.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = 3},
+        {.bladeCount = 1, .thickness = 3.6, .twist = 0.6, .from = 6, .to = 84, .fillet = 4, .lean = -0.17}}) {
+    SCOPED_TRACE(wheel.fillet);
     struct Line {
       Point foot, direction;
       bool isOnSide;
