@@ -9,6 +9,27 @@
 #include "meshtools/revolved/krcontourutilities.h"
 #include "params/krtpengineex.h"
 
+namespace {
+
+// How sharply a profile bends off a tool that stands on it, as 1 / radius. Its points lie as near to each
+// other as the tolerance needs, but for those at corners.
+double FindSharpestBend(const RotConfSpace::krContour& profile, double tolerance) {
+  const auto& elements = profile.GetElements();
+  double sharpest = 0;
+  for (size_t i = 0; i < elements.size(); ++i) {
+    const auto point = elements[i].GetPoint();
+    if (point.x > 0) sharpest = std::max(sharpest, 1 / point.x);  // round the axis
+    if (i == 0 || i + 1 == elements.size()) continue;
+    const auto in = point - elements[i - 1].GetPoint(), out = elements[i + 1].GetPoint() - point;
+    const double turn = std::atan2(in.Cross(out), in.Dot(out)), length = (in.Length() + out.Length()) / 2;
+    if (turn * length > 8 * tolerance) return HUGE_VAL;
+    sharpest = std::max(sharpest, turn / length);
+  }
+  return sharpest;
+}
+
+}  // namespace
+
 krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& space,
                                      const misc::krAutoPointer<RotConfSpace::krVirtualContour>& profile,
                                      double diameter, double cornerRadius, double tolerance)
@@ -20,6 +41,7 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
       tolerance_(tolerance) {
   if (!profile_ || profile_->GetElements().empty())
     throw krTpengineEx(0, L"Nothing is left of the profile that the tool is to touch");
+  sharpestBend_ = FindSharpestBend(*profile_, tolerance);
   profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
 }
 
@@ -27,9 +49,15 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
 // goes down, that is asked again and again: what can't have become the lowest since is left out.
 class krBullNoseDropper::LeastSearch {
  public:
-  // Between two neighbouring places the point that is measured moves by no more than the spacing.
-  LeastSearch(double from, double to, double spacing)
-      : from_(from), to_(to), part_((to - from) / kParts), reach_(kSteepest * spacing) {
+  // The point that is measured goes along an arc of this radius, past what bends so sharply at most. The
+  // places are angles.
+  LeastSearch(double from, double to, double radius, double sharpestBend, double tolerance)
+      : from_(from),
+        to_(to),
+        part_((to - from) / kParts),
+        slope_(kSteepest * radius),
+        bend_(kSteepest * (radius + radius * radius * sharpestBend)),
+        fine_(tolerance / 20) {
     bounds_.fill(-HUGE_VAL);
   }
 
@@ -40,7 +68,7 @@ class krBullNoseDropper::LeastSearch {
   // No more than what is known already.
   template <class Function>
   double Find(const Function& function, double accuracy, double least) {
-    const double reach = part_ / 2 > accuracy ? reach_ : 0;
+    const double reach = part_ / 2 > accuracy ? GetReach(part_) : 0;
     std::array<double, kParts + 1> values;
     values.fill(HUGE_VAL);
     const auto ask = [&](size_t i) {
@@ -56,13 +84,14 @@ class krBullNoseDropper::LeastSearch {
           values[i] > values[std::min(i + 1, kParts)])
         continue;
       double place = from_ + static_cast<double>(i) * part_, value = values[i];
-      for (double step = part_ / 2; step > accuracy; step /= 2) {
+      for (double step = part_ / 2; step > accuracy && value - GetReach(2 * step) < least - fine_;
+           step /= 2) {
         for (const double next : {std::min(place + step, to_), std::max(place - step, from_)}) {
           const double other = function(next);
           if (other < value) value = other, place = next;
         }
+        least = std::min(least, value);
       }
-      least = std::min(least, value);
     }
     return least;
   }
@@ -72,7 +101,10 @@ class krBullNoseDropper::LeastSearch {
   // Distances from a profile change by as much as the point moves, and beside its corners faster.
   static constexpr double kSteepest = 1.5;
 
-  const double from_, to_, part_, reach_;
+  // How much less than at both ends of a stretch there may be between them.
+  double GetReach(double length) const { return std::min(slope_ * length, bend_ * length * length / 8); }
+
+  const double from_, to_, part_, slope_, bend_, fine_;
   std::array<double, kParts + 1> bounds_;  // below which no value lies
 };
 
@@ -100,12 +132,12 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact, 
   const Point across = space_.GetRotationAxis().Cross(position.axis);
   const Point level = across.SquaredLength() > 1e-12 ? across.Normalized() : side;
   const Point rising = position.axis.Cross(level), fromOrigin = center - space_.GetOrigin();
-  const auto nearAxis = [&](double rise) {
-    const double half = std::sqrt(std::max(0.0, (discRadius_ - rise) * (discRadius_ + rise)));
-    const double along = -level.Dot(fromOrigin + rising * rise);
+  const double along = -level.Dot(fromOrigin);
+  const auto nearAxis = [&](double angle) {
+    const double rise = discRadius_ * std::sin(angle), half = discRadius_ * std::cos(angle);
     return getDistance(center + rising * rise + level * std::clamp(along, -half, half));
   };
-  return line.Find(nearAxis, kAccuracy * discRadius_, least);
+  return line.Find(nearAxis, kAccuracy, least);
 }
 
 // A step as long as the gap never leads past the first touch, but for what the quick search misses. That is
@@ -114,8 +146,8 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
   const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
-  LeastSearch rim(0, 2 * mathdef::kPi, 0.27 * discRadius_),
-      line(-discRadius_, discRadius_, 0.41 * discRadius_);
+  LeastSearch rim(0, 2 * mathdef::kPi, discRadius_, sharpestBend_, tolerance_),
+      line(-mathdef::kPi / 2, mathdef::kPi / 2, discRadius_, sharpestBend_, tolerance_);
   bool isExact = false;
   for (int i = 0; i < kMostSteps; ++i) {
     const double gap = GetGap(dropped, isExact, rim, line);

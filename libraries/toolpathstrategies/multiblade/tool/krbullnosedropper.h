@@ -21,6 +21,6 @@ class krBullNoseDropper {
 
   cadcam::krTCylCoordSpace<double> space_;
   misc::krAutoPointer<RotConfSpace::krContour> profile_;
-  double discRadius_, cornerRadius_;
+  double discRadius_, cornerRadius_, sharpestBend_;
   double tolerance_;
 };

@@ -137,4 +137,39 @@ TEST(krBullNoseDropper, TipsOfFlatMillsStandOnTheRimOfTheHub) {
   }
 }
 
+// Hubs that bend evenly are searched in fewer places than those with corners.
+TEST(krBullNoseDropper, TipsOfFlatMillsStandOnRoundHubs) {
+  using RotConfSpace::krContour;
+  constexpr double kDisc = 4.5, kRing = 40;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  for (const double radius : {3.0, 12.0, 60.0}) {
+    std::vector<krContour::Point> points;
+    for (int i = -400; i <= 400; ++i)
+      points.emplace_back(kRing + radius * std::cos(0.0035 * i), radius * std::sin(0.0035 * i));
+    const krBullNoseDropper dropper(
+        space, RotConfSpace::krVirtualContour::CreateReal(krContour::FromPoints(points)), 2 * kDisc, 0, 0.01);
+    for (double lean = -50; lean <= 50; lean += 12.5) {
+      for (const double aside : {0.0, 0.1, 0.4}) {
+        const double a = lean * mathdef::kDegToRad;
+        const Point axis = Point(std::cos(a), aside, std::sin(a)).Normalized();
+        const Point x = cadcam::GetPerpendicular(axis), y = axis.Cross(x);
+        cc::krStaticPos tool(
+            Point(kRing + radius * std::cos(0.9 * a), 0, radius * std::sin(0.9 * a)) + axis * 3, axis,
+            {0, 1, 0});
+        ASSERT_TRUE(dropper.Drop(tool));
+        double lowest = 1e308;
+        constexpr int kSteps = 80;
+        for (int i = 0; i <= kSteps; ++i) {
+          for (int k = 0; k < 360; ++k) {
+            const double b = k * mathdef::kDegToRad, r = kDisc * i / kSteps;
+            const Point place = tool.point + x * (r * std::cos(b)) + y * (r * std::sin(b));
+            lowest = std::min(lowest, std::hypot(std::hypot(place.x, place.y) - kRing, place.z) - radius);
+          }
+        }
+        EXPECT_NEAR(lowest, 0, 0.01) << radius << " " << lean << " " << aside;
+      }
+    }
+  }
+}
+
 }  // namespace
