@@ -114,11 +114,13 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     turns.push_back({&place, center, tool.axis,
                      flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(), height * height});
   }
-  constexpr double kFastest = 1000 * mathdef::kDegToRad;  // over the whole way
+  // Over the whole way. Round a blade there is that much to turn, however small it is.
+  constexpr double kFastest = 1000 * mathdef::kDegToRad, kNeeded = 500 * mathdef::kDegToRad;
   constexpr double kFastestPerMm = 4 * mathdef::kDegToRad;
   const double millimetre =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, params_.GetUnits());
-  const double fastest = std::min(kFastest / length, kFastestPerMm / millimetre);
+  length = std::max(length, tool_.radius);
+  const double fastest = std::clamp(kFastestPerMm / millimetre, kNeeded / length, kFastest / length);
   const auto isLevel = [&](Turn& from, Turn& to) {
     const double most = fastest * cadcam::Distance(from.center, to.center);
     const double angle = std::acos(std::clamp(from.axis.Dot(to.axis), -1.0, 1.0));

@@ -360,18 +360,16 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Me
                                                                         const Meshes& fillets,
                                                                         double radius) const {
   std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
-  // Deep in the hub blades may come near to each other: what lies there joins nothing.
-  const auto isWanted = [&](const Point& point) {
-    return hubContour_->GetSignedDistance(*space_, point) >= -radius;
-  };
-  std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
-    return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isWanted);
-  });
-  // Along the hub fillets of neighbours may meet. Small ones end not far above it.
+  // Small fillets end not far above the hub.
   const double foot = std::min(0.1 * radius, 0.01 * hubDistance_.max);
   const auto isAboveHub = [&](const Point& point) {
     return hubContour_->GetSignedDistance(*space_, point) > foot;
   };
+  // Deep in the hub blades may come near to each other, and along it fillets of neighbours may meet: what
+  // lies there joins nothing. Faces that end there are no blades of their own.
+  std::erase_if(patches, [&](const meshtools::krSurfacePatch& patch) {
+    return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isAboveHub);
+  });
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
   // Between open tips nothing is missing. Blades may be lower than the radius.
   const auto isTip = [&](const Point& point) {

@@ -434,9 +434,9 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
 // Of a wheel whose lengths are divided, as single precision keeps them.
 krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double divisor,
-                                       measures::krUnitsFactory::Units units, bool isFlat = false) {
-  constexpr double kTolerance = 0.01;
-  const double tolerance = units == measures::krUnitsFactory::Inch ? kTolerance / 25.4 : kTolerance;
+                                       measures::krUnitsFactory::Units units, bool isFlat = false,
+                                       double tolerance = 0.01) {
+  if (units == measures::krUnitsFactory::Inch) tolerance /= 25.4;
   const auto divide = [&](const Point& p) -> Point {
     return {static_cast<float>(p.x / divisor), static_cast<float>(p.y / divisor),
             static_cast<float>(p.z / divisor)};
@@ -526,6 +526,29 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
       }
     }
     EXPECT_LT(worst, kMost * mathdef::kDegToRad);
+  }
+}
+
+// Round a small blade there is as much to turn as round a large one.
+TEST(ImpellerSwarfing, SmallBladesAreCutAsCloselyAsLargeOnes) {
+  const Wheel wheel{.thickness = 1.4, .twist = 1.06, .from = 6.6, .to = 85.7, .fillet = 3, .lean = 0.17};
+  constexpr double kRadius = 4.5;
+  for (const double divisor : {1, 10}) {
+    SCOPED_TRACE(divisor);
+    const auto section =
+        CutDivided(wheel, kRadius, divisor, measures::krUnitsFactory::Metric, false, 0.01 / divisor);
+    double left = 0;
+    int count = 0;
+    for (int place = 10; place < Wheel::kAlong - 10; ++place, ++count) {
+      const Point side = wheel.GetPlace(0, place, 0.9);
+      double nearest = 1e308;
+      for (const auto& position : section) {
+        const Point way = side - position.tool.point * divisor;
+        nearest = std::min(nearest, way.Cross(position.tool.axis).Length() - kRadius);
+      }
+      left += nearest;
+    }
+    EXPECT_LT(left / count, 0.2);
   }
 }
 

@@ -384,6 +384,25 @@ TEST(krImpellerAnalysis, JoinsBladesAndSmallFillets) {
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
 }
 
+// As where a blade's root is a face of its own.
+TEST(krImpellerAnalysis, FacesInsideTheHubAreNoBlades) {
+  using Whole = RotConfSpace::test::Wheel;
+  const Whole wheel;
+  krImpellerAnalysisInput input;
+  input.hub = {Whole::MakeHub()};
+  input.toolRadius = 3;
+  for (int i = 0; i < wheel.bladeCount; ++i) {
+    for (const double foot : {-0.1, -0.05}) {
+      input.blades.push_back(
+          meshtools::test::MakeGrid(2, Whole::kPlaces, true, [&](uint32_t row, uint32_t column) {
+            return wheel.GetPlace(i, static_cast<int>(column), row == 0 ? foot : foot < -0.05 ? -0.05 : 1);
+          }));
+    }
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
+}
+
 // Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
 // radius.
 TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
