@@ -160,6 +160,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
     layerInfo.isAdaptivePreFinish = true;
     const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
+    walls->adaptivePointCreator = layer->adaptivePointCreator;
     walls->plannedLength += layer->plannedLength;
     layer = walls;
   }

@@ -12,7 +12,6 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
-#include "toolpathstrategies/multiblade/swarf/pairrails.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -89,11 +88,6 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       space_(space),
       fillets_(geo.fillets),
       filletShape_(geo.fillets, space) {}
-
-krBladeRulings krSwarfCutter::MakeRulings(const Rails& rails) const {
-  const krSwarfFlank flank(tool_, params_, rails.surfaces);
-  return FindRulings(flank, rails.lower.GetPoints(), rails.upper.GetPoints());
-}
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
   if (layers_.empty()) return {.isWhole = !rails.hasOthers};
