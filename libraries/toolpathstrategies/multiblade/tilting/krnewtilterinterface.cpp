@@ -18,10 +18,10 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr int kRefinements = 4;
-constexpr double kAsLong = 0.999;     // as another cut, but for places at its ends
-constexpr double kSameEnd = 0.001;    // as a part of the wheel's size
-constexpr double kSameSector = 0.05;  // as a part of the tolerance
+constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
+constexpr double kAsLong = 0.999;            // as another cut, but for places at its ends
+constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
+constexpr double kSameSector = 0.05;         // as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -307,11 +307,8 @@ class krNewTilterInterface::ChannelRefiner {
   }
 
   void Run() {
-    for (int pass = 0;; ++pass) {
-      const bool isFirstPass = pass == 0;
+    for (bool isFirstPass = true;; isFirstPass = false) {
       std::vector<Middle> middles = FindMiddles(isFirstPass);
-      if (pass >= kRefinements)
-        std::erase_if(middles, [](const Middle& middle) { return !middle.losesCuts; });
       if (middles.empty()) break;
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
                           [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
@@ -333,7 +330,7 @@ class krNewTilterInterface::ChannelRefiner {
     const Channel* channel;
     Places* places;
     double place;
-    bool isBesideTorn, losesCuts;
+    bool isBesideTorn;
     std::shared_ptr<krSlice> slice{};
     bool isFree = false;
   };
@@ -351,9 +348,9 @@ class krNewTilterInterface::ChannelRefiner {
         if (!refined.contains(*before) && !refined.contains(*after)) continue;
         const double middle = (*before + *after) / 2;
         const int torn = isTorn(*before) + isTorn(*after);
-        if (area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
-        middles.push_back({&channels_[i], &places_[i], middle, torn > 0,
-                           torn == 1 && *after - *before > channels_[i].cutStep});
+        const double closest = torn == 1 ? std::min(kClosestSlices, channels_[i].cutStep) : kClosestSlices;
+        if (*after - *before <= closest || area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
+        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
       }
     }
     return middles;
