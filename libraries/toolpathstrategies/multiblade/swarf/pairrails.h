@@ -5,9 +5,11 @@
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
 // The rails run along the foot and the top of the blade, or round it. Where the tool's axis goes beside them,
-// at the same part of the way along both, above the fillets.
+// at the same part of the way along both, above the fillets. The feet of wide fillets are longer than the
+// blade. So the lower rail may follow the blade's sides down to the hub instead, unless the blade leans over
+// so far that they aren't found there.
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
-                                  std::vector<krSwarfFlank::Point> upper);
+                                  std::vector<krSwarfFlank::Point> upper, bool followsSides);
 
 // For tools that only lean as the blade does: these lines join the rails, too, and lie along the blade's side
 // above the fillets.
