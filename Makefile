@@ -4,10 +4,12 @@
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
 # make fuzz   feeds damaged files to their readers, each for half an hour; needs clang-16,
 #             libclang-rt-16-dev and libomp-16-dev
+# make trials calculates random impeller jobs and prints those that a machinist would send back
+#             (JOBS=1-200)
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 
-.PHONY: run test bench memory fuzz format packages
+.PHONY: run test bench memory fuzz trials format packages
 .NOTPARALLEL:
 
 run: packages
@@ -36,6 +38,12 @@ fuzz: packages
 	cmake --build --preset fuzz --target $(FUZZERS)
 	cd build/fuzz && for program in $(FUZZERS); do mkdir -p corpus/$$program && OMP_NUM_THREADS=1 \
 	  fuzz/$$program corpus/$$program -max_total_time=1800 -malloc_limit_mb=256 || exit 1; done
+
+JOBS = 1-200
+trials: packages
+	cmake --preset release -DKR_TRIALS=ON
+	cmake --build --preset release --target trial
+	python3 trials/run.py $(JOBS) build/release/trials/trial
 
 format:
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i

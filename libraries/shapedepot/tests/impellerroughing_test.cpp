@@ -352,6 +352,29 @@ TEST(ImpellerRoughing, FinishesWallsAfterArcs) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// Where they leap from one side of an edge to the other, too: walls that are cut afterwards change nothing.
+TEST(ImpellerRoughing, FlatMillsGoTheSameArcsIfTheWallsFollow) {
+  RoughingJob job(
+      Wheel{.bladeCount = 3, .thickness = 1.8, .twist = 0.1, .to = 77, .fillet = 2.2, .lean = -0.2});
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  krShapeDepot::krCollisionsReport report;
+  const auto getTips = [&] {
+    std::vector<Point> tips;
+    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+      if (!position.isLink) tips.push_back(position.tip);
+    }
+    return tips;
+  };
+  const std::vector<Point> arcs = getTips();
+  impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+  std::vector<Point> all = getTips();
+  ASSERT_GT(all.size(), arcs.size());
+  all.resize(arcs.size());
+  EXPECT_TRUE(all == arcs);
+}
+
 // Between the splitters' inner ends the ball finds no way through.
 TEST(ImpellerRoughing, HubsAreFinishedOnBothSidesOfNarrowPlaces) {
   RoughingJob job;

@@ -281,11 +281,14 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
 }
 
 // Layers above the hub end before the blade does, where that is lower. There the tool lies along the blade
-// as it does below, not as it does at the blade's end.
+// as it does below, not as it does at the blade's end. Large fillets have their feet far out below blades
+// that hang over the hub.
 TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
-  for (const double fillet : {0.0, 3.0}) {
-    SCOPED_TRACE(fillet);
-    const Wheel wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = fillet};
+  for (const Wheel& wheel :
+       {Wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80},
+        {.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = 3},
+        {.bladeCount = 1, .thickness = 3.6, .twist = 0.6, .from = 6, .to = 84, .fillet = 4, .lean = -0.17}}) {
+    SCOPED_TRACE(wheel.fillet);
     struct Line {
       Point foot, direction;
       bool isOnSide;
@@ -361,17 +364,38 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
   EXPECT_LT(GetSharpestTurnOfTips(job.CalcToolPath(report)), 10 * mathdef::kDegToRad);
 }
 
-// Round a single blade arcs lead nearly once round the wheel: the tool turns with them, rather than to lie
-// down and pass over the hub's axis. Between several blades it keeps its direction, and leans as little to
-// one side as to the other.
+// Round a thin edge the tip of such a tool goes a shorter way than its ball.
+TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
+  constexpr double kRadius = 4;
+  Job job({.bladeCount = 1, .thickness = 1.9, .twist = 0.31, .from = 6.9, .to = 82.8, .lean = -0.23});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  job.GetMachParam()
+      .GetTpCalculationMethodsParams()
+      .GetImpellerParams()
+      .GetMachLayerDefParams()
+      .SetDistBetwLayers(4.4);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions({.diameter = 2 * kRadius,
+                                                                          .fluteLength = 26,
+                                                                          .shankLength = 69,
+                                                                          .holderLength = 100,
+                                                                          .holderDiameter = 36})));
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureTurns(job.CalcToolPath(report), kRadius).sharpest, 10 * mathdef::kDegToRad);
+}
+
+// Arcs lead from wall to wall, round a single blade nearly once round the wheel: the tool turns with them,
+// rather than to lie down at their ends. What is left along both walls is cut at the end.
 TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
-  for (const Wheel& wheel : {Wheel{.bladeCount = 1}, {.bladeCount = 5}, {.bladeCount = 7, .lean = -0.1}}) {
+  for (const Wheel& wheel : {Wheel{.bladeCount = 1},
+                             {.bladeCount = 3, .lean = 0.2},
+                             {.bladeCount = 5},
+                             {.bladeCount = 7, .lean = -0.1}}) {
     SmallJob job(L"", 1, wheel);
     job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
     job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
     job.impeller.GetCutParams().SetStepover(5);
     krShapeDepot::krCollisionsReport report;
-    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.1) << wheel.bladeCount;
+    EXPECT_LT(MeasureTurns(job.CalcToolPath(report)).leaningShare, 0.03) << wheel.bladeCount;
   }
 }
 

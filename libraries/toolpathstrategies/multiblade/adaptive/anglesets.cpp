@@ -1,8 +1,6 @@
 #include "toolpathstrategies/multiblade/adaptive/anglesets.h"
 
 #include <cmath>
-#include <set>
-#include <utility>
 
 #include "cadcam/intersect/krparameterintervals.h"
 #include "mathdef/krangles.h"
@@ -29,14 +27,21 @@ krAngleSet MakeAzimuthSet(const krAngleRange& range) {
   return set;
 }
 
+// In rising order, with those that meet at pi joined to the last one.
+std::vector<krAngleRange> JoinAzimuths(const krAngleSet& set) {
+  std::vector<krAngleRange> ranges;
+  for (size_t i = 0; i < set.size(); i += 2) ranges.push_back({set[i], set[i + 1]});
+  if (ranges.size() > 1 && ranges.front().low == -kPi && ranges.back().high == kPi) {
+    ranges.back().high = ranges.front().high + kTurn;
+    ranges.erase(ranges.begin());
+  }
+  return ranges;
+}
+
 // Of the azimuth from the interval, on the shorter way round.
 double GetDistance(const krAngleRange& range, double azimuth) {
   const double behind = PositiveModulo(azimuth - range.low, kTurn), width = range.high - range.low;
   return behind <= width ? 0 : std::min(behind - width, kTurn - behind);
-}
-double GetDistance(const krAngleRange& a, const krAngleRange& b) {
-  const double behind = PositiveModulo(b.low - a.low, kTurn), ahead = PositiveModulo(a.low - b.low, kTurn);
-  return std::max(0.0, std::min(behind - (a.high - a.low), ahead - (b.high - b.low)));
 }
 
 const krAngleRange* FindNearest(const std::vector<krAngleRange>& ranges, double azimuth) {
@@ -46,103 +51,10 @@ const krAngleRange* FindNearest(const std::vector<krAngleRange>& ranges, double 
   return nearest == ranges.end() ? nullptr : &*nearest;
 }
 
-// The intervals of successive sets, and which of them go on in the next set.
-class AzimuthChain {
- public:
-  explicit AzimuthChain(const std::vector<krAngleSet>& sets) : links_(sets.size() + 1) {
-    for (const krAngleSet& set : sets) {
-      ranges_.push_back(JoinAzimuths(set));
-      isRemoved_.emplace_back(ranges_.back().size(), false);
-    }
-    for (size_t i = 1; i < sets.size(); ++i) Link(ranges_[i - 1], ranges_[i], links_[i]);
-  }
-
-  // Removing intervals of one set changes what those of the next are linked with.
-  void Prune() {
-    for (size_t i = 0; i < ranges_.size(); ++i) PruneSet(i);
-    for (size_t i = ranges_.size(); i-- > 0;) PruneSet(i);
-  }
-
-  krAngleSet GetSet(size_t i) const {
-    krAngleSet set;
-    for (size_t k = 0; k < ranges_[i].size(); ++k) {
-      if (isRemoved_[i][k]) continue;
-      const krAngleSet part = MakeAzimuthSet(ranges_[i][k]);
-      for (size_t j = 0; j < part.size(); j += 2) AddInterval(set, part[j], part[j + 1]);
-    }
-    return set;
-  }
-
- private:
-  // Numbers of an interval and of one of the next set.
-  using Links = std::set<std::pair<size_t, size_t>>;
-  using Ranges = std::vector<krAngleRange>;
-
-  // Intervals that overlap, then those that have none but are the closest to each other.
-  static void Link(const Ranges& before, const Ranges& after, Links& links) {
-    std::vector<bool> isBeforeLinked(before.size()), isAfterLinked(after.size());
-    const auto add = [&](size_t a, size_t b) {
-      links.emplace(a, b);
-      isBeforeLinked[a] = isAfterLinked[b] = true;
-    };
-    for (size_t b = 0; b < after.size(); ++b) {
-      for (size_t a = 0; a < before.size(); ++a) {
-        if (GetDistance(before[a], after[b]) == 0) add(a, b);
-      }
-    }
-    for (size_t b = 0; b < after.size(); ++b) {
-      if (isAfterLinked[b]) continue;
-      size_t nearest = before.size();
-      double gap = 1e308;
-      for (size_t a = 0; a < before.size(); ++a) {
-        const double distance = GetDistance(before[a], after[b]);
-        if (!isBeforeLinked[a] && distance < gap) nearest = a, gap = distance;
-      }
-      if (nearest == before.size()) continue;
-      const bool isNearest = std::none_of(after.begin(), after.end(), [&](const krAngleRange& other) {
-        return GetDistance(before[nearest], other) < gap;
-      });
-      if (isNearest) add(nearest, b);
-    }
-  }
-
-  void PruneSet(size_t i) {
-    const size_t count = ranges_[i].size();
-    std::vector<int> linkedSides(count);
-    for (size_t k = 0; k < count; ++k) {
-      const auto isBehind = [k](const auto& link) { return link.second == k; };
-      const auto isAhead = [k](const auto& link) { return link.first == k; };
-      linkedSides[k] = std::any_of(links_[i].begin(), links_[i].end(), isBehind) +
-                       std::any_of(links_[i + 1].begin(), links_[i + 1].end(), isAhead);
-    }
-    const int best = count == 0 ? 0 : *std::max_element(linkedSides.begin(), linkedSides.end());
-    for (size_t k = 0; k < count; ++k) {
-      if (linkedSides[k] == best) continue;
-      isRemoved_[i][k] = true;
-      std::erase_if(links_[i], [k](const auto& link) { return link.second == k; });
-      std::erase_if(links_[i + 1], [k](const auto& link) { return link.first == k; });
-    }
-  }
-
-  std::vector<Ranges> ranges_;
-  std::vector<std::vector<bool>> isRemoved_;
-  std::vector<Links> links_;  // from the set before to each set
-};
-
 }  // namespace
 
 krAngleRange Intersect(const krAngleRange& a, const krAngleRange& b) {
   return {std::max(a.low, b.low), std::min(a.high, b.high)};
-}
-
-std::vector<krAngleRange> JoinAzimuths(const krAngleSet& set) {
-  std::vector<krAngleRange> ranges;
-  for (size_t i = 0; i < set.size(); i += 2) ranges.push_back({set[i], set[i + 1]});
-  if (ranges.size() > 1 && ranges.front().low == -kPi && ranges.back().high == kPi) {
-    ranges.back().high = ranges.front().high + kTurn;
-    ranges.erase(ranges.begin());
-  }
-  return ranges;
 }
 
 std::optional<double> FindNearestAngle(const krAngleSet& set, double angle) {
@@ -181,10 +93,6 @@ krAngleRange FindNearestAzimuthPiece(const krAngleSet& set, const krAngleRange& 
   return nearest ? *nearest : krAngleRange();
 }
 
-void RestrictToHalfCircle(krAngleSet& set, double azimuth) {
-  IntersectIntervals(set, MakeAzimuthSet({azimuth - kPi / 2, azimuth + kPi / 2}));
-}
-
 krAngleSet GetWidePolarAngles(const collMap::krSweepPolySet& region) {
   constexpr double kThinnest = 0.001;  // of the greatest width
   constexpr double kMargin = 1e-12;    // sections at the very ends are empty
@@ -211,12 +119,6 @@ krAngleSet GetWidePolarAngles(const collMap::krSweepPolySet& region) {
     AddInterval(angles, piece.low + kMargin, piece.high - kMargin);
   }
   return angles;
-}
-
-void RemoveUnlinkedAzimuths(std::vector<krAngleSet>& sets) {
-  AzimuthChain chain(sets);
-  chain.Prune();
-  for (size_t i = 0; i < sets.size(); ++i) sets[i] = chain.GetSet(i);
 }
 
 }  // namespace RotConfSpace

@@ -28,9 +28,6 @@ struct krAngleRange {
 };
 krAngleRange Intersect(const krAngleRange& a, const krAngleRange& b);
 
-// The azimuth intervals, in rising order, with those that meet at pi joined to the last one.
-std::vector<krAngleRange> JoinAzimuths(const krAngleSet& set);
-
 // The angle of the set closest to this one.
 std::optional<double> FindNearestAngle(const krAngleSet& set, double angle);
 std::optional<double> FindNearestAzimuth(const krAngleSet& set, double azimuth);
@@ -40,14 +37,7 @@ std::optional<double> FindNearestAzimuth(const krAngleSet& set, double azimuth);
 krAngleRange FindLongestPiece(const krAngleSet& set, const krAngleRange& range);
 krAngleRange FindNearestAzimuthPiece(const krAngleSet& set, const krAngleRange& range, double reference);
 
-// Keeps the azimuths within 90 degrees of this one.
-void RestrictToHalfCircle(krAngleSet& set, double azimuth);
-
 // The polar angles at which the region has any width worth speaking of.
 krAngleSet GetWidePolarAngles(const collMap::krSweepPolySet& region);
-
-// The sets belong to successive cuts. Takes out intervals that lead nowhere, while others of their set go on
-// in the sets before and behind.
-void RemoveUnlinkedAzimuths(std::vector<krAngleSet>& sets);
 
 }  // namespace RotConfSpace

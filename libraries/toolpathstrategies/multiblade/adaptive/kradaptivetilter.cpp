@@ -22,35 +22,27 @@ using mathdef::kPi;
 using Point = krToolPosition::Point;
 using Spline = mathdef::krExactSpline<double, double>;
 
-constexpr double kLeastLean = 2 * mathdef::kDegToRad;
 constexpr double kSlack = 1e-12;
-
-// Keeps the outermost values.
-double Interpolate(const std::map<double, double>& values, double key) {
-  const auto next = values.lower_bound(key);
-  if (next == values.begin()) return next->second;
-  const auto before = std::prev(next);
-  if (next == values.end()) return before->second;
-  return std::lerp(before->second, next->second, (key - before->first) / (next->first - before->first));
-}
+// Where the tool would lean farther at one end of a cut, both ends don't point the same way.
+constexpr double kMostSharedLean = 20 * mathdef::kDegToRad;
 
 // One end of a cut.
 struct End {
   krToolPosition* position = nullptr;
-  krSweepPolySet region;  // the free directions
-  krAngleSet polars, azimuths, linkedAzimuths;
+  krSweepPolySet region;              // the free directions
+  std::optional<krAnglePair> wanted;  // of them
+  krAngleSet polars, azimuths;
   std::optional<double> preferred;  // first the polar angle, then the azimuth
   krAngleRange allowed;             // of the same
-  double polar = 0;                 // the chosen one
+  std::optional<Point> direction;
 };
 
 struct Cut {
   double key;  // t at which cuts follow each other
   krSlice* slice;
-  End start, end;
-  krSweepPolySet common;
-  krAngleSet linkedCommon;
+  End start{}, end{};
 };
+using Cuts = std::vector<Cut>;
 
 template <class Work>
 void ForEach(size_t count, const Work& work) {
@@ -59,7 +51,7 @@ void ForEach(size_t count, const Work& work) {
 }
 
 // A smooth curve within the ranges of all cuts that have one.
-void FitSpline(const std::vector<Cut>& cuts, krAngleRange (*getRange)(const Cut&), Spline& spline) {
+void FitSpline(const Cuts& cuts, krAngleRange (*getRange)(const Cut&), Spline& spline) {
   std::vector<double> keys;
   std::vector<mathdef::krValueInterval> ranges;
   for (const Cut& cut : cuts) {
@@ -86,50 +78,22 @@ bool AreTogether(const krSlice& before, const krSlice& after) {
 // The work on one channel.
 class krAdaptiveTilter::Channel {
  public:
-  Channel(const krAdaptiveTilter& tilter, krBlade& blade)
-      : tilter_(tilter), options_(tilter.options_), frame_(options_.tilter->GetFrame()), blade_(blade) {}
+  Channel(const Options& options, krBlade& blade)
+      : options_(options), frame_(options.tilter->GetFrame()), blade_(blade) {}
 
   void Run() {
-    CollectCuts();
-    FindRegions();
-    Spline startPolars;
-    PreferPolars();
-    LimitToWindow([](const krAngleSet& polars, const krAngleRange& range,
-                     double) { return FindLongestPiece(polars, range); },
-                  &End::polars);
-    FitSpline(
-        cuts_, [](const Cut& cut) { return Intersect(cut.start.allowed, cut.end.allowed); }, startPolars);
-    Spline endPolars = startPolars;
-    FitSpline(
-        cuts_, [](const Cut& cut) { return cut.start.allowed; }, startPolars);
-    FitSpline(
-        cuts_, [](const Cut& cut) { return cut.end.allowed; }, endPolars);
-    if (startPolars.GetSamples().empty() || endPolars.GetSamples().empty()) return blade_.clear();
-
-    for (Cut& cut : cuts_) {
-      FindAzimuths(startPolars.Eval(cut.key), cut.start);
-      FindAzimuths(endPolars.Eval(cut.key), cut.end);
+    std::vector<Cuts> series = CollectCuts();
+    bool isAnyFree = false;
+    for (Cuts& cuts : series) isAnyFree |= ChooseEnds(cuts);
+    if (!isAnyFree) return blade_.clear();
+    std::vector<const Cut*> all;
+    for (const Cuts& cuts : series) {
+      for (const Cut& cut : cuts) all.push_back(&cut);
     }
-    LinkAzimuths();
-    PreferAzimuths();
-    LimitToWindow(FindNearestAzimuthPiece, &End::azimuths);
-    UnrollAzimuths();
-    Spline startAzimuths, endAzimuths;
-    FitSpline(
-        cuts_, [](const Cut& cut) { return cut.start.allowed; }, startAzimuths);
-    FitSpline(
-        cuts_, [](const Cut& cut) { return cut.end.allowed; }, endAzimuths);
-
-    ForEach(cuts_.size(), [&](size_t i) {
-      const Cut& cut = cuts_[i];
-      const auto getDirection = [&](const End& end, const Spline& azimuths, const Spline& polars) {
-        const double azimuth = azimuths.GetSamples().empty() ? 0 : azimuths.Eval(cut.key);
-        return options_.tilter->FindFreeDirection(
-            *end.position, end.region, {mathdef::NormalizeAngleSigned(azimuth), polars.Eval(cut.key)});
-      };
+    ForEach(all.size(), [&](size_t i) {
+      const Cut& cut = *all[i];
       const auto original = cut.slice->Clone();
-      TiltBetween(*cut.slice, getDirection(cut.start, startAzimuths, startPolars),
-                  getDirection(cut.end, endAzimuths, endPolars));
+      TiltBetween(*cut.slice, cut.start.direction, cut.end.direction);
       if (!cut.slice->IsIncomplete()) return;
       // What suits the neighbours may leave no way from end to end.
       TiltBetween(*original, {}, {});
@@ -140,55 +104,117 @@ class krAdaptiveTilter::Channel {
   }
 
  private:
-  void CollectCuts() {
+  // Those that lead from wall to wall follow each other. What is left along a wall is cut by itself: the
+  // farthest place of such a cut is one of its ends.
+  std::vector<Cuts> CollectCuts() {
     for (const auto& slice : blade_) {
       for (const auto& cut : *slice) (*options_.cutDirection)(*slice, *cut);
     }
     blade_.Filter();
+    std::vector<Cuts> series(1);
     for (const auto& slice : blade_) {
       double lowest, highest;
       if (slice->IsNonCutting() || !slice->GetExtremeTs(lowest, highest)) continue;
-      Cut& cut = cuts_.emplace_back(options_.isReverse ? lowest : highest, slice.get());
+      Cut cut{options_.isReverse ? lowest : highest, slice.get()};
       cut.start.position = slice->front()->front().get();
       cut.end.position = slice->back()->back().get();
+      const bool isAlongWall =
+          (cut.start.position->GetT() == cut.key) != (cut.end.position->GetT() == cut.key);
+      (isAlongWall ? series.emplace_back() : series.front()).push_back(std::move(cut));
     }
-    std::stable_sort(cuts_.begin(), cuts_.end(), [](const Cut& a, const Cut& b) { return a.key < b.key; });
+    std::ranges::stable_sort(series.front(), {}, &Cut::key);
+    return series;
   }
 
-  void FindRegions() {
-    ForEach(cuts_.size(), [&](size_t i) {
-      Cut& cut = cuts_[i];
+  // Returns false where no end has a free direction.
+  bool ChooseEnds(Cuts& cuts) const {
+    FindRegions(cuts);
+    Spline startPolars;
+    PreferPolars(cuts);
+    LimitToWindow([](const krAngleSet& polars, const krAngleRange& range,
+                     double) { return FindLongestPiece(polars, range); },
+                  &End::polars, cuts);
+    FitSpline(
+        cuts, [](const Cut& cut) { return Intersect(cut.start.allowed, cut.end.allowed); }, startPolars);
+    Spline endPolars = startPolars;
+    FitSpline(
+        cuts, [](const Cut& cut) { return cut.start.allowed; }, startPolars);
+    FitSpline(
+        cuts, [](const Cut& cut) { return cut.end.allowed; }, endPolars);
+    if (startPolars.GetSamples().empty() || endPolars.GetSamples().empty()) return false;
+
+    for (Cut& cut : cuts) {
+      cut.start.azimuths = GetCrossSectionAlongY(cut.start.region, startPolars.Eval(cut.key));
+      cut.end.azimuths = GetCrossSectionAlongY(cut.end.region, endPolars.Eval(cut.key));
+    }
+    PreferAzimuths(cuts);
+    LimitToWindow(FindNearestAzimuthPiece, &End::azimuths, cuts);
+    UnrollAzimuths(cuts);
+    Spline startAzimuths, endAzimuths;
+    FitSpline(
+        cuts, [](const Cut& cut) { return cut.start.allowed; }, startAzimuths);
+    FitSpline(
+        cuts, [](const Cut& cut) { return cut.end.allowed; }, endAzimuths);
+
+    ForEach(cuts.size(), [&](size_t i) {
+      Cut& cut = cuts[i];
+      const auto findDirection = [&](const Spline& azimuths, const Spline& polars, End& end) {
+        const double azimuth = azimuths.GetSamples().empty() ? 0 : azimuths.Eval(cut.key);
+        end.direction = options_.tilter->FindFreeDirection(
+            *end.position, end.region, {mathdef::NormalizeAngleSigned(azimuth), polars.Eval(cut.key)});
+      };
+      findDirection(startAzimuths, startPolars, cut.start);
+      findDirection(endAzimuths, endPolars, cut.end);
+    });
+    return true;
+  }
+
+  void FindRegions(Cuts& cuts) const {
+    ForEach(cuts.size(), [&](size_t i) {
+      Cut& cut = cuts[i];
       for (End* end : {&cut.start, &cut.end}) {
         end->region = options_.tilter->GetCollisionRegion(*end->position);
         end->polars = GetWidePolarAngles(end->region);
+        if (!end->region.IsEmpty()) end->wanted = FindNearest(end->region, end->position->GetHubDir());
       }
-      cut.common = Intersect(cut.start.region, cut.end.region);
+      if (!options_.hasSeparateEnds) ShareDirection(cut);
     });
   }
 
-  void PreferPolars() {
-    for (Cut& cut : cuts_) {
-      const double wanted = Interpolate(tilter_.polarGuide_, cut.key);
-      krAngleSet common = options_.hasSeparateEnds ? krAngleSet() : GetWidePolarAngles(cut.common);
-      if (common.empty()) {
-        common = cut.start.polars;
-        IntersectIntervals(common, cut.end.polars);
+  krAnglePair FindNearest(const krSweepPolySet& region, const Point& direction) const {
+    return FindNearestDirection(region, AnglesFromDirection(frame_, direction));
+  }
+
+  // In a wide channel the tool would lie down at both ends to point the same way there.
+  void ShareDirection(Cut& cut) const {
+    const Point &start = cut.start.position->GetHubDir(), &end = cut.end.position->GetHubDir();
+    if (start.Dot(end) < std::cos(2 * kMostSharedLean)) return;
+    const krSweepPolySet common = Intersect(cut.start.region, cut.end.region);
+    if (common.IsEmpty()) return;
+    const krAnglePair shared = FindNearest(common, start + end);
+    const Point direction = DirectionFromAngles(frame_, shared);
+    if (std::min(direction.Dot(start), direction.Dot(end)) < std::cos(kMostSharedLean)) return;
+    cut.start.wanted = cut.end.wanted = shared;
+  }
+
+  static void PreferPolars(Cuts& cuts) {
+    for (Cut& cut : cuts) {
+      for (End* end : {&cut.start, &cut.end}) {
+        if (end->wanted) end->preferred = FindNearestAngle(end->polars, end->wanted->y);
       }
-      for (End* end : {&cut.start, &cut.end})
-        end->preferred = FindNearestAngle(common.empty() ? end->polars : common, wanted);
     }
   }
 
   // Keeps what is preferred nearby.
   template <class FindPiece>
-  void LimitToWindow(const FindPiece& findPiece, krAngleSet End::*angles) {
+  void LimitToWindow(const FindPiece& findPiece, krAngleSet End::*angles, Cuts& cuts) const {
     const double window = options_.smoothingLength + kSlack;
     for (End Cut::*end : {&Cut::start, &Cut::end}) {
-      for (Cut& cut : cuts_) {
+      for (Cut& cut : cuts) {
         krAngleRange range;
         const auto isBefore = [](const Cut& other, double key) { return other.key < key; };
-        auto near = std::lower_bound(cuts_.begin(), cuts_.end(), cut.key - window, isBefore);
-        for (; near != cuts_.end() && near->key <= cut.key + window; ++near) {
+        auto near = std::lower_bound(cuts.begin(), cuts.end(), cut.key - window, isBefore);
+        for (; near != cuts.end() && near->key <= cut.key + window; ++near) {
           if ((*near.*end).preferred) range.Extend(*(*near.*end).preferred);
         }
         End& limited = cut.*end;
@@ -200,79 +226,28 @@ class krAdaptiveTilter::Channel {
     }
   }
 
-  double GetAzimuth(const krToolPosition& position) const {
-    return AnglesFromDirection(frame_, position.GetSphereCenter() - options_.cylCoordSpace->GetOrigin()).x;
-  }
-
-  // Those at which the tool leans outwards.
-  void FindAzimuths(double polar, End& end) const {
-    end.polar = polar;
-    end.azimuths = GetCrossSectionAlongY(end.region, polar);
-    RestrictToHalfCircle(end.azimuths, GetAzimuth(*end.position));
-  }
-
-  void LinkAzimuths() {
-    std::vector<krAngleSet> starts, ends, commons;
-    for (const Cut& cut : cuts_) {
-      starts.push_back(cut.start.azimuths);
-      ends.push_back(cut.end.azimuths);
-      commons.push_back(cut.start.azimuths);
-      IntersectIntervals(commons.back(), cut.end.azimuths);
-    }
-    for (auto* sets : {&starts, &ends, &commons}) RemoveUnlinkedAzimuths(*sets);
-    for (size_t i = 0; i < cuts_.size(); ++i) {
-      cuts_[i].start.linkedAzimuths = starts[i];
-      cuts_[i].end.linkedAzimuths = ends[i];
-      cuts_[i].linkedCommon = commons[i];
-    }
-  }
-
-  // Upright in the middle between both ends: there the tool leans least at either.
-  double FindCommonAzimuth(const Cut& cut) const {
-    constexpr double kMargin = 5 * mathdef::kDegToRad;  // to the walls
-    const std::vector<krAngleRange> ranges = JoinAzimuths(cut.linkedCommon);
-    const auto isShorter = [](const krAngleRange& a, const krAngleRange& b) {
-      return a.high - a.low < b.high - b.low;
-    };
-    const krAngleRange range = *std::max_element(ranges.begin(), ranges.end(), isShorter);
-    const double start = GetAzimuth(*cut.start.position);
-    const double end = mathdef::WrapToNearest(start, GetAzimuth(*cut.end.position), 2 * kPi);
-    const double upright = mathdef::WrapToNearest(range.GetMiddle(), (start + end) / 2, 2 * kPi);
-    const double margin = std::min(kMargin, (range.high - range.low) / 4);
-    return std::clamp(upright, range.low + margin, range.high - margin);
-  }
-
-  void PreferAzimuths() {
-    std::optional<double> lastStart, lastEnd;
-    const auto goOn = [](std::optional<double>& last, End& end) {
-      if (!end.preferred) return;
-      if (last) end.preferred = mathdef::WrapToNearest(*last, *end.preferred, 2 * kPi);
-      last = end.preferred;
-    };
-    for (Cut& cut : cuts_) {
-      // The guide's directions tell how far tools lean aside, though they have to lean farther outwards.
-      const double aside = std::sin(Interpolate(tilter_.polarGuide_, cut.key)) *
-                           std::sin(Interpolate(tilter_.azimuthGuide_, cut.key));
-      for (End* end : {&cut.start, &cut.end}) {
-        const double lean = std::asin(std::clamp(aside / std::max(std::sin(end->polar), 1e-9), -1.0, 1.0));
-        end->preferred = FindNearestAzimuth(end->linkedAzimuths, GetAzimuth(*end->position) + lean);
+  static void PreferAzimuths(Cuts& cuts) {
+    for (End Cut::*side : {&Cut::start, &Cut::end}) {
+      std::optional<double> last;
+      for (Cut& cut : cuts) {
+        End& end = cut.*side;
+        end.preferred = end.wanted ? FindNearestAzimuth(end.azimuths, end.wanted->x) : std::nullopt;
+        if (!end.preferred) continue;
+        if (last) end.preferred = mathdef::WrapToNearest(*last, *end.preferred, 2 * kPi);
+        last = end.preferred;
       }
-      if (!options_.hasSeparateEnds && !cut.linkedCommon.empty())
-        cut.start.preferred = cut.end.preferred = FindCommonAzimuth(cut);
-      goOn(lastStart, cut.start);
-      goOn(lastEnd, cut.end);
     }
   }
 
   // So that they go on from cut to cut, and from one end to the other.
-  void UnrollAzimuths() {
+  static void UnrollAzimuths(Cuts& cuts) {
     const auto shift = [](krAngleRange& range, const krAngleRange& reference) {
       if (range.IsEmpty() || reference.IsEmpty()) return;
       const double middle = range.GetMiddle();
       range = range.Shifted(mathdef::WrapToNearest(reference.GetMiddle(), middle, 2 * kPi) - middle);
     };
     krAngleRange lastStart, lastEnd;
-    for (Cut& cut : cuts_) {
+    for (Cut& cut : cuts) {
       krAngleRange &start = cut.start.allowed, &end = cut.end.allowed;
       shift(start, lastStart);
       shift(end, lastEnd.IsEmpty() ? start : lastEnd);
@@ -315,39 +290,13 @@ class krAdaptiveTilter::Channel {
     });
   }
 
-  const krAdaptiveTilter& tilter_;
   const Options& options_;
   const collMap::krVirtualRotator& frame_;
   krBlade& blade_;
-  std::vector<Cut> cuts_;
 };
 
-krAdaptiveTilter::krAdaptiveTilter(const Options& options,
-                                   const std::vector<cadcam::kr2dPolyLine<double>>& edges,
-                                   const std::vector<std::pair<double, double>>& edgeAngles)
-    : options_(options) {
-  if (edges.empty() || edges.size() != edgeAngles.size())
-    throw misc::krException(0, L"Adaptive tilting needs the edges of the blades");
-  // The edge at which cuts begin counts before the tool gets there, the others behind it.
-  const size_t first = options.isReverse ? edges.size() - 1 : 0;
-  double polar = kLeastLean;
-  for (size_t i = 0; i < edges.size(); ++i) {
-    const auto hub = edges[i].GetPoints().front(), tip = edges[i].GetPoints().back();
-    double t = options.profile->GetTAtPoint(hub.x, hub.y), lean = std::atan2(tip.x - hub.x, tip.y - hub.y);
-    if (i == first) {
-      t -= options.toolRadius;
-    } else {
-      t += options.toolRadius;
-      lean += options.isReverse ? kLeastLean : -kLeastLean;
-    }
-    polar = std::max(polar, lean);
-    polarGuide_.emplace(t, polar);
-    azimuthGuide_.emplace(t, edgeAngles[i].first);
-  }
-}
-
 void krAdaptiveTilter::TiltBlade(krBlade& blade) const {
-  Channel(*this, blade).Run();
+  Channel(options_, blade).Run();
 }
 
 }  // namespace RotConfSpace

@@ -54,8 +54,10 @@ class krImpellerLayer {
   bool HasHubCutsOnly() const { return hasHubCutsOnly_; }
   void SetHubCutsOnly(bool hasHubCutsOnly) { hasHubCutsOnly_ = hasHubCutsOnly; }
 
-  // Paths of adaptive roughing, one blade for each channel.
+  // Paths of adaptive roughing, one blade for each channel, and where the tool's tip stands on them. What
+  // else the layer cuts may lie higher.
   krBlades adaptivePaths;
+  misc::krAutoPointer<krStaticPosCreator> adaptivePointCreator;
 
   // What the steps on the layer share; any of them may be empty.
   misc::krAutoPointer<krCachedContour> contour;

@@ -76,13 +76,6 @@ class krRotaryConfigurationSpaceGeo {
 
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
-  // Of adaptive jobs, in radius and height, from the hub to the tip: the trailing edge, which is one for all
-  // blades, then the leading edges by their places along the hub.
-  std::vector<cadcam::kr2dPolyLine<double>> bladeEdges;
-  // Of the line between the ends of each edge in space, in radians: by how much it turns about the axis, and
-  // its angle to the axis.
-  std::vector<std::pair<double, double>> bladeEdgeAngles;
-
   // How often blades and fillets repeat themselves round the axis.
   int sectorCount = 1;
 

@@ -1,6 +1,7 @@
 // The channels between blades, as they are cleared: slices along both walls, between which others are made.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <list>
@@ -66,6 +67,8 @@ class krRoughingArea {
   std::optional<uint32_t> cutCount;
   std::optional<double> maxWidth;
   std::optional<double> finalCutStep;
+  // How far cuts lie apart, as a part of the width.
+  double GetCutStep() const { return 1.0 / std::max(1u, cutCount.value_or(2) - 1); }
 
  private:
   std::vector<double> sysPtTVals_;

@@ -250,9 +250,6 @@ krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLaye
   krAdaptiveTilter::Options options;
   options.tilter = layer.tilter;
   options.cutDirection = layer.cutDirection;
-  options.cylCoordSpace = GetCylCoordSpace();
-  options.profile = layer.contour->GetContour();
-  options.toolRadius = GetToolRadius();
   options.isReverse = Helper::IsStartFromLeadingEdge(job);
   options.hasSeparateEnds =
       krResearchProject::GetBoolParam(job, L"4plus1",
@@ -260,7 +257,7 @@ krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLaye
                                           krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
   options.smoothingLength =
       0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * GetSize();
-  return {options, GetGeo()->bladeEdges, GetGeo()->bladeEdgeAngles};
+  return krAdaptiveTilter(options);
 }
 
 void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
@@ -301,6 +298,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     layer.plannedLength += lostLength;
     AdvanceProgress(1);
   }
+  layer.adaptivePointCreator = staticPosCreator_;
   layer.GetRoughAreas().clear();
   layer.plannedLength += layer.MeasureLength();
 }

@@ -226,7 +226,8 @@ void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
   if (surroundings_.onTheFlyData)
     DoCreateSwarfTiltRails(*surroundings_.onTheFlyData, options, layer.GetBlades());
   if (options.needsChannels) {
-    krRoughingTiltLineOrientationFinder(layer.GetBlades(), 0.1 * GetSize()).Do(layer.GetRoughAreas());
+    krRoughingTiltLineOrientationFinder(positionCreator_, layer.GetBlades(), 0.1 * GetSize())
+        .Do(layer.GetRoughAreas());
   } else {
     krApplyTiltLines().Do(layer.GetBlades());
   }

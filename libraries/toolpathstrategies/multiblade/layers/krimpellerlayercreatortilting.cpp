@@ -119,7 +119,7 @@ void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
     if (Helper::IsHubFinish(*GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
       setTiltInfo->krForEachSlice::Do(*reversed);
       layer.cutDirection->krForEachSlice::Do(*reversed);
-      layer.tilter->Do(*reversed);
+      layer.tilter->Do(*reversed, area->GetCutStep());
     }
     (area->first ? area->second : area->first) = reversed;
   }

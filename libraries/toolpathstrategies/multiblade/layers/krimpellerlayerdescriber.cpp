@@ -68,11 +68,13 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenLayer(int laye
   return info;
 }
 
-krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int layer) const {
+krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int layer, int count) const {
   const double step = layers_.GetDistBetwLayers();
   krImpellerLayerInfo info = Describe(hubOffset_, shroudOffset_ - (layer + 1) * step, 1);
   info.upperShroudOffset = shroudOffset_ - layer * step;
   info.SetSecondCut(layer % 2 == 1);
+  info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
+  info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
   return info;
 }
 

@@ -20,7 +20,7 @@ class krImpellerLayerDescriber {
   // machined first. Extra moves a layer up, in mm or in layers.
   krImpellerLayerInfo DescribeHubOffsetLayer(int layer, int count, double extra = 0) const;
   krImpellerLayerInfo DescribeBlendBetweenLayer(int layer, int count, double extra = 0) const;
-  krImpellerLayerInfo DescribeShroudOffsetLayer(int layer) const;
+  krImpellerLayerInfo DescribeShroudOffsetLayer(int layer, int count) const;
 
   // Midway between a layer and the one before.
   krImpellerLayerInfo DescribeHubOffsetTransition(int layer, int count) const;

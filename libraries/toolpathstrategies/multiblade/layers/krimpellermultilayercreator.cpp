@@ -160,6 +160,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
     layerInfo.isAdaptivePreFinish = true;
     const Layer walls = RunLayerCreator(layerInfo, isCoarse, referenceTool);
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
+    walls->adaptivePointCreator = layer->adaptivePointCreator;
     walls->plannedLength += layer->plannedLength;
     layer = walls;
   }
@@ -321,16 +322,23 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
 void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
   const int count = progression_.layerCount;
   SetLayerCount(count, 4);
-  LayerSeries series(*this, count, [&](int i) { return describer_.DescribeShroudOffsetLayer(i); });
+  LayerSeries series(*this, count, [&](int i) { return describer_.DescribeShroudOffsetLayer(i, count); });
   for (int i = 0; i < count; ++i) {
-    const Layer layer = series.Next();
+    Layer layer = series.Next();
+    const bool isLast = layer->HasHubCutsOnly();
+    if (Helper::IsHelical(params_) && isLast && i + 1 < count) {
+      // The helix ends sooner than was planned.
+      krImpellerLayerInfo info = describer_.DescribeShroudOffsetLayer(i, count);
+      info.isHelixEnd = true;
+      layer = CreateLayer(info);
+    }
     if (Helper::IsHelical(params_) && !layers.empty()) {
       const krImpellerLayerInfo transition = describer_.DescribeShroudOffsetTransition(i);
       if (const Layer between = CreateTransitionLayer(transition, *layers.back(), *layer))
         layers.push_back(between);
     }
     layers.push_back(layer);
-    if (layer->HasHubCutsOnly()) break;
+    if (isLast) break;
   }
 }
 

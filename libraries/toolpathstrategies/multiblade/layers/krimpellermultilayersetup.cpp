@@ -167,10 +167,6 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   geo_->bladeSilhouette = analysis.GetBladeSilhouette().outline;
   geo_->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
   geo_->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
-  for (const krMeridianEdge& edge : analysis.GetBladeEdges()) {
-    geo_->bladeEdges.push_back(edge.line);
-    geo_->bladeEdgeAngles.emplace_back(edge.lean, edge.inclination);
-  }
   hubSideHeight_ = analysis.GetHubDistance().max;
   progression_.Init(impellerParams_, hubSideHeight_, analysis.GetShroudDistance().min,
                     ball_.GetExtraShroudOffset());

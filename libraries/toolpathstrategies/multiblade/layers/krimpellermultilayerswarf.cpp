@@ -12,6 +12,8 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
+#include "toolpathstrategies/multiblade/swarf/pairrails.h"
+#include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 
 namespace RotConfSpace {
 
@@ -70,9 +72,23 @@ void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove
 }  // namespace
 
 void krImpellerMultiLayerCreator::SetRulings() {
-  const krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, {});
-  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i)
-    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(cutter.MakeRulings(FindSwarfRails(i))));
+  const krContour &hub = *geo_->GetFloorContour(), &top = *geo_->topContour;
+  const auto makeRail = [this](const cadcam::kr3dPolyLine<double>& rail, const krContour& contour) {
+    return krBladeRail{rail.GetPoints(), [this, &contour](const krBlade::Point& point) {
+                         const auto place = cylCoordSpace_->ToProfile(point);
+                         return contour.GetTAtPoint(place.x, place.y);
+                       }};
+  };
+  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
+    meshtools::krMeshes flanks = geo_->separateBlades[i];
+    if (geo_->fillets.empty()) {
+      const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
+      if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
+    }
+    const auto rails = FindSwarfRails(i);
+    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(
+        FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius())));
+  }
 }
 
 void krImpellerMultiLayerCreator::SetSwarfPaths() {

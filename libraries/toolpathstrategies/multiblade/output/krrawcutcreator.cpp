@@ -159,7 +159,7 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
       for (const auto& cut : *path) {
         progress.CheckAbort();
         const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-        converter_.AddCut(*cut, *layer.GetPointCreator(), options, *contour);
+        converter_.AddCut(*cut, *layer.adaptivePointCreator, options, *contour);
         cuts.GetContList().push_back(contour);
       }
     }

@@ -129,7 +129,7 @@ bool HasGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<
     if (!cut.isTorn || cut.plan.level > 0) return false;
     const auto& untilted = GetPart(*cut.area, cut.plan)->untilted;
     if (!untilted) return true;
-    const double spacing = cut.area->maxWidth.value_or(0) / std::max(1u, *cut.area->cutCount - 1);
+    const double spacing = cut.area->maxWidth.value_or(0) * cut.area->GetCutStep();
     const double near = std::max(kNear * toolRadius, 0.5 * spacing);
     const auto planned = creator.CreateOneSidedSlice(*untilted, cut.plan.place);
     return std::ranges::any_of(*planned, [&](const auto& part) {
@@ -161,8 +161,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
          PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side))
       cuts.push_back(
           {.areaIndex = areaIndex, .area = area.get(), .plan = cut, .contacts = contacts_.MakePart()});
-    if (layer.untouchedHub)
-      layer.untouchedHub->AllowSpacing(area->maxWidth.value_or(0) / std::max(1u, *area->cutCount - 1));
+    if (layer.untouchedHub) layer.untouchedHub->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
     ++areaIndex;
   }
   MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/rails/krallrails.h"
 
 namespace RotConfSpace {
@@ -22,6 +22,22 @@ void Turn(krToolPosition& position, const Point& direction) {
 
 }  // namespace
 
+krRoughingTiltLineOrientationFinder::krRoughingTiltLineOrientationFinder(
+    const misc::krAutoPointer<krToolPositionCreator>& creator, const krBlades& blades, double fadeLength)
+    : creator_(creator), blades_(blades), fadeLength_(fadeLength) {
+  for (const auto& blade : blades) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        double angle = 0;
+        for (const auto& position : *cut) {
+          angle = mathdef::WrapToNearest(angle, position->GetAngleAroundPart(), 2 * mathdef::kPi);
+          flanks_[{blade.get(), position->flank}].Insert(position->GetT(), angle);
+        }
+      }
+    }
+  }
+}
+
 const krBlade* krRoughingTiltLineOrientationFinder::FindBlade(const krRoughingArea::FreeArea& free,
                                                               bool isLeftWall) const {
   const auto blade = std::find_if(blades_.begin(), blades_.end(), [&](const auto& candidate) {
@@ -30,42 +46,55 @@ const krBlade* krRoughingTiltLineOrientationFinder::FindBlade(const krRoughingAr
   return blade == blades_.end() ? nullptr : blade->get();
 }
 
-Point krRoughingTiltLineOrientationFinder::GetRailDirection(const Point& point,
+// As the tool leans beside the wall. In a wide channel the part has turned away below it.
+Point krRoughingTiltLineOrientationFinder::GetRailDirection(const krToolPosition& position,
                                                             const krRoughingArea::FreeArea& free, double t,
                                                             bool isLeftWall) const {
   const krBlade* blade = FindBlade(free, isLeftWall);
+  if (!blade) return {};
   // The wall at the left is the right side of its blade.
-  return blade ? GetGivenDirection(*blade, isLeftWall ? krFlank::Right : krFlank::Left, point, t) : Point();
+  const krFlank flank = isLeftWall ? krFlank::Right : krFlank::Left;
+  double turn = 0;
+  if (const auto angles = flanks_.find({blade, flank}); angles != flanks_.end()) {
+    const auto& known = angles->second.GetElements();
+    turn = angles->second.Evaluate(std::clamp(t, known.front().parameter, known.back().parameter)) -
+           position.GetAngleAroundPart();
+  }
+  krToolPosition beside = position;
+  beside.SetReservoir({});
+  creator_->TurnAboutPart(beside, turn);
+  beside.SetToolDir(GetGivenDirection(*blade, flank, beside.GetSphereCenter(), t));
+  creator_->TurnAboutPart(beside, -turn);
+  return beside.GetToolDir();
 }
 
 // Of channels side by side in one free area, only the outermost ones reach the blades.
 double krRoughingTiltLineOrientationFinder::GetShareOfRightBlade(const krRoughingArea::FreeArea& free,
-                                                                 bool isLeftWall) {
-  return static_cast<double>(free.splitIndex + (isLeftWall ? 0 : 1)) / free.splitCount;
+                                                                 double place) {
+  return (free.splitIndex + place) / free.splitCount;
 }
 
 bool krRoughingTiltLineOrientationFinder::LeanAlike(const krRoughingArea::FreeArea& a,
-                                                    const krRoughingArea::FreeArea& b,
-                                                    bool isLeftWall) const {
-  const double share = GetShareOfRightBlade(a, isLeftWall);
-  return share == GetShareOfRightBlade(b, isLeftWall) &&
+                                                    const krRoughingArea::FreeArea& b, double place) const {
+  const double share = GetShareOfRightBlade(a, place);
+  return share == GetShareOfRightBlade(b, place) &&
          (share == 1 || FindBlade(a, true) == FindBlade(b, true)) &&
          (share == 0 || FindBlade(a, false) == FindBlade(b, false));
 }
 
-Point krRoughingTiltLineOrientationFinder::GetSegmentDirection(const Point& point, const krRoughingArea& area,
-                                                               Segment segment, double t,
-                                                               bool isLeftWall) const {
+Point krRoughingTiltLineOrientationFinder::GetSegmentDirection(const krToolPosition& position,
+                                                               const krRoughingArea& area, Segment segment,
+                                                               double t, double place) const {
   const krRoughingArea::FreeArea& free = segment->second;
-  const double share = GetShareOfRightBlade(free, isLeftWall);
+  const double share = GetShareOfRightBlade(free, place);
   Point direction;
-  if (share < 1) direction = direction + GetRailDirection(point, free, t, true) * (1 - share);
-  if (share > 0) direction = direction + GetRailDirection(point, free, t, false) * share;
+  if (share < 1) direction = direction + GetRailDirection(position, free, t, true) * (1 - share);
+  if (share > 0) direction = direction + GetRailDirection(position, free, t, false) * share;
 
   if (segment == area.freeAreas.begin() || !(t - free.startT < fadeLength_)) return direction;
   const auto previous = std::prev(segment);
-  if (LeanAlike(previous->second, free, isLeftWall)) return direction;
-  const Point before = GetSegmentDirection(point, area, previous, previous->second.endT, isLeftWall);
+  if (LeanAlike(previous->second, free, place)) return direction;
+  const Point before = GetSegmentDirection(position, area, previous, previous->second.endT, place);
   if (IsNone(before)) return direction;
   const double weight = std::min(1.0, 1 - (t - free.startT) / fadeLength_);
   return before * weight + direction * (1 - weight);
@@ -73,40 +102,24 @@ Point krRoughingTiltLineOrientationFinder::GetSegmentDirection(const Point& poin
 
 Point krRoughingTiltLineOrientationFinder::GetTiltLineDirection(const krToolPosition& position,
                                                                 const krRoughingArea& area,
-                                                                bool isLeftWall) const {
+                                                                double place) const {
   if (area.freeAreas.empty()) return {};
   auto segment = area.freeAreas.upper_bound(position.GetT());
   if (segment != area.freeAreas.begin()) --segment;
-  return GetSegmentDirection(position.GetSphereCenter(), area, segment, position.GetT(), isLeftWall);
+  return GetSegmentDirection(position, area, segment, position.GetT(), place);
 }
 
 void krRoughingTiltLineOrientationFinder::OrientPair(const krRoughingArea& area, krToolPosition& first,
                                                      krToolPosition& last) const {
-  Turn(first, GetTiltLineDirection(first, area, true));
-  Turn(last, GetTiltLineDirection(last, area, false));
+  Turn(first, GetTiltLineDirection(first, area, 0));
+  Turn(last, GetTiltLineDirection(last, area, 1));
 }
 
 void krRoughingTiltLineOrientationFinder::ProcessRow(double t, Row& row) {
-  std::vector<krSliceIterator*> present;
-  for (krSliceIterator& slice : row) {
-    if (slice.IsAt(t)) present.push_back(&slice);
-  }
-  if (present.empty()) return;
-  const krSliceIterator &first = *present.front(), &last = *present.back();
-  const Point atFirst = GetTiltLineDirection(first.GetPosition(), *currentArea_, true);
-  const Point atLast = GetTiltLineDirection(last.GetPosition(), *currentArea_, false);
-  const double width = last.GetPlace() - first.GetPlace();
-  for (const krSliceIterator* slice : present) {
-    Point direction;
-    if (slice == &first) {
-      direction = atFirst;
-    } else if (slice == &last) {
-      direction = atLast;
-    } else if (!IsNone(atFirst) && !IsNone(atLast)) {
-      const double share = (slice->GetPlace() - first.GetPlace()) / width;
-      direction = atFirst * (1 - share) + atLast * share;
-    }
-    Turn(slice->GetPosition(), direction);
+  for (const krSliceIterator& slice : row) {
+    if (!slice.IsAt(t)) continue;
+    krToolPosition& position = slice.GetPosition();
+    Turn(position, GetTiltLineDirection(position, *currentArea_, slice.GetPlace()));
   }
 }
 

@@ -104,11 +104,6 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       fillets_(geo.fillets),
       filletShape_(geo.fillets, space) {}
 
-krBladeRulings krSwarfCutter::MakeRulings(const Rails& rails) const {
-  const krSwarfFlank flank(tool_, params_, rails.surfaces);
-  return FindRulings(flank, rails.lower.GetPoints(), rails.upper.GetPoints());
-}
-
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
   if (layers_.empty()) return {.isWhole = !rails.hasOthers};
   auto shape = std::make_unique<krBladeShape>(blade, space_);
@@ -199,7 +194,8 @@ krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, co
                                             const krSwarfRest& rest, Trial best) const {
   constexpr double kMostLeaning = 0.02;
   if (best.lean == krSwarfLean::AsBlade) return best;
-  const krBladeRulings rulings = MakeRulings(rails);
+  const krBladeRulings rulings = FindSideLines(krSwarfFlank(tool_, params_, rails.surfaces),
+                                               rails.lower.GetPoints(), rails.upper.GetPoints());
   const double leaning = MeasureLeaning(best.lowest, rulings);
   if (leaning <= kMostLeaning) return best;
   Trial other = Try(whole, rails, krSwarfLean::AsBlade);

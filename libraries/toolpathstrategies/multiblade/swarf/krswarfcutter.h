@@ -6,7 +6,6 @@
 
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "misc/krupdatehandlerexecutant.h"
-#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
 #include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfclearance.h"
@@ -35,9 +34,6 @@ class krSwarfCutter {
 
   // The tool follows the lower rail.
   krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress);
-
-  // For tools that only lean as the blade does.
-  krBladeRulings MakeRulings(const Rails& rails) const;
 
  private:
   struct Trial;

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "mathdef/krlinearspline.h"
+#include "meshtools/numbermeshes.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace {
@@ -29,19 +31,24 @@ Points::const_iterator FindFarthest(const Points& rail) {
   });
 }
 
-// Points that lie at the same part of the way along both rails, there and back.
+// Adds points that lie at the same part of the way along both curves. The first pair is left out behind
+// others.
+void AddPairs(const Curve& lower, const Curve& upper, double step, std::vector<krRailPair>& pairs) {
+  const double lowerLength = lower.GetElements().back().parameter,
+               upperLength = upper.GetElements().back().parameter;
+  const int count = static_cast<int>(std::ceil(std::max(lowerLength, upperLength) / step));
+  for (int i = pairs.empty() ? 0 : 1; i <= count; ++i)
+    pairs.push_back({lower.Evaluate(lowerLength * i / count), upper.Evaluate(upperLength * i / count)});
+}
+
+// There and back.
 std::vector<krRailPair> PairPoints(const Points& lower, const Points& upper, double step) {
   std::vector<krRailPair> pairs;
   const auto lowerTurn = FindFarthest(lower), upperTurn = FindFarthest(upper);
-  const auto add = [&](const Curve& a, const Curve& b) {
-    const double lengthA = a.GetElements().back().parameter, lengthB = b.GetElements().back().parameter;
-    const int count = static_cast<int>(std::ceil(std::max(lengthA, lengthB) / step));
-    for (int i = pairs.empty() ? 0 : 1; i <= count; ++i)
-      pairs.push_back({a.Evaluate(lengthA * i / count), b.Evaluate(lengthB * i / count)});
-  };
-  add(MeasureCurve(lower.begin(), lowerTurn + 1), MeasureCurve(upper.begin(), upperTurn + 1));
+  AddPairs(MeasureCurve(lower.begin(), lowerTurn + 1), MeasureCurve(upper.begin(), upperTurn + 1), step,
+           pairs);
   if (lowerTurn + 1 != lower.end() && upperTurn + 1 != upper.end())
-    add(MeasureCurve(lowerTurn, lower.end()), MeasureCurve(upperTurn, upper.end()));
+    AddPairs(MeasureCurve(lowerTurn, lower.end()), MeasureCurve(upperTurn, upper.end()), step, pairs);
   return pairs;
 }
 
@@ -168,6 +175,43 @@ Sides FindSides(const krSwarfFlank& flank, const Points& lower, const Points& up
   return sides;
 }
 
+// The stretch between two t of a rail that runs up from the lower one to the higher one.
+Points CutOut(const Points& rail, const krBladeRail::GetT& getT, double low, double high) {
+  size_t last = 0;
+  while (getT(rail[last]) < high) ++last;
+  size_t first = last;
+  while (getT(rail[first]) > low) --first;
+  const auto getBetween = [&](const Point& a, const Point& b, double t) {
+    const double from = getT(a), to = getT(b);
+    return a + (b - a) * ((t - from) / (to - from));
+  };
+  Points stretch{getBetween(rail[first], rail[first + 1], low)};
+  stretch.insert(stretch.end(), rail.begin() + static_cast<std::ptrdiff_t>(first) + 1,
+                 rail.begin() + static_cast<std::ptrdiff_t>(last));
+  stretch.push_back(getBetween(rail[last - 1], rail[last], high));
+  return stretch;
+}
+
+// Of a rail that goes round the blade, the part along one flank and that back along the other, without what
+// leads round the blade's ends.
+std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
+  constexpr double kSame = 1e-6;
+  Points& points = rail.points;
+  if (cadcam::Distance(points.front(), points.back()) > kSame) return {points};
+  points.pop_back();
+  std::ranges::rotate(points, std::ranges::min_element(points, {}, rail.getT));
+  points.push_back(points.front());
+  const auto highest = std::ranges::max_element(points, {}, rail.getT);
+  const double low = rail.getT(points.front()), high = rail.getT(*highest);
+  const double end = std::min(endLength, (high - low) / 10);
+  const Points there(points.begin(), highest + 1),
+      back(std::make_reverse_iterator(points.end()), std::make_reverse_iterator(highest));
+  std::vector<Points> flanks{CutOut(there, rail.getT, low + end, high - end),
+                             CutOut(back, rail.getT, low + end, high - end)};
+  std::ranges::reverse(flanks[1]);
+  return flanks;
+}
+
 }  // namespace
 
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
@@ -198,7 +242,7 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
   return places;
 }
 
-RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank, const Points& lower, Points upper) {
+RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank, const Points& lower, Points upper) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
   const double radius = flank.GetTool().radius;
   const auto [rails, ways, sides] = FindSides(flank, lower, upper);
@@ -207,6 +251,35 @@ RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank, const Points
     const Point &out = sides[i].wayOut, up = rails[i].upper - rails[i].lower, along = up - out * up.Dot(out);
     // Where a blade has no height it tells no direction.
     if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius - along, along});
+  }
+  return RotConfSpace::krBladeRulings(std::move(lines));
+}
+
+RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
+                                         krBladeRail upper, double radius) {
+  if (RunOppositeWays(lower.points, upper.points)) std::ranges::reverse(upper.points);
+  // Below a blade that hangs over the hub a large fillet has its foot far out, and may reach up to the top.
+  const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(flanks));
+  for (Point& point : lower.points) point = surfaces.FindClosest(point).closest;
+  // Such a fillet also ends elsewhere than the blade does: each flank is paired alone.
+  const std::vector<Points> feet = PartFlanks(std::move(lower), radius / 2),
+                            tops = PartFlanks(std::move(upper), radius / 2);
+  std::vector<krRailPair> rails;
+  for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
+    AddPairs(MeasureCurve(feet[i].begin(), feet[i].end()), MeasureCurve(tops[i].begin(), tops[i].end()),
+             radius / 10, rails);
+  }
+  // Where a flank has no height it tells no direction.
+  std::erase_if(
+      rails, [&](const krRailPair& pair) { return cadcam::Distance(pair.lower, pair.upper) < radius / 4; });
+  if (rails.empty()) return RotConfSpace::krBladeRulings({});
+  if (feet.size() > 1) rails.push_back(rails.front());
+
+  const std::vector<krRailPair> ways = FindWaysOut(rails);
+  std::vector<RotConfSpace::krBladeRulings::Line> lines;
+  for (size_t i = 0; i < rails.size(); ++i) {
+    const Point foot = rails[i].lower + ways[i].lower * radius;
+    lines.push_back({foot, rails[i].upper + ways[i].upper * radius - foot});
   }
   return RotConfSpace::krBladeRulings(std::move(lines));
 }

@@ -1,6 +1,9 @@
 // Leads the rails of a blade beside it.
 #pragma once
 
+#include <functional>
+#include <vector>
+
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
@@ -11,8 +14,18 @@
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
                                   std::vector<krSwarfFlank::Point> upper, bool followsSides);
 
-// For tools that only lean as the blade does: these lines join the rails, too, and lie along the blade's side
-// above the fillets.
-RotConfSpace::krBladeRulings FindRulings(const krSwarfFlank& flank,
-                                         const std::vector<krSwarfFlank::Point>& lower,
-                                         std::vector<krSwarfFlank::Point> upper);
+// The lines that join these rails beside the blade's sides.
+RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank,
+                                           const std::vector<krSwarfFlank::Point>& lower,
+                                           std::vector<krSwarfFlank::Point> upper);
+
+struct krBladeRail {
+  // How far along the part a point lies.
+  using GetT = std::function<double(const krSwarfFlank::Point&)>;
+  std::vector<krSwarfFlank::Point> points;
+  GetT getT;
+};
+// For tools that only lean as the blade does: these lines join the rails, too, beside the flanks, which are
+// given without their fillets. The radius is that of the tool.
+RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
+                                         krBladeRail upper, double radius);

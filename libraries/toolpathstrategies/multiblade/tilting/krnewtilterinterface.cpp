@@ -19,6 +19,7 @@ namespace RotConfSpace {
 namespace {
 
 constexpr int kRefinements = 4;
+constexpr double kAsLong = 0.999;     // as another cut, but for places at its ends
 constexpr double kSameEnd = 0.001;    // as a part of the wheel's size
 constexpr double kSameSector = 0.05;  // as a part of the tolerance
 
@@ -178,8 +179,8 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
                      [&](const std::vector<Channel>& channels) { TiltChannels(channels); });
 }
 
-void krNewTilterInterface::Do(krDirRoughingArea& area) const {
-  TiltChannels({{&area, area.Clone()}});
+void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
+  TiltChannels({{.area = &area, .untilted = area.Clone(), .cutStep = cutStep}});
 }
 
 void krNewTilterInterface::TiltBlades(krBlades& blades) const {
@@ -271,7 +272,7 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      const Channel channel{part.get(), part->Clone(), area->turn};
+      const Channel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
       part->untilted = channel.untilted;
       const Traits own{area->kind, part == area->second};
       size_t i = 0;
@@ -294,7 +295,7 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
 
 // Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
 // has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
-// before, so that only what lies next to a wall is lost with it.
+// before, so that only what lies next to a wall is lost with it: less than there is between two cuts.
 class krNewTilterInterface::ChannelRefiner {
  public:
   ChannelRefiner(const krNewTilterInterface& tilter, const std::vector<Channel>& channels)
@@ -306,9 +307,12 @@ class krNewTilterInterface::ChannelRefiner {
   }
 
   void Run() {
-    for (int pass = 0; pass < kRefinements; ++pass) {
+    for (int pass = 0;; ++pass) {
       const bool isFirstPass = pass == 0;
       std::vector<Middle> middles = FindMiddles(isFirstPass);
+      if (pass >= kRefinements)
+        std::erase_if(middles, [](const Middle& middle) { return !middle.losesCuts; });
+      if (middles.empty()) break;
       misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
                           [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
       for (Places& place : places_) place.refined.clear();
@@ -329,7 +333,7 @@ class krNewTilterInterface::ChannelRefiner {
     const Channel* channel;
     Places* places;
     double place;
-    bool isBesideTorn;
+    bool isBesideTorn, losesCuts;
     std::shared_ptr<krSlice> slice{};
     bool isFree = false;
   };
@@ -348,7 +352,8 @@ class krNewTilterInterface::ChannelRefiner {
         const double middle = (*before + *after) / 2;
         const int torn = isTorn(*before) + isTorn(*after);
         if (area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
-        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
+        middles.push_back({&channels_[i], &places_[i], middle, torn > 0,
+                           torn == 1 && *after - *before > channels_[i].cutStep});
       }
     }
     return middles;
@@ -471,16 +476,23 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const krNewTilterInterface slower(params, creator_);
   for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
   const auto original = slice.Clone();
-  if (TiltAnew(slice, {.checkFirst = true})) return true;
-  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
-  if (!DoTipsTurnSharply(tilter_, slice)) return false;
-  slower.TiltAnew(*original, {.checkFirst = true});
   const auto getSharpestTurn = [&](const krSlice& tilted) {
     return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
   };
-  const bool isMoreTorn = original->IsIncomplete() && !slice.IsIncomplete();
-  if (!isMoreTorn && getSharpestTurn(*original) < getSharpestTurn(slice)) slice = *original;
-  return false;
+  const auto retry = [&](const krNewTilter::krRun& run) {
+    const auto retried = original->Clone();
+    slower.TiltAnew(*retried, run);
+    if (getSharpestTurn(*retried) >= getSharpestTurn(slice)) return;
+    const bool isMoreTorn = retried->IsIncomplete() &&
+                            (!slice.IsIncomplete() || retried->GetLength() < kAsLong * slice.GetLength());
+    if (!isMoreTorn) slice = *retried;
+  };
+  const bool isFree = TiltAnew(slice, {.checkFirst = true});
+  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
+  if (!isFree && DoTipsTurnSharply(tilter_, slice)) retry({.checkFirst = true});
+  // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
+  if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
+  return isFree;
 }
 
 // Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
@@ -544,7 +556,6 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
-  constexpr double kAsLong = 0.999;
   struct Measures {
     double sharpestTurn, length;
   };

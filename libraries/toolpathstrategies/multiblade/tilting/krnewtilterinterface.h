@@ -25,8 +25,9 @@ class krNewTilterInterface {
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
   // Those of a channel. Where the tool couldn't just lean from one slice to the next, others are put between
-  // them, up to 15.
-  void Do(krDirRoughingArea& area) const;
+  // them, up to 15; and more beside one that is torn, until they lie as close as the cuts, which are given as
+  // a part of the channel's width.
+  void Do(krDirRoughingArea& area, double cutStep = 1) const;
 
   void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
@@ -81,7 +82,8 @@ class krNewTilterInterface {
   struct Channel {
     krDirRoughingArea* area;
     std::shared_ptr<const krDirRoughingArea> untilted;
-    double turn = 0;  // about the part, against others of its kind
+    double turn = 0;     // about the part, against others of its kind
+    double cutStep = 1;  // as a part of its width
   };
   class ChannelRefiner;
 

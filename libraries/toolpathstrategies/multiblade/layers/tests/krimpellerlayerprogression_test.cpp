@@ -128,7 +128,7 @@ TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {
   EXPECT_DOUBLE_EQ(between.GetBlendValue(), 0.4);
   EXPECT_DOUBLE_EQ(between.upperBlendValue, 0.6);
 
-  const krImpellerLayerInfo shroud = describer.DescribeShroudOffsetLayer(0);
+  const krImpellerLayerInfo shroud = describer.DescribeShroudOffsetLayer(0, 3);
   EXPECT_DOUBLE_EQ(shroud.GetShroudOffset(), -1.7);
   EXPECT_DOUBLE_EQ(shroud.upperShroudOffset, 0.3);
   EXPECT_EQ(shroud.GetBlendValue(), 1);
@@ -150,6 +150,7 @@ TEST_F(ImpellerLayers, HelicalPathsKnowTheirEnds) {
     for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(describer.DescribeHubOffsetLayer(i, 3).isHelixStart, isHelical && i == 2);
       EXPECT_EQ(describer.DescribeBlendBetweenLayer(i, 3).isHelixEnd, isHelical && i == 0);
+      EXPECT_EQ(describer.DescribeShroudOffsetLayer(i, 3).isHelixStart, isHelical && i == 0);
     }
   }
 }

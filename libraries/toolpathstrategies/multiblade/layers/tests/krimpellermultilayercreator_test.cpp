@@ -619,6 +619,28 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
   }
 }
 
+// Between them the way from layer to layer leads down. Above the first and below the last one it would leave
+// a wedge.
+TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{Wheel{.bladeCount = 1}.MakeBlade(0)});
+  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
+  for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspBlendBetwHubAndShroud,
+                                   SubPattern::IspOffsetFromShroud}) {
+    SCOPED_TRACE(static_cast<int>(pattern));
+    impeller.GetPatternParams().SetSubPattern(pattern);
+    const auto layers = Create()->GetRcs();
+    ASSERT_GT(layers.size(), 5);
+    const krCut& first = *layers.front()->GetBlades().front()->front()->front();
+    const krCut& last = *layers.back()->GetBlades().front()->front()->front();
+    for (const krCut* cut : {&first, &last}) {
+      EXPECT_LT(Distance(cut->front()->GetSphereCenter(), cut->back()->GetSphereCenter()), 8);
+      EXPECT_GT(cut->GetLength(), 40) << (cut == &last);
+    }
+  }
+}
+
 // The shank above the flutes cuts nothing, and may be thicker.
 TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

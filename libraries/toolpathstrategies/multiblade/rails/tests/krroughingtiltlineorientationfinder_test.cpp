@@ -43,7 +43,7 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   for (const double place : {0.0, 0.5, 1.0}) {
     (*area.first)[place] = channel.MakeSlice([place](double) { return place; }, {ts});
   }
-  krRoughingTiltLineOrientationFinder finder(blades, 4);
+  krRoughingTiltLineOrientationFinder finder(channel.creator, blades, 4);
   finder.Do(area);
   const Point walls[] = {left, left, (left + splitter).Normalized(), splitter};
   for (size_t i = 0; i < ts.size(); ++i) {
@@ -59,8 +59,27 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverFromWallToWall) {
   // Without blades, tools point away from the hub.
   const auto first = channel.MakePosition(1, 10), last = channel.MakePosition(2, 10);
   first->SetToolDir({0, 0, 1});
-  krRoughingTiltLineOrientationFinder({}, 4).OrientPair(area, *first, *last);
+  krRoughingTiltLineOrientationFinder(channel.creator, {}, 4).OrientPair(area, *first, *last);
   EXPECT_EQ(first->GetToolDir(), first->GetHubDir());
+}
+
+// Two channels share the room round a single blade. Between them, at the wheel's other side, the tool leans
+// away from the axis as it does beside the blade.
+TEST(krRoughingTiltLineOrientationFinder, DirectionsTurnWithThePart) {
+  const Channel channel;
+  const Point beside = Point(2, 0, 1).Normalized(), opposite = Point(-2, 0, 1).Normalized();
+  krBlades blades;
+  blades.push_back(MakeBlade(beside, {{1, true}, {1, false}}));
+  for (const krFlank flank : {krFlank::Right, krFlank::Left}) {
+    blades.front()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 100}}));
+    for (const auto& position : *blades.front()->back()->front()) position->flank = flank;
+  }
+  krRoughingArea area;
+  area.freeAreas[0] = {1, 0, 100, 0, 2};
+  const auto first = channel.MakePosition(0, 10), last = channel.MakePosition(3.141592653589793, 10);
+  krRoughingTiltLineOrientationFinder(channel.creator, blades, 4).OrientPair(area, *first, *last);
+  EXPECT_LT(cadcam::Distance(first->GetToolDir(), beside), 1e-9);
+  EXPECT_LT(cadcam::Distance(last->GetToolDir(), opposite), 1e-9);
 }
 
 // The middle one of three channels that become two, between the same two blades.
@@ -73,7 +92,7 @@ TEST(krRoughingTiltLineOrientationFinder, DirectionsGoOverWhereAChannelEnds) {
   krRoughingArea area;
   area.freeAreas[0] = {1, 0, 50, 1, 2};
   area.freeAreas[50] = {2, 50, 100, 1, 3};
-  const krRoughingTiltLineOrientationFinder finder(blades, 4);
+  const krRoughingTiltLineOrientationFinder finder(channel.creator, blades, 4);
   const auto getDirection = [&](double t) {
     const auto first = channel.MakePosition(1, t), last = channel.MakePosition(2, t);
     finder.OrientPair(area, *first, *last);

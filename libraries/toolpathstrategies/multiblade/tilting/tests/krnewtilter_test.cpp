@@ -289,6 +289,27 @@ TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
   EXPECT_GT(test::GetTs(*creator.CreateOneSidedSlice(area, 0.99)).size(), 1);
 }
 
+// However wide a channel is, a wall that can't be reached takes no more with it than lies next to it.
+TEST(NewTilter, WideChannelsLoseNoMoreThanOneCutBesideATornWall) {
+  constexpr double kWidth = 5, kCutStep = 0.04;  // the ball needs 0.02
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  AddObstacle(setup, channel.MakePosition(kWidth, 50)->GetSphereCenter());
+
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; ++t) ts.push_back(t);
+  krDirRoughingArea area;
+  for (const double at : {0.0, 1.0}) {
+    area[at] = channel.MakeSlice([&](double) { return at * kWidth; }, {ts});
+    for (const auto& position : *area[at]->front()) position->SetCutDir({0, 0, 1});
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(area, kCutStep);
+  EXPECT_TRUE(area[1]->IsIncomplete());
+  const krRoughAreaSliceCreator creator(channel.creator);
+  EXPECT_EQ(test::GetTs(*creator.CreateOneSidedSlice(area, 1 - kCutStep)),
+            std::vector<std::vector<double>>{ts});
+}
+
 // The walls turn apart. The ball is stopped half way between them, so that the slice there stays.
 TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   const test::Channel channel;
@@ -679,6 +700,20 @@ TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
     EXPECT_EQ(slice->front()->front()->GetToolDir() == given->front()->front()->GetToolDir(), reach == 2);
   }
+}
+
+// Nothing is in the way, but beside walls that turn apart the tool would lean now to one end, now to the
+// other.
+TEST(NewTilter, CutsBetweenSlicesDontTurnOnTheSpot) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -70 * kDegToRad;
+  setup.params.maxLeadAngle = 70 * kDegToRad;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 80, 0.25, [](double t) { return (t < 50 ? -60 : 60) * kDegToRad; });
+  krNewTilterInterface(setup.params, channel.creator).TestFinalSlice(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
 }
 
 // The ball that stands for a flat mill goes on evenly while the tool turns, but its tip would turn on the

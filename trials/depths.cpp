@@ -1,0 +1,32 @@
+#include "mathdef/krangles.h"
+#include "trials/judge.h"
+
+namespace trials {
+
+void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  // Less than that costs time and is no fault.
+  for (Worst* worst : {&verdict.cut, &verdict.link, &verdict.shank, &verdict.holder, &verdict.clamp})
+    worst->value = 0.9 * scene.job.tolerance;
+  const Tool& tool = scene.tool;
+  Follow(moves, 0.4, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
+    const auto look = [&](const Surface& surface, const Body& body, Worst& worst) {
+      worst.Update(surface.GetDepth(pose, body, worst.value), i);
+    };
+    look(scene.wheel, tool.cutter, moves[i].isLink ? verdict.link : verdict.cut);
+    look(scene.wheel, tool.shank, verdict.shank);
+    look(scene.wheel, tool.holder, verdict.holder);
+    for (const Body* body : {&tool.cutter, &tool.shank, &tool.holder})
+      look(scene.clamps, *body, verdict.clamp);
+  });
+}
+
+void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  for (size_t i = 1, from = 0; i < moves.size(); ++i) {
+    if (moves[i].isLink || moves[i - 1].isLink) from = i;
+    while (cadcam::Distance(scene.GetCenter(moves[from]), scene.GetCenter(moves[i])) > 1) ++from;
+    verdict.turn.Update(std::acos(std::min(1.0, moves[from].axis.Dot(moves[i].axis))) / mathdef::kDegToRad,
+                        i);
+  }
+}
+
+}  // namespace trials

@@ -1,0 +1,71 @@
+// What a machinist would send back, measured by plain distances, without the library's own collision checks.
+#pragma once
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/toolpath/krtoolpath.h"
+#include "trials/millshape.h"
+
+namespace trials {
+
+struct Move : Pose {
+  bool isLink = false, isRapid = false;
+};
+
+std::vector<Move> GetMoves(const cadcam::krToolPath& path);
+
+// Visits places on the way to each move: visit(pose, index of the move).
+template <class Visit>
+void Follow(const std::vector<Move>& moves, double step, double length, const Visit& visit) {
+  for (size_t i = 0; i < moves.size(); ++i) {
+    const Move &from = moves[i ? i - 1 : 0], &to = moves[i];
+    const Point way = to.tip - from.tip, turn = to.axis - from.axis;
+    const int steps = 1 + static_cast<int>(std::max(way.Length(), (way + turn * length).Length()) / step);
+    for (int k = 1; k <= steps; ++k) {
+      const double t = static_cast<double>(k) / steps;
+      visit(Pose{from.tip + way * t, (from.axis + turn * t).Normalized()}, i);
+    }
+  }
+}
+
+// A measured value, the move where it is worst, and the place.
+struct Worst {
+  double value = 0;
+  size_t move = 0;
+  void Update(double other, size_t i) {
+    if (other > value) *this = {other, i};
+  }
+};
+
+struct Verdict {
+  Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
+  Worst rapid;                            // how deep rapid moves are in standing stock
+  Worst turn;                             // in degrees, while the mill goes on by a millimetre
+  double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
+  Worst leanAt;
+  double uncut = 0;  // the share that is left of what the job asked for
+  Point uncutAt;     // where most of it stands
+};
+
+// A wheel with its mill and clamps, ready to be measured.
+struct Scene {
+  explicit Scene(const RandomJob& randomJob);
+
+  // Blades that lean, with large fillets, have feet as wide as the mill.
+  bool IsInBlade(const Point& p) const;
+  // Of a ball with the mill's radius that touches what the tip touches.
+  Point GetCenter(const Pose& pose) const { return pose.tip + pose.axis * job.mill.radius; }
+
+  const RandomJob& job;
+  const Tool tool;
+  const Surface wheel, clamps;
+  const distTool::krDistToolMeshPoint toWheel, toBlades;
+  double outwards = 1;  // the sign of the blades' normals
+};
+
+void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
+void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
+void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
+// Rapid moves in stock, too, where the job is the first to cut.
+void MeasureUncutPlaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
+
+}  // namespace trials

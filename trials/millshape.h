@@ -1,0 +1,143 @@
+// The solids of a mill, and how deep they reach into surfaces.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <vector>
+
+#include "cadcam/mesh/krtmesh.h"
+#include "cadcam/spatial/krbinaryspatialtree.h"
+#include "trials/randomjob.h"
+
+namespace trials {
+
+struct Pose {
+  Point tip, axis;
+};
+
+// A cone's stump about the axis, with a ball rolled round it.
+struct Body {
+  double low, high, lowRadius, highRadius, round = 0;
+
+  struct Value {
+    double distance;       // from the surface, negative within
+    PlanePoint direction;  // in which it grows
+  };
+  Value GetValue(double r, double h) const {
+    const PlanePoint side(highRadius - lowRadius, high - low), p(r - lowRadius, h - low);
+    const double length = side.Length(), across = (p.x * side.y - p.y * side.x) / length;
+    if (h >= low && h <= high && across <= 0) {
+      Value value{across, {side.y / length, -side.x / length}};
+      if (low - h > value.distance) value = {low - h, {0, -1}};
+      if (h - high > value.distance) value = {h - high, {0, 1}};
+      value.distance -= round;
+      return value;
+    }
+    PlanePoint nearest;
+    double squared = 1e308;
+    const auto look = [&](const PlanePoint& a, const PlanePoint& b) {
+      const PlanePoint line = b - a, to = PlanePoint(r, h) - a;
+      const PlanePoint way =
+          to - line * std::clamp(to.Dot(line) / std::max(line.SquaredLength(), 1e-12), 0.0, 1.0);
+      if (way.SquaredLength() < squared) {
+        squared = way.SquaredLength();
+        nearest = way;
+      }
+    };
+    look({0, low}, {lowRadius, low});
+    look({lowRadius, low}, {highRadius, high});
+    look({highRadius, high}, {0, high});
+    const double distance = std::sqrt(squared);
+    return {distance - round, distance > 1e-12 ? nearest / distance : PlanePoint(0, 0)};
+  }
+  double GetDistance(double r, double h) const { return GetValue(r, h).distance; }
+  double GetDistance(const Pose& pose, const Point& p) const {
+    const Point way = p - pose.tip;
+    const double h = way.Dot(pose.axis);
+    return GetDistance(std::sqrt(std::max(0.0, way.SquaredLength() - h * h)), h);
+  }
+};
+
+struct Tool {
+  explicit Tool(const Mill& mill) {
+    const double slope = std::tan(mill.taper * std::numbers::pi / 180), c = mill.corner;
+    const double foot = mill.radius - c;  // the side touches the corner's circle
+    cutter = {c, mill.flute - c, foot, foot + (mill.flute - 2 * c) * slope, c};
+    const auto getRadius = [&](double height) {
+      return foot + (height - c) * slope + c * std::hypot(1.0, slope);
+    };
+    shank = {mill.flute, mill.shank, getRadius(mill.flute), getRadius(mill.shank)};
+    holder = {mill.shank, mill.shank + mill.holderLength, mill.holderRadius, mill.holderRadius};
+  }
+  Body cutter{}, shank{}, holder{};
+};
+
+class Surface {
+ public:
+  explicit Surface(const std::map<int, const Mesh*>& meshes) {
+    for (const auto& [number, mesh] : meshes) {
+      for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i)
+        triangles_.push_back(
+            {mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1), mesh->GetTrianglePoint(i, 2)});
+    }
+    std::vector<uint32_t> items(triangles_.size());
+    for (uint32_t i = 0; i < items.size(); ++i) items[i] = i;
+    tree_ = {std::move(items), [&](uint32_t i) {
+               Box box;
+               for (const Point& p : triangles_[i]) box.Extend(p);
+               return box;
+             }};
+  }
+
+  // How deep the deepest place of the surface lies in the body. Less than the given depth doesn't count.
+  double GetDepth(const Pose& pose, const Body& body, double deepest) const {
+    const double reach = std::max(body.lowRadius, body.highRadius) + body.round;
+    const auto isWanted = [&](const Box& box) {
+      const Point way = (box.min + box.max) * 0.5 - pose.tip;
+      const double radius = box.GetDiagonalLength() / 2 - deepest, h = way.Dot(pose.axis);
+      if (h < body.low - body.round - radius || h > body.high + body.round + radius) return false;
+      return way.SquaredLength() - h * h < (reach + radius) * (reach + radius) &&
+             body.GetDistance(std::sqrt(std::max(0.0, way.SquaredLength() - h * h)), h) < radius;
+    };
+    tree_.Visit(isWanted, [&](uint32_t i) {
+      const auto& [a, b, c] = triangles_[i];
+      Refine(pose, body, a, b, c, deepest);
+      return false;
+    });
+    return deepest;
+  }
+
+ private:
+  using Box = cadcam::kr3dBoundingBox<double>;
+
+  // Mills are convex: from its middle on, no place of the triangle is deeper than the depth's slope says.
+  static void Refine(const Pose& pose, const Body& body, const Point& a, const Point& b, const Point& c,
+                     double& deepest) {
+    const Point middle = (a + b + c) / 3, way = middle - pose.tip;
+    const double h = way.Dot(pose.axis);
+    const Point out = way - pose.axis * h;
+    const double r = out.Length();
+    const Body::Value value = body.GetValue(r, h);
+    const Point slope =
+        pose.axis * value.direction.y + (r > 1e-12 ? out * (value.direction.x / r) : Point(0, 0, 0));
+    const double depth = -value.distance;
+    const double most =
+        depth - std::min({slope.Dot(a - middle), slope.Dot(b - middle), slope.Dot(c - middle)});
+    if (most <= deepest) return;
+    deepest = std::max(deepest, depth);
+    if (most < deepest + 1e-4 || std::max((a - middle).SquaredLength(), (b - middle).SquaredLength()) < 1e-4)
+      return;
+    const Point ab = (a + b) / 2, bc = (b + c) / 2, ca = (c + a) / 2;
+    Refine(pose, body, ab, bc, ca, deepest);
+    Refine(pose, body, a, ab, ca, deepest);
+    Refine(pose, body, ab, b, bc, deepest);
+    Refine(pose, body, ca, bc, c, deepest);
+  }
+
+  std::vector<std::array<Point, 3>> triangles_;
+  cadcam::krBinarySpatialTree<uint32_t, Box> tree_;
+};
+
+}  // namespace trials

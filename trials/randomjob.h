@@ -1,0 +1,247 @@
+// A random impeller job from a number: a wheel, a mill, clamps and machining parameters.
+#pragma once
+
+#include <memory>
+#include <random>
+
+#include "cadcam/tools/krmills.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellerblendfinishparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krlinkparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+
+namespace trials {
+
+using RotConfSpace::test::Wheel;
+using Point = Wheel::Point;
+using PlanePoint = Wheel::PlanePoint;
+using Mesh = cadcam::krTMesh<double>;
+
+constexpr auto mm = measures::krUnitsFactory::Metric;
+
+enum class Kind { Finish, Rough, Adaptive, Hub, Blend, NewBlend, Swarf, FinishAlong, RoughAlong };
+constexpr const char* kKinds[] = {"finish",   "rough", "adaptive",    "hub",       "blend",
+                                  "newblend", "swarf", "finishalong", "roughalong"};
+
+// The corner's radius makes a ball of it where it is half the diameter.
+struct Mill {
+  double radius, corner, taper;  // in degrees
+  double flute, shank, holderRadius, holderLength;
+  bool IsBall() const { return corner >= radius; }
+};
+
+class Dice {
+ public:
+  explicit Dice(uint64_t seed) : random_(seed * 0x9E3779B97F4A7C15 + 1) {}
+  double Get(double low, double high) {
+    return low + (high - low) * static_cast<double>(random_() >> 11) * 0x1p-53;
+  }
+  bool Is(double probability) { return Get(0, 1) < probability; }
+  int Pick(int low, int high) { return static_cast<int>(std::floor(Get(low, high + 1))); }
+
+ private:
+  std::mt19937_64 random_;
+};
+
+struct RandomJob {
+  // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
+  RandomJob(uint64_t seed, bool isHard) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+    Dice dice(seed + (isHard ? 0x10000000 : 0));
+    MakeWheel(dice, isHard);
+    MakeMill(dice, isHard);
+    if (dice.Is(isHard ? 0.4 : 0.15)) MakeClamps(dice);
+    SetParameters(dice);
+  }
+
+  bool IsRoughing() const {
+    return kind == Kind::Rough || kind == Kind::Adaptive || kind == Kind::RoughAlong;
+  }
+  bool IsBlend() const { return kind == Kind::Blend || kind == Kind::NewBlend; }
+  double GetEnd(int blade) const { return hasSplitters && blade % 2 ? splitterEnd : wheel.to; }
+  // Splitters are shorter, but twisted as their neighbours.
+  Wheel GetBlade(int blade) const {
+    Wheel one = wheel;
+    one.to = GetEnd(blade);
+    one.twist = wheel.twist * (one.to - one.from) / (wheel.to - wheel.from);
+    return one;
+  }
+
+  Kind kind;
+  krImpellerPatternParams::SubPattern subPattern{};
+  Wheel wheel;
+  bool hasSplitters = false;
+  double splitterEnd = 0;
+  Mill mill{};
+  double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
+  meshtools::krMeshes blades;
+  meshtools::krMeshPointer hub = Wheel::MakeHub();
+  std::unique_ptr<Mesh> clamps;
+  krShapeDepot depot;
+
+ private:
+  void MakeWheel(Dice& dice, bool isHard) {
+    wheel = {.bladeCount = dice.Pick(1, isHard ? 11 : 7),
+             .thickness = dice.Is(0.5) ? dice.Get(1.2, 2.5) : dice.Get(2, 3.8),
+             .twist = dice.Get(-1.2, 1.3),
+             .from = dice.Get(1.8, 10),
+             .to = dice.Get(76, 86),
+             .fillet = dice.Is(0.5) ? 0 : dice.Get(1, 5),
+             .lean = dice.Get(-0.25, 0.35)};
+    hasSplitters = wheel.bladeCount % 2 == 0 && dice.Is(0.4);
+    splitterEnd = dice.Get(45, 65);
+    for (int blade = 0; blade < wheel.bladeCount; ++blade) blades.push_back(GetBlade(blade).MakeBlade(blade));
+  }
+
+  void MakeMill(Dice& dice, bool isHard) {
+    const double widest = std::min(4.5, 60.0 / wheel.bladeCount);
+    mill.radius =
+        std::max(wheel.thickness / 1.7, dice.Get(IsRoughing() ? std::min(3.0, widest) : 1.8, widest));
+    const double shape = dice.Get(0, 1);
+    mill.corner = IsBlend() || shape < 0.6 ? mill.radius
+                  : shape < 0.8            ? mill.radius * dice.Get(0.15, 0.6)
+                                           : 0;
+    if (mill.IsBall() && dice.Is(0.15)) mill.taper = dice.Get(1, 5);
+    mill.flute =
+        kind == Kind::Swarf ? dice.Get(38, 45) : mill.radius * dice.Get(4, 8);  // swarf: as high as blades
+    mill.shank = mill.flute + dice.Get(isHard ? 10 : 30, isHard ? 35 : 60);
+    mill.holderRadius = mill.radius + dice.Get(5, isHard ? 30 : 15);
+    mill.holderLength = 40;
+    cadcam::krTypedRevolvedTool::Dimensions dimensions{
+        .units = mm,
+        .diameter = 2 * mill.radius,
+        .fluteLength = mill.flute,
+        .shoulderLength = mill.shank,
+        .holder = cadcam::CreateCylindricalHolder(2 * mill.holderRadius, mill.holderLength / 2, mm),
+        .arbor = cadcam::CreateCylindricalArbor(2 * mill.holderRadius, mill.holderLength / 2, mm)};
+    if (mill.taper > 0) {
+      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
+          dimensions, cadcam::krTaperedTool::Taper{.angle = mill.taper, .cornerRadius = mill.corner}));
+    } else if (mill.IsBall()) {
+      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions));
+    } else if (mill.corner > 0) {
+      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, mill.corner));
+    } else {
+      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(dimensions));
+    }
+  }
+
+  // Blocks in front of the blades' tips, or beside the wheel.
+  void MakeClamps(Dice& dice) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const int count = dice.Pick(1, 3);
+    for (int i = 0; i < count; ++i) {
+      const double degrees = dice.Get(-10, 95), turn = dice.Get(0, 2 * std::numbers::pi);
+      const PlanePoint tip = Wheel::GetTip(degrees), out = (tip - Wheel::GetHub(degrees)).Normalized();
+      const PlanePoint foot = tip + out * dice.Get(8, 40);
+      const double size = dice.Get(3, 15), width = dice.Get(3, 20);
+      const auto get = [&](int corner) {
+        const PlanePoint along(-out.y, out.x);
+        const PlanePoint p = foot + out * (corner & 1 ? size : 0) + along * (corner & 2 ? size : 0);
+        const double side = corner & 4 ? width : 0;
+        return Point(p.x * std::cos(turn) - side * std::sin(turn),
+                     p.x * std::sin(turn) + side * std::cos(turn), p.y);
+      };
+      for (const auto& [a, b, c, d] :
+           {std::array{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1}, {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}}) {
+        triangles.AddTriangle(get(a), get(b), get(c));
+        triangles.AddTriangle(get(a), get(c), get(d));
+      }
+    }
+    clamps = std::make_unique<Mesh>(mm);
+    clamps->Assign(triangles);
+  }
+
+  void SetParameters(Dice& dice) {
+    krImpellerGeos geometry;
+    krMeshArray bladeArray, hubArray;
+    for (const auto& blade : blades) bladeArray.AddMesh(*blade);
+    hubArray.AddMesh(*hub);
+    geometry.SetBladeSurfaces(bladeArray);
+    geometry.SetHubSurfaces(hubArray);
+    kr5axParams& params = depot.GetMachParam();
+    krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+    methods.SetMethod(krTpCalcMethodsParams::Method::TcmMultiBladePartsBased);
+    krImpellerParams& impeller = methods.GetImpellerParams();
+    if (clamps) {
+      krMeshArray checks;
+      checks.AddMesh(*clamps);
+      geometry.SetCheckSurfaces(checks);
+      impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+    }
+    depot.SetImpellerGeos(geometry);
+
+    tolerance = dice.Is(0.7) ? 0.01 : dice.Is(0.5) ? 0.003 : 0.03;
+    params.SetCutTolerance(tolerance);
+    params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    params.SetResearchProjectFlg(true);
+    params.SetResearchProjectSettings(kind == Kind::NewBlend ? L"NewBlendFinish=true" : L"");
+
+    using Patterns = krImpellerPatternParams;
+    Patterns& pattern = impeller.GetPatternParams();
+    pattern.SetPattern(IsRoughing()        ? Patterns::Pattern::IpRoughing
+                       : IsBlend()         ? Patterns::Pattern::IpBlendFinishing
+                       : kind == Kind::Hub ? Patterns::Pattern::IpHubFinishing
+                                           : Patterns::Pattern::IpBladeFinishing);
+    if (kind == Kind::Adaptive) pattern.SetRoughingType(Patterns::RoughingType::RtAdaptive);
+    subPattern = kind == Kind::Swarf ? Patterns::SubPattern::IspSwarf
+                                     : static_cast<Patterns::SubPattern>(dice.Pick(0, 2));
+    pattern.SetSubPattern(subPattern);
+
+    const double scale = mill.radius;
+    layers = IsRoughing() ? scale * (kind == Kind::Adaptive ? dice.Get(0.9, 1.5) : dice.Get(0.6, 1.1))
+                          : scale * dice.Get(0.7, 1.5);
+    stepover = scale * (IsRoughing() ? dice.Get(0.7, 1.2)
+                        : IsBlend()  ? dice.Get(0.3, 0.7)
+                                     : dice.Get(0.4, 0.9));
+    if (!mill.IsBall() && IsRoughing()) stepover = std::max(0.3 * scale, stepover - mill.corner / 2);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(layers);
+    if (kind == Kind::Swarf) {
+      impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+      impeller.GetMachLayerDefParams().SetNoLayers(1);
+    }
+    krImpellerCutParams& cuts = impeller.GetCutParams();
+    cuts.SetAutodetectDimensionAndPositionFlg(dice.Is(0.7));
+    cuts.SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+    cuts.SetStepover(stepover);
+    // Helical paths want a single blade.
+    const bool isAlone = wheel.bladeCount == 1 && !IsRoughing() && kind != Kind::Hub;
+    cuts.SetCutDirection(static_cast<krImpellerCutParams::CutDirection>(dice.Pick(0, isAlone ? 5 : 3)));
+    cuts.SetCutMethod(static_cast<krImpellerCutParams::CutMethod>(dice.Pick(0, 1)));
+
+    if (IsBlend()) {
+      using Blend = krImpellerBlendFinishParams;
+      reference = mill.radius + dice.Get(1, 5);
+      Blend& blend = impeller.GetBlendFinishParams();
+      blend.SetReferenceToolRadius(reference);
+      blend.SetStepover(stepover);
+      blend.SetBladeSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
+      blend.SetHubSpreadingDeterminationMode(Blend::SpreadingDeterminationMode::SdmStepover);
+      const bool isRolling = kind == Kind::NewBlend;
+      blend.SetSequencingMode(
+          static_cast<Blend::SequencingMode>(dice.Pick(isRolling ? 2 : 0, isRolling ? 3 : 5)));
+    }
+    krImpellerTiltParams& tilt = impeller.GetTiltParams();
+    if (kind == Kind::FinishAlong || kind == Kind::RoughAlong)
+      tilt.SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
+    if (dice.Is(0.4)) tilt.SetMinLeadAngle(-dice.Get(10, 40));
+    if (dice.Is(0.2)) tilt.SetMaxLeadAngle(dice.Get(30, 60));
+    if (IsRoughing() && dice.Is(0.3)) {
+      bladeOffset = dice.Get(0.2, 1);
+      hubOffset = dice.Get(0.2, 1);
+      impeller.GetOffsetAndClearanceParams().SetBladeOffset(bladeOffset);
+      impeller.GetOffsetAndClearanceParams().SetHubOffset(hubOffset);
+    }
+    if (kind == Kind::Adaptive && dice.Is(0.5)) impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+  }
+};
+
+}  // namespace trials

@@ -1,0 +1,65 @@
+#!/usr/bin/env python3
+"""Runs random impeller jobs, and prints those that miss the goals.
+
+run.py FIRST-LAST [--hard] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
+
+Of two programs, built from two states of the library, it prints the jobs in which they differ.
+"""
+import argparse
+import concurrent.futures
+import os
+import re
+import subprocess
+
+# The largest value that is no fault: depths in tolerances, rapid moves in stock in mm, degrees in a
+# millimetre, per cent of the straight cuts, and of what was asked for.
+GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
+         "rapid": 0.1, "turn": 10, "lean": 5, "uncut": 0.5}
+
+
+def get_faults(line):
+    values = dict(re.findall(r"(\w+)=(\S+)", line))
+    if "time" not in values:
+        return ["failed"]
+    return [f"{name}={values[name]}" for name, goal in GOALS.items()
+            if float(values[name]) > goal and not (name == "uncut" and values["warnings"] != "0")]
+
+
+def run(arguments, program, seed):
+    command = [program, str(seed)] + ["--hard"] * arguments.hard
+    # Each on one thread, and without what earlier runs have stored.
+    environment = dict(os.environ, KR_USE_ENVIRONMENT_VARS="1", KR_tpengine_Caching_Enabled="0",
+                       KR_tpengine_OpenmpParams_ThreadCount="1", OMP_NUM_THREADS="1")
+    try:
+        result = subprocess.run(command, capture_output=True, text=True, timeout=arguments.timeout,
+                                env=environment)
+        return (result.stdout.splitlines() or [str(seed)])[0] + f" {result.stderr[-200:]}".rstrip()
+    except subprocess.TimeoutExpired:
+        return f"{seed} takes over {arguments.timeout} s"
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
+    parser.add_argument("seeds")
+    parser.add_argument("programs", nargs="+")
+    parser.add_argument("--hard", action="store_true")
+    parser.add_argument("--jobs", type=int, default=os.cpu_count())
+    parser.add_argument("--timeout", type=int, default=300)
+    arguments = parser.parse_args()
+    first, _, last = arguments.seeds.partition("-")
+    seeds = range(int(first), int(last or first) + 1)
+    with concurrent.futures.ThreadPoolExecutor(arguments.jobs) as pool:
+        runs = [[pool.submit(run, arguments, program, seed) for program in arguments.programs] for seed in seeds]
+        for programs in runs:
+            lines = [future.result() for future in programs]
+            figures = {re.sub(r" time=\S+", "", line) for line in lines}
+            if len(lines) > 1 and len(figures) == 1:
+                continue
+            for line in lines:
+                faults = get_faults(line)
+                if faults or len(lines) > 1:
+                    print(" ".join(faults) or "-", "|", line, flush=True)
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,112 @@
+// trial SEED [--hard] [--save FILE]: calculates a random impeller job and says what a machinist would send
+// back. The first line holds the figures, the others where to look.
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <string_view>
+
+#include "platform/os/messagebox.h"
+#include "trials/judge.h"
+
+using namespace trials;
+
+namespace {
+
+void Save(const std::vector<Move>& moves, const char* path) {
+  std::ofstream file(path);
+  file.precision(12);
+  for (const Move& move : moves) {
+    for (const Point& p : {move.tip, move.axis}) file << p.x << ' ' << p.y << ' ' << p.z << ' ';
+    file << move.isLink << ' ' << move.isRapid << '\n';
+  }
+}
+
+void Describe(const RandomJob& job) {
+  const Wheel& wheel = job.wheel;
+  const Mill& mill = job.mill;
+  std::cout << "wheel: " << wheel.bladeCount << " blades, thickness " << wheel.thickness << ", twist "
+            << wheel.twist << ", from " << wheel.from << " to " << wheel.to << ", fillet " << wheel.fillet
+            << ", lean " << wheel.lean;
+  if (job.hasSplitters) std::cout << ", splitters to " << job.splitterEnd;
+  std::cout << "\nmill: radius " << mill.radius << ", corner " << mill.corner << ", taper " << mill.taper
+            << ", flutes " << mill.flute << ", shank " << mill.shank << ", holder " << mill.holderRadius
+            << "\njob: layers " << job.layers << ", stepover " << job.stepover << ", reference "
+            << job.reference << ", offsets " << job.bladeOffset << ' ' << job.hubOffset
+            << (job.clamps ? ", with clamps\n" : "\n");
+}
+
+void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) {
+  if (worst.move == 0) return;
+  const Move& move = moves[worst.move];
+  std::cout << name << ": " << worst.value << " at move " << worst.move;
+  for (const Point& p : {move.tip, move.axis}) std::cout << ", " << p.x << ' ' << p.y << ' ' << p.z;
+  std::cout << (move.isRapid ? " rapid\n" : move.isLink ? " link\n" : "\n");
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 2) return 2;
+  const uint64_t seed = std::strtoull(arguments[1], nullptr, 10);
+  bool isHard = false;
+  const char* path = nullptr;
+  for (int i = 2; i < count; ++i) {
+    const std::string_view argument = arguments[i];
+    if (argument == "--hard") isHard = true;
+    if (argument == "--save" && i + 1 < count) path = arguments[++i];
+  }
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  try {
+    RandomJob job(seed, isHard);
+    std::cout << seed << (isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
+              << (job.mill.IsBall()     ? " ball"
+                  : job.mill.corner > 0 ? " bull-nose"
+                                        : " flat")
+              << std::flush;
+    interact::krUpdateHandlerGeneric handler;
+    job.depot.SetUpdateHandler(handler);
+    krShapeDepot::krCollisionsReport report;
+    const auto start = std::chrono::steady_clock::now();
+    const std::vector<Move> moves = GetMoves(job.depot.CalcToolPath(report));
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    if (path) Save(moves, path);
+
+    const Scene scene(job);
+    Verdict verdict;
+    MeasureDepths(scene, moves, verdict);
+    MeasureTurns(scene, moves, verdict);
+    MeasureLeaning(scene, moves, verdict);
+    MeasureUncutPlaces(scene, moves, verdict);
+    const std::pair<const char*, const Worst*> depths[] = {{"cut", &verdict.cut},
+                                                           {"link", &verdict.link},
+                                                           {"shank", &verdict.shank},
+                                                           {"holder", &verdict.holder},
+                                                           {"clamp", &verdict.clamp}};
+    std::cout.precision(3);
+    for (const auto& [name, worst] : depths)
+      std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
+    std::cout << " rapid=" << verdict.rapid.value << " turn=" << verdict.turn.value
+              << " lean=" << 100 * verdict.lean << " uncut=" << 100 * verdict.uncut
+              << " warnings=" << warnings.size() << " moves=" << moves.size() << " time=" << time.count()
+              << '\n';
+    Describe(job);
+    std::cout.precision(6);
+    for (const auto& [name, worst] : depths) Show(name, *worst, moves);
+    Show("rapid", verdict.rapid, moves);
+    Show("turn", verdict.turn, moves);
+    Show("lean", verdict.leanAt, moves);
+    if (verdict.uncut > 0)
+      std::cout << "uncut at " << verdict.uncutAt.x << ' ' << verdict.uncutAt.y << ' ' << verdict.uncutAt.z
+                << '\n';
+    for (const std::wstring& warning : warnings)
+      std::cout << misc::ToNarrowString(misc::krstring(warning)) << '\n';
+  } catch (const misc::krException& e) {
+    std::cout << " error: " << misc::ToNarrowString(e.GetMessageWithHistory()) << '\n';
+    return 1;
+  }
+}

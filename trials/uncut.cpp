@@ -1,0 +1,203 @@
+#include "trials/judge.h"
+#include "trials/pointcloud.h"
+
+namespace trials {
+namespace {
+
+// Along the profiles, where a point lies between hub and tips.
+double GetDegrees(const Point& point) {
+  const PlanePoint p(std::hypot(point.x, point.y), point.z);
+  double low = 0, high = 90;
+  while (high - low > 0.1) {
+    const double middle = (low + high) / 2;
+    const PlanePoint hub = Wheel::GetHub(middle), way = Wheel::GetTip(middle) - hub, to = p - hub;
+    (way.x * to.y - way.y * to.x > 0 ? high : low) = middle;
+  }
+  return low;
+}
+
+struct Place {
+  Point point, normal;
+  double left = 0;  // how far from the mill it may stay, between two layers
+};
+// How far a point lies from a profile, on the left of it.
+double GetHeight(PlanePoint (*profile)(double), const Point& point) {
+  const PlanePoint p(std::hypot(point.x, point.y), point.z);
+  double nearest = 45;
+  for (double step = 22.5; step > 1e-4; step /= 2) {
+    for (const double degrees : {nearest + step, nearest - step}) {
+      if ((profile(degrees) - p).SquaredLength() < (profile(nearest) - p).SquaredLength()) nearest = degrees;
+    }
+  }
+  const PlanePoint along = (profile(nearest + 0.01) - profile(nearest - 0.01)).Normalized();
+  return (p - profile(nearest)).Dot(PlanePoint(along.y, -along.x));
+}
+// How high a layer through the point is, by the way in which the job counts its layers.
+double GetLayerHeight(const RandomJob& job, const Point& point) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  if (job.subPattern == SubPattern::IspOffsetFromHub) return GetHeight(Wheel::GetHub, point);
+  const double fromTip = GetHeight(Wheel::GetTip, point);
+  if (job.subPattern == SubPattern::IspOffsetFromShroud) return fromTip;
+  const double fromHub = GetHeight(Wheel::GetHub, point), highest = 35;
+  return fromHub / std::max(1.0, fromHub - fromTip) * highest;
+}
+// The layers' distance is measured away from hub or shroud: on walls that lean, and in fillets, cuts lie
+// farther apart. Wherever the layers begin, a place stays no farther from the nearer one of two cuts.
+void AllowRidges(const RandomJob& job, std::vector<Place>& column) {
+  const double radius = job.mill.radius;
+  std::vector<Point> centers;
+  std::vector<double> heights;
+  for (const Place& place : column) {
+    centers.push_back(place.point + place.normal * radius);
+    heights.push_back(GetLayerHeight(job, centers.back()));
+  }
+  // The mill's distance when it stands on the column at a height, going on from a place.
+  const auto getGap = [&](size_t i, double way) {
+    const int step = way > 0 ? 1 : -1;
+    size_t k = i;
+    while (k + step < column.size() && (heights[k + step] - heights[i]) * step < std::abs(way)) k += step;
+    if (k == 0 && way < 0) return cadcam::Distance(centers[0], column[i].point) - radius;  // on the hub
+    if (k + step >= column.size()) return 1e9;  // there is no more cut
+    const double share = (heights[i] + way - heights[k]) / (heights[k + step] - heights[k]);
+    return cadcam::Distance(centers[k] + (centers[k + step] - centers[k]) * share, column[i].point) - radius;
+  };
+  for (size_t i = 0; i < column.size(); ++i) {
+    for (double share = 0.05; share < 1; share += 0.1) {
+      const double gap = std::min(getGap(i, share * job.layers), getGap(i, (share - 1) * job.layers));
+      if (gap < 1e8) column[i].left = std::max(column[i].left, gap);
+    }
+  }
+}
+// The surfaces that the job finishes, where its mill fits.
+std::vector<Place> GetPlaces(const Scene& scene) {
+  std::vector<Place> places;
+  const RandomJob& job = scene.job;
+  const double radius = job.mill.radius, slack = 0.02;
+  const auto isFree = [&](const Place& place, double r) {
+    const Point center = place.point + place.normal * r;
+    return Wheel::GetWayFromHub(center).first > r - slack && scene.toWheel.GetDistance(center) > r - slack &&
+           !scene.IsInBlade(center);
+  };
+  const auto add = [&](const Place& place) {
+    if (!isFree(place, radius)) return;
+    if (job.IsBlend() && isFree({place.point + place.normal * 0.15, place.normal}, job.reference)) return;
+    places.push_back(place);
+  };
+  if (job.kind == Kind::Hub || job.IsBlend()) {
+    for (double degrees = job.wheel.from + 4; degrees < job.wheel.to - 4; degrees += 1) {
+      const PlanePoint p = Wheel::GetHub(degrees);
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / p.x) {
+        const Point point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+        add({point, Wheel::GetWayFromHub(point).second});
+      }
+    }
+  }
+  if (job.kind == Kind::Hub) return places;
+  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
+    const Wheel one = job.GetBlade(blade);
+    std::vector<std::vector<Point>> columns;
+    for (int place = 0; place < Wheel::kPlaces; ++place) columns.push_back(one.MakeColumn(blade, place));
+    for (int place = 0; place < Wheel::kPlaces; ++place) {
+      const int part = place % (Wheel::kAlong + Wheel::kRound);
+      if (job.kind == Kind::Swarf && (part < 8 || part > Wheel::kAlong - 8)) continue;
+      const auto &before = columns[(place + Wheel::kPlaces - 1) % Wheel::kPlaces], &column = columns[place],
+                 &after = columns[(place + 1) % Wheel::kPlaces];
+      // The first row lies below the hub.
+      const auto getNormal = [&](size_t i) {
+        return (after[i] - before[i]).Cross(column[i + 1] - column[std::max<size_t>(i - 1, 1)]).Normalized();
+      };
+      const Point out = one.GetPlace(blade, place, 0.5, 1) - one.GetPlace(blade, place, 0.5, 0);
+      const double side = getNormal(column.size() - 5).Dot(out) < 0 ? -1 : 1;
+      std::vector<Place> upwards;
+      // The blade's tip is left to the cut above it.
+      for (size_t i = 1; i + 2 < column.size(); ++i) {
+        if (Wheel::GetWayFromHub(column[i]).first < -slack) continue;
+        upwards.push_back({column[i], getNormal(i) * side});
+      }
+      if (!job.IsBlend() && job.kind != Kind::Swarf) AllowRidges(job, upwards);
+      for (const Place& up : upwards) add(up);
+    }
+  }
+  return places;
+}
+
+// Between hub and tips stands the blank, as long as no cut has taken it.
+void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  Cloud stock;
+  const Wheel& wheel = scene.job.wheel;
+  for (double degrees = wheel.from; degrees < wheel.to; degrees += 1.5) {
+    const PlanePoint hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
+    const double step = 1.3 / way.Length();
+    for (double height = step / 2; height < 0.99; height += step) {
+      const PlanePoint p = hub + way * height;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / p.x)
+        stock.Add({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
+    }
+  }
+  stock.Sort();
+  Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
+    if (moves[i].isRapid) {
+      for (const Body* body : {&scene.tool.cutter, &scene.tool.shank, &scene.tool.holder}) {
+        stock.VisitNear(pose, *body, 0, [&](uint32_t k) {
+          verdict.rapid.Update(-body->GetDistance(pose, stock.points[k]), i);
+          return true;
+        });
+      }
+    } else {
+      stock.VisitNear(pose, scene.tool.cutter, 0,
+                      [&](uint32_t k) { return scene.tool.cutter.GetDistance(pose, stock.points[k]) > 0; });
+    }
+  });
+  // The mill's centre fits there, and wasn't.
+  const auto isWanted = [&](const Point& p) {
+    const double room = scene.job.mill.radius + std::max(scene.job.bladeOffset, scene.job.hubOffset) + 0.05;
+    const double degrees = GetDegrees(p);
+    return degrees > wheel.from + 2 && degrees < wheel.to - 2 && scene.toWheel.GetDistance(p) > room &&
+           !scene.IsInBlade(p);
+  };
+  constexpr size_t kShare = 11;
+  size_t all = 0, left = 0;
+  for (size_t i = 0; i < stock.points.size(); i += kShare) all += isWanted(stock.points[i]);
+  stock.VisitAll([&](uint32_t i) {
+    if (i % kShare || !isWanted(stock.points[i])) return;
+    ++left;
+    verdict.uncutAt = stock.points[i];
+  });
+  verdict.uncut = all ? static_cast<double>(left) / static_cast<double>(all) : 0;
+}
+
+void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  const std::vector<Place> places = GetPlaces(scene);
+  Cloud cloud;
+  for (const Place& place : places) cloud.Add(place.point);
+  cloud.Sort();
+  const double radius = scene.job.mill.radius;
+  const double distance =
+      scene.job.kind == Kind::Hub || scene.job.IsBlend() ? scene.job.stepover : scene.job.layers;
+  const double ridge = radius - std::sqrt(std::max(0.0, radius * radius - distance * distance / 4));
+  const double slack = 0.05 + 3 * scene.job.tolerance;
+  std::vector<double> allowed;
+  for (const Place& place : places)
+    allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.2 * place.left) + slack);
+  const double most = places.empty() ? 0 : *std::ranges::max_element(allowed);
+  Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
+    if (moves[i].isLink) return;
+    cloud.VisitNear(pose, scene.tool.cutter, most, [&](uint32_t k) {
+      return scene.tool.cutter.GetDistance(pose, cloud.points[k]) > allowed[k];
+    });
+  });
+  size_t left = 0;
+  cloud.VisitAll([&](uint32_t i) {
+    ++left;
+    verdict.uncutAt = cloud.points[i];
+  });
+  verdict.uncut = places.empty() ? 0 : static_cast<double>(left) / static_cast<double>(places.size());
+}
+
+}  // namespace
+
+void MeasureUncutPlaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  (scene.job.IsRoughing() ? MeasureStock : MeasureSurfaces)(scene, moves, verdict);
+}
+
+}  // namespace trials
