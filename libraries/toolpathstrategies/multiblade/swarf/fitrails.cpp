@@ -209,7 +209,7 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
   std::vector<Lead> leads(count + 1);
   const bool keepsHolderOff = lean == krSwarfLean::OffHolder;
   double reach = 2 * radius;
-  if (lean != krSwarfLean::Little) {
+  if (lean == krSwarfLean::Freely || keepsHolderOff) {
     reach = std::max(curves.height / 16, step);
     leads = FindLeads(flank, curves, isBlocked, keepsHolderOff, reach, count);
   }
@@ -217,6 +217,12 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
     double strength = 0, lead = 0;
   };
   std::vector<Pull> pulls(count + 1);
+  // Beside low ends of the blade many directions fit, and each millimetre lays the tool down farther.
+  std::vector<double> skews(count + 1, kSkew);
+  for (int i = 0; i <= count && lean == krSwarfLean::AsBlade; ++i) {
+    const double height = cadcam::Distance(curves.lower.Evaluate(i * step), curves.upper.Evaluate(i * step));
+    skews[i] *= curves.height / std::max(height, curves.height / 16);
+  }
   for (; reach > radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = curves.lower.Evaluate(i * step), out = flank.FindWayOut(place);
@@ -234,7 +240,7 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
       for (int i = curves.isClosed ? 0 : 1; i < count; ++i) {
         const double neighbours = leads[i > 0 ? i - 1 : count - 1].value + leads[i + 1].value;
         leads[i].value = std::clamp((pulls[i].strength * pulls[i].lead + kPace * neighbours) /
-                                        (pulls[i].strength + kSkew + 2 * kPace),
+                                        (pulls[i].strength + skews[i] + 2 * kPace),
                                     leads[i].least, leads[i].most);
         if (i == 0) leads[count].value = leads[0].value;
       }

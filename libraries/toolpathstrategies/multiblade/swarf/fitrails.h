@@ -9,10 +9,11 @@
 using krBlockedTest = std::function<bool(const cc::krStaticPos&)>;
 
 // How a tool leans along the blade: wherever it fits best and nothing is in the way, hardly more than the
-// rails' pairs do, or wherever its flutes fit while a short tool keeps its holder off the blade.
-enum class krSwarfLean { Freely, Little, OffHolder };
+// rails' pairs do, wherever its flutes fit while a short tool keeps its holder off the blade, or as the
+// blade's sides do above its fillets.
+enum class krSwarfLean { Freely, Little, OffHolder, AsBlade };
 
 // The flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
-// ahead or behind along its rail. A tool that leans little needs no test.
+// ahead or behind along its rail. A tool that leans little, or as the blade does, needs no test.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
                                  krSwarfLean lean, const krBlockedTest& isBlocked);

@@ -29,7 +29,8 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
                                        const std::vector<Point>& upperRail, krSwarfLean lean,
                                        const krBlockedTest& isBlocked, const meshtools::krMeshes& whole)
     : tool_(tool), params_(params), flank_(tool, params, driveSurfaces, whole) {
-  rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail), lean, isBlocked);
+  rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail, lean == krSwarfLean::AsBlade), lean,
+                    isBlocked);
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
   double height = 0;

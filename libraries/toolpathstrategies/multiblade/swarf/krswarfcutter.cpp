@@ -12,6 +12,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/swarf/pairrails.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -67,6 +68,20 @@ bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
   return a.pieces.size() == b.pieces.size() && std::abs(a.cutWay - b.cutWay) < kSame;
 }
 
+// The share of a pass on which the tool leans far off the lines along the blade.
+double MeasureLeaning(const krSwarfPass& pass, const krBladeRulings& rulings) {
+  const double least = std::cos(30 * mathdef::kDegToRad);
+  double way = 0, leaning = 0;
+  for (const auto& piece : pass.pieces) {
+    for (auto to = piece.begin(), from = to++; to != piece.end(); from = to++) {
+      const double step = cadcam::Distance(from->point, to->point);
+      way += step;
+      if (rulings.FindNearest(to->point).direction.Dot(to->axis) < least) leaning += step;
+    }
+  }
+  return way > 0 ? leaning / way : 0;
+}
+
 }  // namespace
 
 // The lowest layer, cut with the tool leaning in one of the ways.
@@ -74,7 +89,7 @@ struct krSwarfCutter::Trial {
   krSwarfLean lean;
   std::unique_ptr<krImpellerSwarfing> swarfing;
   krSwarfPass lowest;
-  double cost = 0;
+  double rest = 0, cost = 0;
 };
 
 krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
@@ -123,7 +138,7 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
                                      Progress& progress) const {
   Trial trial = Try(whole, rails, lean_);
   const krSwarfRest rest = trial.swarfing->MakeRest();
-  trial = ChooseLean(whole, rails, rest, std::move(trial));
+  trial = StandUp(whole, rails, rest, ChooseLean(whole, rails, rest, std::move(trial)));
   krSwarfedBlade blade{.lean = trial.lean, .cost = trial.cost};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
@@ -149,16 +164,18 @@ krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const 
   return {lean, std::move(swarfing), std::move(pass)};
 }
 
+// What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
+void krSwarfCutter::Rate(const krSwarfRest& rest, Trial& trial) const {
+  constexpr double kLeaning = 1.1;
+  const bool leansFar = trial.lean == krSwarfLean::Freely || trial.lean == krSwarfLean::OffHolder;
+  trial.rest = rest.Measure({trial.lowest}).mean;
+  trial.cost = (trial.rest + (1 - trial.lowest.cutWay) * 2 * tool_.radius) * (leansFar ? kLeaning : 1);
+}
+
 // Leaning less along the blade, or more, the tool may leave less.
 krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole, const Rails& rails,
                                                const krSwarfRest& rest, Trial first) const {
-  // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
-  const auto getCost = [&](const Trial& trial) {
-    constexpr double kLeaning = 1.1;
-    return (rest.Measure({trial.lowest}).mean + (1 - trial.lowest.cutWay) * 2 * tool_.radius) *
-           (trial.lean == krSwarfLean::Little ? 1 : kLeaning);
-  };
-  first.cost = getCost(first);
+  Rate(rest, first);
   if (first.cost <= std::max(params_.GetCutTolerance(), 1.05 * cost_)) return first;
   Trial best = std::move(first);
   const krSwarfLean known = best.lean;
@@ -166,10 +183,27 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
     const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < krSwarfPass::kWhole;
     if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
     Trial other = Try(whole, rails, lean);
-    other.cost = getCost(other);
+    Rate(rest, other);
     if (other.cost < best.cost) best = std::move(other);
   }
   return best;
+}
+
+// Beside low ends with wide fillets a tool may lie down to leave hardly less.
+krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, const Rails& rails,
+                                            const krSwarfRest& rest, Trial best) const {
+  constexpr double kMostLeaning = 0.02;
+  if (best.lean == krSwarfLean::AsBlade) return best;
+  const krBladeRulings rulings = FindSideLines(krSwarfFlank(tool_, params_, rails.surfaces),
+                                               rails.lower.GetPoints(), rails.upper.GetPoints());
+  const double leaning = MeasureLeaning(best.lowest, rulings);
+  if (leaning <= kMostLeaning) return best;
+  Trial other = Try(whole, rails, krSwarfLean::AsBlade);
+  Rate(rest, other);
+  const double more = 2 * params_.GetCutTolerance();
+  const bool isWorth = other.rest <= best.rest + more && other.cost <= best.cost + more &&
+                       MeasureLeaning(other.lowest, rulings) < leaning;
+  return isWorth ? std::move(other) : std::move(best);
 }
 
 }  // namespace RotConfSpace

@@ -41,8 +41,11 @@ class krSwarfCutter {
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
   krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
   Trial Try(const meshtools::krMeshes& whole, const Rails& rails, krSwarfLean lean) const;
+  void Rate(const krSwarfRest& rest, Trial& trial) const;
   Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
                    Trial first) const;
+  Trial StandUp(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
+                Trial best) const;
 
   krSwarfTool tool_;
   krSwarfParams params_;

@@ -108,7 +108,11 @@ void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
   };
   std::vector<double> shares(places.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()), [&](int32_t i) {
-    double share = 0.5, slope = -1, slopeAbove = -1;
+    // Beside low places the fillet reaches far up, and at the top the blade ends.
+    constexpr double kMiddle = 0.5, kHighest = 0.875;
+    double share = kMiddle, slope = -1, slopeAbove = -1;
+    while (share < kHighest && getSlope(i, share) > 0) share += kStep;
+    if (share == kHighest) share = kMiddle;
     while (slope <= 0 && share > 0) {
       share -= kStep;
       slopeAbove = slope;
@@ -134,6 +138,41 @@ void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
   for (size_t i = 1; i < places.size(); ++i) follow(i - 1, i);
   for (size_t i = places.size(); i-- > 1;) follow(i, i - 1);
   for (size_t i = 0; i < places.size(); ++i) places[i].lower = getPlace(i, shares[i]);
+}
+
+struct Sides {
+  std::vector<krRailPair> rails, ways;
+  std::vector<krSwarfFlank::Nearest> nearest;  // above the fillets
+};
+
+// The rails are paired from where the blade's sides would meet the hub.
+Sides FindSides(const krSwarfFlank& flank, const Points& lower, const Points& upper) {
+  constexpr double kBelowTop = 0.2;  // of the blade's height, where no fillet reaches
+  const double radius = flank.GetTool().radius;
+  Sides sides;
+  const auto pair = [&](const Points& feet) {
+    sides.rails = PairPoints(feet, upper, radius / 10);
+    sides.ways = FindWaysOut(sides.rails);
+    sides.nearest.resize(sides.rails.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(sides.rails.size()), [&](int32_t i) {
+      const krRailPair& ends = sides.rails[i];
+      const Point place = ends.upper + (ends.lower - ends.upper) * kBelowTop;
+      sides.nearest[i] = flank.FindNearest(place + sides.ways[i].upper * radius);
+    });
+  };
+  pair(lower);
+  // The foot of a fillet lies beside the blade. Round the blade's ends it is longer, too, and the rails would
+  // be paired askew.
+  std::vector<double> widths;
+  for (size_t i = 0; i < sides.rails.size(); ++i)
+    widths.push_back(sides.nearest[i].wayOut.Dot(sides.rails[i].lower - sides.nearest[i].point));
+  const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
+  std::ranges::nth_element(widths, middle);
+  Points feet;
+  for (size_t i = 0; i < sides.rails.size(); ++i)
+    feet.push_back(sides.rails[i].lower - sides.ways[i].lower * *middle);
+  pair(feet);
+  return sides;
 }
 
 // The stretch between two t of a rail that runs up from the lower one to the higher one.
@@ -175,9 +214,11 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
 
 }  // namespace
 
-std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper) {
+std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
+                                  bool followsSides) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const std::vector<krRailPair> rails = PairPoints(lower, upper, flank.GetTool().radius / 10),
+  const std::vector<krRailPair> rails = followsSides ? FindSides(flank, lower, upper).rails
+                                                     : PairPoints(lower, upper, flank.GetTool().radius / 10),
                                 ways = FindWaysOut(rails);
   std::vector<krRailPair> places = rails;
   for (size_t i = 0; i < rails.size(); ++i) {
@@ -199,6 +240,19 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
     places[i].upper = rails[i].upper + out.Normalized() * flank.GetRadius(height);
   }
   return places;
+}
+
+RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank, const Points& lower, Points upper) {
+  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
+  const double radius = flank.GetTool().radius;
+  const auto [rails, ways, sides] = FindSides(flank, lower, upper);
+  std::vector<RotConfSpace::krBladeRulings::Line> lines;
+  for (size_t i = 0; i < rails.size(); ++i) {
+    const Point &out = sides[i].wayOut, up = rails[i].upper - rails[i].lower, along = up - out * up.Dot(out);
+    // Where a blade has no height it tells no direction.
+    if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius - along, along});
+  }
+  return RotConfSpace::krBladeRulings(std::move(lines));
 }
 
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,

@@ -8,9 +8,16 @@
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
 // The rails run along the foot and the top of the blade, or round it. Where the tool's axis goes beside them,
-// at the same part of the way along both, above the fillets.
+// at the same part of the way along both, above the fillets. The feet of wide fillets are longer than the
+// blade. So the lower rail may follow the blade's sides down to the hub instead, unless the blade leans over
+// so far that they aren't found there.
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
-                                  std::vector<krSwarfFlank::Point> upper);
+                                  std::vector<krSwarfFlank::Point> upper, bool followsSides);
+
+// The lines that join these rails beside the blade's sides.
+RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank,
+                                           const std::vector<krSwarfFlank::Point>& lower,
+                                           std::vector<krSwarfFlank::Point> upper);
 
 struct krBladeRail {
   // How far along the part a point lies.

@@ -418,6 +418,35 @@ TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
   }
 }
 
+// Beside the low end a wide fillet leaves little of the blade's side, and any direction would fit it.
+TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  job.SetCutTolerance(0.03);
+  const Wheel low{.bladeCount = 2, .thickness = 1.3, .twist = -0.45, .from = 7.5, .to = 79.7, .fillet = 4.14};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{low.MakeBlade(0)});
+  constexpr double kRadius = 4.12;
+  const auto paths = Create(cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kRadius, 43, 77,
+                                                 cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+                                                 cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
+                                .Clone())
+                         ->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  for (const auto& tool : paths.front()) {
+    const Wheel::Point center = tool.point + tool.axis * kRadius;
+    const auto getFoot = [&](int place) { return low.GetPlace(0, place, 0, kRadius); };
+    int nearest = 0;
+    for (int place = 0; place < Wheel::kPlaces; ++place) {
+      if (cadcam::Distance(getFoot(place), center) < cadcam::Distance(getFoot(nearest), center))
+        nearest = place;
+    }
+    const Wheel::Point ruling = low.GetPlace(0, nearest, 1, kRadius) - getFoot(nearest);
+    EXPECT_GT(tool.axis.Dot(ruling.Normalized()), std::cos(35 * std::numbers::pi / 180)) << nearest;
+  }
+}
+
 // Faces of a solid are meshed one by one: a coarse tip stands out beside the hollow side of its blade.
 TEST_F(ImpellerJob, SwarfPassesGoRoundCoarseTips) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
