@@ -280,6 +280,18 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
   }
 }
 
+void GiveFilletsApart(SmallJob& job) {
+  krMeshArray flanks, fillets;
+  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
+    flanks.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Flank));
+    fillets.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Fillet));
+  }
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(flanks);
+  geometry.SetFilletSurfaces(fillets);
+  job.SetImpellerGeos(geometry);
+}
+
 // Layers above the hub end before the blade does, where that is lower. There the tool lies along the blade
 // as it does below, not as it does at the blade's end. Large fillets have their feet far out below blades
 // that hang over the hub.
@@ -287,16 +299,19 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
   for (const Wheel& wheel :
        {Wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80},
         {.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = 3},
-        {.bladeCount = 1, .thickness = 3.6, .twist = 0.6, .from = 6, .to = 84, .fillet = 4, .lean = -0.17}}) {
+        {.bladeCount = 1, .thickness = 3.6, .twist = 0.6, .from = 6, .to = 84, .fillet = 4, .lean = -0.17},
+        // Its fillets reach farther out than the blades' tips.
+        {.bladeCount = 5, .twist = -0.6, .from = 2, .fillet = 4}}) {
     SCOPED_TRACE(wheel.fillet);
     struct Line {
       Point foot, direction;
       bool isOnSide;
     };
     std::vector<Line> lines;
-    for (int place = 0; place < Wheel::kPlaces; ++place) {
-      const Point foot = wheel.GetPlace(0, place, 0, kBallRadius),
-                  top = wheel.GetPlace(0, place, 1, kBallRadius);
+    for (int i = 0; i < wheel.bladeCount * Wheel::kPlaces; ++i) {
+      const int blade = i / Wheel::kPlaces, place = i % Wheel::kPlaces;
+      const Point foot = wheel.GetPlace(blade, place, 0, kBallRadius),
+                  top = wheel.GetPlace(blade, place, 1, kBallRadius);
       lines.push_back(
           {foot, (top - foot).Normalized(), place % (Wheel::kAlong + Wheel::kRound) < Wheel::kAlong});
     }
@@ -309,6 +324,7 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
           {Pattern::IpBladeFinishing, SubPattern::IspOffsetFromShroud},
           {Pattern::IpRoughing, SubPattern::IspOffsetFromHub}}) {
       SmallJob job(L"", 5, wheel);
+      if (wheel.bladeCount > 1) GiveFilletsApart(job);
       job.impeller.GetPatternParams().SetPattern(pattern);
       job.impeller.GetPatternParams().SetSubPattern(subPattern);
       job.impeller.GetCutParams().SetCutsPerSectionMode(
@@ -584,18 +600,6 @@ TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
     EXPECT_NEAR(cadcam::Distance(plain.front().tip, turned.front().tip), way, 0.05);
     EXPECT_NEAR(cadcam::Distance(plain.back().tip, turned.back().tip), 0, 1e-9);
   }
-}
-
-void GiveFilletsApart(SmallJob& job) {
-  krMeshArray flanks, fillets;
-  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
-    flanks.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Flank));
-    fillets.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Fillet));
-  }
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  geometry.SetBladeSurfaces(flanks);
-  geometry.SetFilletSurfaces(fillets);
-  job.SetImpellerGeos(geometry);
 }
 
 // The barrel's flank touches the blade or its fillet, and nothing else touches anything, also on the way from

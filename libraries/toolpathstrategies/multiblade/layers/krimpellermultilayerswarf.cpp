@@ -1,6 +1,7 @@
 // Ways round the blades for tools that cut with their side, one a layer.
 #include <algorithm>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "mathdef/krangles.h"
 #include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
@@ -79,13 +80,24 @@ void krImpellerMultiLayerCreator::SetRulings() {
                          return contour.GetTAtPoint(place.x, place.y);
                        }};
   };
+  // With their fillets, another one of the blades may come first.
+  std::map<int, const cadcam::krTMesh<double>*> meshes;
+  std::vector<size_t> owners;
+  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
+    for (const auto& mesh : geo_->separateBlades[i]) {
+      meshes[static_cast<int>(owners.size())] = mesh.Get();
+      owners.push_back(i);
+    }
+  }
+  const distTool::krDistToolMeshPoint surfaces(meshes);
   for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
-    meshtools::krMeshes flanks = geo_->separateBlades[i];
+    const auto rails = FindSwarfRails(i);
+    const int mesh = surfaces.FindClosest(rails.upper.GetPoints().front()).meshKey;
+    meshtools::krMeshes flanks = geo_->separateBlades[owners[mesh]];
     if (geo_->fillets.empty()) {
       const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
       if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
     }
-    const auto rails = FindSwarfRails(i);
     geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(
         FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius())));
   }

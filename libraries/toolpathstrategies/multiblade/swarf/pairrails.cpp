@@ -197,8 +197,11 @@ Points CutOut(const Points& rail, const krBladeRail::GetT& getT, double low, dou
 std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   constexpr double kSame = 1e-6;
   Points& points = rail.points;
-  if (cadcam::Distance(points.front(), points.back()) > kSame) return {points};
-  points.pop_back();
+  const auto [lowest, farthest] = std::ranges::minmax_element(points, {}, rail.getT);
+  // A rail that leaves out a blunt edge begins and ends beside it.
+  const double gap = std::abs(rail.getT(points.front()) - rail.getT(points.back()));
+  if (gap >= (rail.getT(*farthest) - rail.getT(*lowest)) / 2) return {points};
+  if (cadcam::Distance(points.front(), points.back()) < kSame) points.pop_back();
   std::ranges::rotate(points, std::ranges::min_element(points, {}, rail.getT));
   points.push_back(points.front());
   const auto highest = std::ranges::max_element(points, {}, rail.getT);
@@ -270,10 +273,13 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
              radius / 10, rails);
   }
   // Where a flank has no height it tells no direction.
-  std::erase_if(
-      rails, [&](const krRailPair& pair) { return cadcam::Distance(pair.lower, pair.upper) < radius / 4; });
-  if (rails.empty()) return RotConfSpace::krBladeRulings({});
-  if (feet.size() > 1) rails.push_back(rails.front());
+  double highest = 0;
+  const auto getHeight = [](const krRailPair& pair) { return cadcam::Distance(pair.lower, pair.upper); };
+  for (const krRailPair& pair : rails) highest = std::max(highest, getHeight(pair));
+  std::erase_if(rails,
+                [&](const krRailPair& pair) { return getHeight(pair) < std::min(radius, highest) / 4; });
+  if (rails.size() < 3) return RotConfSpace::krBladeRulings({});
+  if (std::min(feet.size(), tops.size()) > 1) rails.push_back(rails.front());
 
   const std::vector<krRailPair> ways = FindWaysOut(rails);
   std::vector<RotConfSpace::krBladeRulings::Line> lines;
