@@ -21,9 +21,11 @@ void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& 
 }
 
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  std::vector<double> ways(moves.size());
   for (size_t i = 1, from = 0; i < moves.size(); ++i) {
+    ways[i] = ways[i - 1] + cadcam::Distance(scene.GetCenter(moves[i - 1]), scene.GetCenter(moves[i]));
     if (moves[i].isLink || moves[i - 1].isLink) from = i;
-    while (cadcam::Distance(scene.GetCenter(moves[from]), scene.GetCenter(moves[i])) > 1) ++from;
+    while (ways[i] - ways[from] > 1) ++from;
     verdict.turn.Update(std::acos(std::min(1.0, moves[from].axis.Dot(moves[i].axis))) / mathdef::kDegToRad,
                         i);
   }

@@ -39,7 +39,7 @@ struct Worst {
 struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
-  Worst turn;                             // in degrees, while the mill goes on by a millimetre
+  Worst turn;                             // in degrees, on a millimetre of the mill's way
   double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
   Worst leanAt;
   double uncut = 0;  // the share that is left of what the job asked for
@@ -52,6 +52,8 @@ struct Scene {
 
   // Blades that lean, with large fillets, have feet as wide as the mill.
   bool IsInBlade(const Point& p) const;
+  // Whether the mill has room there.
+  bool IsFree(const Point& center, const Point& axis) const;
   // Of a ball with the mill's radius that touches what the tip touches.
   Point GetCenter(const Pose& pose) const { return pose.tip + pose.axis * job.mill.radius; }
 

@@ -32,16 +32,6 @@ std::vector<Line> GetBladeLines(const RandomJob& job) {
   return lines;
 }
 
-bool IsFree(const Scene& scene, const Point& center, const Point& axis) {
-  const Pose pose{center - axis * scene.job.mill.radius, axis};
-  const double most = 2 * scene.job.tolerance;
-  for (const Body* body : {&scene.tool.holder, &scene.tool.shank, &scene.tool.cutter}) {
-    if (scene.wheel.GetDepth(pose, *body, most) > most || scene.clamps.GetDepth(pose, *body, most) > most)
-      return false;
-  }
-  return true;
-}
-
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
 // to any side otherwise.
 bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const std::optional<Point>& cut) {
@@ -52,7 +42,7 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
       if (!cut && std::hypot(lead, tilt) > 29) continue;
       const double a = tilt * kDegToRad, b = lead * kDegToRad;
       const Point axis = (wanted * std::cos(a) + side * std::sin(a)) * std::cos(b) + along * std::sin(b);
-      if (IsFree(scene, center, axis)) return true;
+      if (scene.IsFree(center, axis)) return true;
     }
   }
   return false;

@@ -52,4 +52,13 @@ bool Scene::IsInBlade(const Point& p) const {
   return outwards * nearest.normal.Dot(p - nearest.closest) < 0;
 }
 
+bool Scene::IsFree(const Point& center, const Point& axis) const {
+  const Pose pose{center - axis * job.mill.radius, axis};
+  const double most = 2 * job.tolerance;
+  for (const Body* body : {&tool.holder, &tool.shank, &tool.cutter}) {
+    if (wheel.GetDepth(pose, *body, most) > most || clamps.GetDepth(pose, *body, most) > most) return false;
+  }
+  return true;
+}
+
 }  // namespace trials

@@ -1,3 +1,4 @@
+#include "mathdef/krangles.h"
 #include "trials/judge.h"
 #include "trials/pointcloud.h"
 
@@ -11,7 +12,7 @@ double GetDegrees(const Point& point) {
   while (high - low > 0.1) {
     const double middle = (low + high) / 2;
     const PlanePoint hub = Wheel::GetHub(middle), way = Wheel::GetTip(middle) - hub, to = p - hub;
-    (way.x * to.y - way.y * to.x > 0 ? high : low) = middle;
+    (way.x * to.y - way.y * to.x > 0 ? low : high) = middle;
   }
   return low;
 }
@@ -68,6 +69,41 @@ void AllowRidges(const RandomJob& job, std::vector<Place>& column) {
     }
   }
 }
+
+// Visits directions around a place's normal, the steep ones first, until one does.
+template <class Does>
+bool HasDirection(const Place& place, double steepest, double step, const Does& does) {
+  const Point side = cadcam::GetPerpendicular(place.normal), other = place.normal.Cross(side);
+  for (double tilt = 0; tilt <= steepest; tilt += step) {
+    const int count = 1 + static_cast<int>(2 * mathdef::kPi * std::sin(tilt) / step);
+    for (int i = 0; i < count; ++i) {
+      const double turn = 2 * mathdef::kPi * i / count;
+      if (does(place.normal * std::cos(tilt) +
+               (side * std::cos(turn) + other * std::sin(turn)) * std::sin(tilt)))
+        return true;
+    }
+  }
+  return false;
+}
+
+// Whether the reference tool, wherever its ball fits, comes near enough.
+bool IsLeftToReference(const Scene& scene, const Place& place) {
+  constexpr double kNear = 0.15, kSlack = 0.02;
+  const double radius = scene.job.reference;
+  return HasDirection(place, 70 * mathdef::kDegToRad, 0.13, [&](const Point& direction) {
+    const Point center = place.point + direction * (radius + kNear);
+    return Wheel::GetWayFromHub(center).first > radius - kSlack &&
+           scene.toWheel.GetDistance(center) > radius - kSlack;
+  });
+}
+
+// Where the ball fits there may be no room for the rest of the mill.
+bool IsReached(const Scene& scene, const Place& place) {
+  const Point center = place.point + place.normal * (scene.job.mill.radius + 0.025);
+  return HasDirection(place, mathdef::kPi / 2, 0.13,
+                      [&](const Point& direction) { return scene.IsFree(center, direction); });
+}
+
 // The surfaces that the job finishes, where its mill fits.
 std::vector<Place> GetPlaces(const Scene& scene) {
   std::vector<Place> places;
@@ -80,7 +116,7 @@ std::vector<Place> GetPlaces(const Scene& scene) {
   };
   const auto add = [&](const Place& place) {
     if (!isFree(place, radius)) return;
-    if (job.IsBlend() && isFree({place.point + place.normal * 0.15, place.normal}, job.reference)) return;
+    if (job.IsBlend() && IsLeftToReference(scene, place)) return;
     places.push_back(place);
   };
   if (job.kind == Kind::Hub || job.IsBlend()) {
@@ -168,6 +204,7 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
 
 void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   const std::vector<Place> places = GetPlaces(scene);
+  if (places.empty()) return;
   Cloud cloud;
   for (const Place& place : places) cloud.Add(place.point);
   cloud.Sort();
@@ -179,19 +216,23 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
   std::vector<double> allowed;
   for (const Place& place : places)
     allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.2 * place.left) + slack);
-  const double most = places.empty() ? 0 : *std::ranges::max_element(allowed);
+  const double most = *std::ranges::max_element(allowed);
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
     if (moves[i].isLink) return;
     cloud.VisitNear(pose, scene.tool.cutter, most, [&](uint32_t k) {
       return scene.tool.cutter.GetDistance(pose, cloud.points[k]) > allowed[k];
     });
   });
-  size_t left = 0;
-  cloud.VisitAll([&](uint32_t i) {
-    ++left;
-    verdict.uncutAt = cloud.points[i];
-  });
-  verdict.uncut = places.empty() ? 0 : static_cast<double>(left) / static_cast<double>(places.size());
+  std::vector<uint32_t> left;
+  cloud.VisitAll([&](uint32_t i) { left.push_back(i); });
+  const size_t step = 1 + left.size() / 200;
+  size_t reached = 0;
+  for (size_t i = 0; i < left.size(); i += step) {
+    if (!IsReached(scene, places[left[i]])) continue;
+    reached += step;
+    verdict.uncutAt = places[left[i]].point;
+  }
+  verdict.uncut = static_cast<double>(reached) / static_cast<double>(places.size());
 }
 
 }  // namespace
