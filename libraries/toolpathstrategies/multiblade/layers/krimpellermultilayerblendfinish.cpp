@@ -19,6 +19,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
+#include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 
 namespace RotConfSpace {
@@ -79,28 +80,6 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 }  // namespace
 
-// Tells which blade is the nearest.
-class krImpellerMultiLayerCreator::BladeFinder {
- public:
-  explicit BladeFinder(const std::vector<meshtools::krMeshes>& blades) {
-    std::map<int, const cadcam::krTMesh<double>*> meshes;
-    for (size_t i = 0; i < blades.size(); ++i) {
-      for (const auto& mesh : blades[i]) {
-        meshes.emplace(static_cast<int>(owners_.size()), mesh.Get());
-        owners_.push_back(i);
-      }
-    }
-    distance_.emplace(meshes);
-  }
-  size_t Find(const krToolPosition::Point& point) const {
-    return owners_[distance_->FindClosest(point).meshKey];
-  }
-
- private:
-  std::vector<size_t> owners_;  // of the meshes
-  std::optional<distTool::krDistToolMeshPoint> distance_;
-};
-
 double krImpellerMultiLayerCreator::GetReferenceRadius() const {
   return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
                   tool_.GetDiameter() / 2);
@@ -118,7 +97,7 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
                            impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
 }
 
-void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t blade) {
+void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
   one->sectorCount = 1;
@@ -144,7 +123,7 @@ void krImpellerMultiLayerCreator::MeasureBlade(const BladeFinder& finder, size_t
 
 void krImpellerMultiLayerCreator::MeasureBladeAt(const krLongestCut& longest) {
   if (!longest.cut || geo_->separateBlades.size() < 2) return;
-  const BladeFinder finder(geo_->separateBlades);
+  const krBladeFinder finder(geo_->separateBlades);
   MeasureBlade(finder, finder.Find(longest.cut->front()->GetSphereCenter()));
   // A cut that runs round several blades isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());
@@ -313,7 +292,7 @@ std::vector<krImpellerMultiLayerCreator::Rounds>
 krImpellerMultiLayerCreator::CreateAllNewBlendFinishRounds() {
   const size_t count = geo_->separateBlades.size(), sectorCount = static_cast<size_t>(geo_->sectorCount);
   if (count < 2) return {CreateNewBlendFinishRounds()};
-  const BladeFinder finder(geo_->separateBlades);
+  const krBladeFinder finder(geo_->separateBlades);
   krToolPositionCreator::Layer anyLayer;
   anyLayer.cylCoordSpace = cylCoordSpace_;
   const krToolPositionCreator creator(anyLayer);

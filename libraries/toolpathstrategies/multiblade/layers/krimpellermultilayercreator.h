@@ -33,6 +33,7 @@ class krOnTheFly5axDataHandler;
 
 namespace RotConfSpace {
 
+class krBladeFinder;
 class krImpellerAnalysis;
 struct krLongestCut;
 
@@ -151,8 +152,7 @@ class krImpellerMultiLayerCreator {
   Layer CreateCornerLayer();
   // Blend finishes measure many layers, but only the cuts at one blade. From then on coarse layers and those
   // of the reference tool have no other.
-  class BladeFinder;
-  void MeasureBlade(const BladeFinder& finder, size_t blade);
+  void MeasureBlade(const krBladeFinder& finder, size_t blade);
   // The blade that this cut runs round. If it runs round several ones, but not round the whole part, all are
   // measured.
   void MeasureBladeAt(const krLongestCut& longest);

@@ -1,7 +1,6 @@
 // Ways round the blades for tools that cut with their side, one a layer.
 #include <algorithm>
 
-#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "mathdef/krangles.h"
 #include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
@@ -11,6 +10,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
 #include "toolpathstrategies/multiblade/swarf/pairrails.h"
@@ -81,19 +81,10 @@ void krImpellerMultiLayerCreator::SetRulings() {
                        }};
   };
   // With their fillets, another one of the blades may come first.
-  std::map<int, const cadcam::krTMesh<double>*> meshes;
-  std::vector<size_t> owners;
-  for (size_t i = 0; i < geo_->separateBlades.size(); ++i) {
-    for (const auto& mesh : geo_->separateBlades[i]) {
-      meshes[static_cast<int>(owners.size())] = mesh.Get();
-      owners.push_back(i);
-    }
-  }
-  const distTool::krDistToolMeshPoint surfaces(meshes);
+  const krBladeFinder finder(geo_->separateBlades);
   for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
     const auto rails = FindSwarfRails(i);
-    const int mesh = surfaces.FindClosest(rails.upper.GetPoints().front()).meshKey;
-    meshtools::krMeshes flanks = geo_->separateBlades[owners[mesh]];
+    meshtools::krMeshes flanks = geo_->separateBlades[finder.Find(rails.upper.GetPoints().front())];
     if (geo_->fillets.empty()) {
       const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
       if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;

@@ -202,7 +202,7 @@ krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, co
   Rate(rest, other);
   const double more = 2 * params_.GetCutTolerance();
   const bool isWorth = other.rest <= best.rest + more && other.cost <= best.cost + more &&
-                       MeasureLeaning(other.lowest, rulings) < leaning;
+                       MeasureLeaning(other.lowest, rulings) < leaning / 2;
   return isWorth ? std::move(other) : std::move(best);
 }
 
