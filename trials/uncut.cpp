@@ -145,8 +145,10 @@ std::vector<Place> GetPlaces(const Scene& scene) {
       const Point out = one.GetPlace(blade, place, 0.5, 1) - one.GetPlace(blade, place, 0.5, 0);
       const double side = getNormal(column.size() - 5).Dot(out) < 0 ? -1 : 1;
       std::vector<Place> upwards;
+      // The mill's side leaves fillets that are wider than its tip.
+      const bool hasFillet = job.kind == Kind::Swarf && job.wheel.fillet > 0;
       // The blade's tip is left to the cut above it.
-      for (size_t i = 1; i + 2 < column.size(); ++i) {
+      for (size_t i = hasFillet ? Wheel::kArc + 1 : 1; i + 2 < column.size(); ++i) {
         if (Wheel::GetWayFromHub(column[i]).first < -slack) continue;
         upwards.push_back({column[i], getNormal(i) * side});
       }
