@@ -9,6 +9,7 @@ namespace trials {
 
 struct Move : Pose {
   bool isLink = false, isRapid = false;
+  bool isOnCleared = false;  // from one adaptive cut to the next
 };
 
 std::vector<Move> GetMoves(const cadcam::krToolPath& path);

@@ -63,6 +63,7 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
     for (size_t i = begin; i < end; ++i) centers.push_back(scene.GetCenter(moves[i]));
     size_t before = 0, after = 0;
     for (size_t i = 1; i < centers.size(); ++i) {
+      if (moves[begin + i].isOnCleared) continue;
       const auto getWay = [&](size_t j) { return cadcam::Distance(centers[j], centers[i]); };
       while (before + 1 < i && getWay(before + 1) > beside) ++before;
       after = std::max(after, i);
