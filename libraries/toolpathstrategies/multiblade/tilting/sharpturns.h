@@ -18,8 +18,8 @@ inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0
 struct krTurn {
   double from, to;
 };
-// The first one of an open cut that turns farther than the limit, or the next one behind the end of another.
-std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd = -1,
+// The first one from a position of an open cut on that turns farther than the limit.
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, krCut::iterator from,
                                     double limit = kSharpTurn);
 // How far the tool turns within the short way, at the most.
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed = false);

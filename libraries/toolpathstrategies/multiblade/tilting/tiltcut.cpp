@@ -103,9 +103,10 @@ class CutTilting {
       if (params_.swarfTilt) info.leadSlack = FindLeadSlack(info.GetLead(position->GetToolDir()));
       if (position->IsExtended()) {
         info.extended = true;
-      } else if (checkFirst_) {
+      } else if (checkFirst_ || params_.standsUpright) {
         info.hasCurrentDirection = true;
-        info.current = AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir());
+        info.current = AnglesFromDirection(tilter_.GetFrame(),
+                                           checkFirst_ ? position->GetToolDir() : position->GetHubDir());
       } else {
         info.leadTiltGiven = true;
         info.prescribedLead = info.workingLead =

@@ -702,6 +702,33 @@ TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   }
 }
 
+// The cut ends a little way below a wide ledge. To keep its lead the tool would have to lie down beside it.
+TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
+  const test::Channel channel;
+  for (const bool standsUpright : {false, true}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 60 * kDegToRad;
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.standsUpright = standsUpright;
+    const auto slice = MakeLeaningSlice(channel, 20, 80, 0.5, [](double) { return 0; });
+    const krToolPosition& end = *slice->front()->back();
+    const Point edge = end.GetSphereCenter() + end.GetHubDir() * 10 - end.GetCutDir() * 3;
+    const Point side = end.GetHubDir().Cross(end.GetCutDir()) * 12;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(edge - side, edge + side, edge + end.GetCutDir() * 50);
+    const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    ledge->Assign(triangles);
+    setup.AddMeshes(0, {ledge}, false);
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    double farthest = 0;
+    for (const auto& position : *slice->front())
+      farthest = std::max(farthest, mathdef::SafeAcos(position->GetToolDir().Dot(position->GetHubDir())));
+    EXPECT_EQ(farthest < 30 * kDegToRad, standsUpright) << farthest / kDegToRad;
+  }
+}
+
 // Nothing is in the way, but beside walls that turn apart the tool would lean now to one end, now to the
 // other.
 TEST(NewTilter, CutsBetweenSlicesDontTurnOnTheSpot) {
