@@ -23,6 +23,10 @@ std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd 
                                     double limit = kSharpTurn);
 // How far the tool turns within the short way, at the most.
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed = false);
+// The first position behind the middle of the sharpest turn, but never the cut's first one. None where no
+// turn is farther than the limit.
+std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
+                                                         double limit);
 inline bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed) {
   return GetSharpestTurn(shortWay, cut, isClosed) > kSharpTurn;
 }
