@@ -9,8 +9,9 @@
 
 namespace RotConfSpace {
 
-// Within a short way, which is this part of the wheel's size, or a millimetre on small wheels. Cuts are split
-// where the tool turns on the spot; turns are spread before it comes to that.
+// Within a short way, which is this part of the wheel's size, or a millimetre on small wheels; on the smallest
+// ones, the radius of the ball. Cuts are split where the tool turns on the spot; turns are spread before it
+// comes to that.
 inline constexpr double kShortWay = 0.01;
 inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.9 * kTurnOnTheSpot;
 
