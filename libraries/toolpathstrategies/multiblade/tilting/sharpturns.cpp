@@ -112,6 +112,26 @@ double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   return sharpest;
 }
 
+std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
+                                                         double limit) {
+  cut.SetHeights();
+  const Walk walk(cut, isClosed);
+  size_t from = 0, to = 0;
+  VisitTurns(shortWay, walk, 0, [&](size_t first, size_t last, double turn) {
+    if (turn > limit) {
+      from = first;
+      to = last;
+      limit = turn;
+    }
+    return false;
+  });
+  if (from == to) return {};
+  const krToolPosition::Point &start = walk[from]->GetToolDir(), &end = walk[to]->GetToolDir();
+  size_t middle = from + 1;
+  while (middle < to && walk[middle]->GetToolDir().Dot(start) > walk[middle]->GetToolDir().Dot(end)) ++middle;
+  return walk[middle % walk.GetCount() == 0 ? middle + 1 : middle];
+}
+
 void LevelSharpTurns(double shortWay, krCut& cut) {
   constexpr int kMostRounds = 5;
   for (int round = 0; round < kMostRounds && HasSharpTurn(shortWay, cut); ++round) LevelTurns(shortWay, cut);
