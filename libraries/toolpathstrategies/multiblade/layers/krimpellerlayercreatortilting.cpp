@@ -200,8 +200,10 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
   params.calcTolerance = GetCalcTol();
   params.impellerSize = GetSize();
-  params.leastShortWay =
+  // The finest mills cut wheels that are as small.
+  const double millimetre =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
+  params.leastShortWay = std::min(GetToolRadius(), millimetre);
   params.tipDescent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
   params.levelsFinalCuts = Helper::NeedRoughAreas(*GetParams());
   params.sideTiltSmoothDistance =

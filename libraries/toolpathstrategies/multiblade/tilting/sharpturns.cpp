@@ -14,7 +14,7 @@ namespace {
 
 struct Place {
   double height;
-  const krToolPosition* position;
+  std::shared_ptr<krToolPosition> position;
 };
 double GetHeight(const Place& place) {
   return place.height;
@@ -30,9 +30,10 @@ const krToolPosition::Point& GetDirection(const std::shared_ptr<krToolPosition>&
 }
 
 // All of a closed cut, whose end is its start, and a short way more.
-std::vector<Place> GoRound(double shortWay, const krCut& cut) {
+std::vector<Place> GetPlaces(double shortWay, const krCut& cut, bool isClosed) {
   std::vector<Place> places;
-  for (const auto& position : cut) places.push_back({position->GetHeight(), position.get()});
+  for (const auto& position : cut) places.push_back({position->GetHeight(), position});
+  if (!isClosed || places.empty()) return places;
   places.pop_back();
   const double length = cut.GetLength();
   for (size_t i = 0, count = places.size(); i < count; ++i) {
@@ -99,17 +100,32 @@ std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, krCut::iterator
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
   double sharpest = 0;
-  const auto compare = [&](const auto&, const auto&, double turn) {
+  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
+  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place&, const Place&, double turn) {
     sharpest = std::max(sharpest, turn);
     return false;
-  };
-  if (isClosed && !cut.empty()) {
-    const std::vector<Place> places = GoRound(shortWay, cut);
-    VisitTurns(shortWay, places.begin(), places.end(), compare);
-  } else {
-    VisitTurns(shortWay, cut.begin(), cut.end(), compare);
-  }
+  });
   return sharpest;
+}
+
+std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
+                                                         double limit) {
+  cut.SetHeights();
+  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
+  const Place *from = nullptr, *to = nullptr;
+  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place& first, const Place& last, double turn) {
+    if (turn > limit) {
+      from = &first;
+      to = &last;
+      limit = turn;
+    }
+    return false;
+  });
+  if (from == to) return {};
+  const krToolPosition::Point &start = GetDirection(*from), &end = GetDirection(*to);
+  const Place* middle = from + 1;
+  while (middle < to && GetDirection(*middle).Dot(start) > GetDirection(*middle).Dot(end)) ++middle;
+  return middle->position == cut.front() ? (middle + 1)->position : middle->position;
 }
 
 void LevelSharpTurns(double shortWay, krCut& cut) {

@@ -420,6 +420,33 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   }
 }
 
+// The cut turns back within half a millimetre, and the tool has to lean forwards all along it. However close
+// its positions lie, no machine turns its tool that fast.
+TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = 45 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.leastShortWay = 1;
+  setup.params.impellerSize = 1;  // the limits are looked at every tenth
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += t > 49 && t < 51 ? 0.02 : 0.5) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  const Point up(0, 0, 1), round = up.Cross(channel.MakePosition(1, 50)->GetHubDir());
+  for (const auto& position : *slice->front()) {
+    const double turn = mathdef::kPi * std::clamp((position->GetSphereCenter().z - 49.75) / 0.5, 0.0, 1.0);
+    position->SetCutDir(up * std::cos(turn) + round * std::sin(turn));
+  }
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  double length = 0;
+  for (const auto& cut : *slice) {
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+    length += cut->GetLength();
+  }
+  EXPECT_NEAR(length, ts.back() - ts.front(), 0.05);
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
