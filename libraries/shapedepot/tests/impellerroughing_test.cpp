@@ -294,23 +294,32 @@ TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
 }
 
-// The ball for which arcs are made clears blades that twist where a flat tip below it doesn't. Up along its
-// axis the mill would leave most of the wall.
-TEST(ImpellerRoughing, FlatMillsGoRoundArcsRatherThanToLeapUpBlades) {
-  RoughingJob job(Wheel{.bladeCount = 7});
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  const auto positions = cutcheck::GetPositions(path);
-  double length = 0, rising = 0;
-  for (size_t i = 1; i < positions.size(); ++i) {
-    if (positions[i].isLink) continue;
-    const Point way = positions[i].tip - positions[i - 1].tip;
-    length += way.Length();
-    if (std::abs(way.Dot(positions[i].axis)) > 0.7 * way.Length()) rising += way.Length();
+// The ball for which cuts are made clears blades that twist or lean where a flat tip below it doesn't. Up
+// along its axis the mill would leave most of the wall.
+TEST(ImpellerRoughing, FlatMillsGoAsideRatherThanToLeapUpBlades) {
+  using Type = krImpellerPatternParams::RoughingType;
+  for (const auto& [type, wheel] : {std::pair{Type::RtAdaptive, Wheel{.bladeCount = 7}},
+                                    {Type::RtFlowline, Wheel{.bladeCount = 9, .lean = 0.15}}}) {
+    SCOPED_TRACE(wheel.bladeCount);
+    RoughingJob job(wheel);
+    job.ClearOneLayer(type);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    const auto positions = cutcheck::GetPositions(path);
+    double length = 0, rising = 0, leap = 0, longestLeap = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (positions[i].isLink) continue;
+      const Point way = positions[i].tip - positions[i - 1].tip;
+      const double rise = way.Dot(positions[i].axis);
+      length += way.Length();
+      if (std::abs(rise) > 0.7 * way.Length()) rising += way.Length();
+      leap = rise > 0.9 * way.Length() ? leap + rise : 0;
+      longestLeap = std::max(longestLeap, leap);
+    }
+    EXPECT_LT(rising, 0.01 * length);
+    EXPECT_LT(longestLeap, 0.5);
   }
-  EXPECT_LT(rising, 0.01 * length);
 }
 
 // Where blades end side by side, none of the channels has the room in front of all others.
