@@ -32,6 +32,7 @@ void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
   const auto spline = MakeBladeSpline(surfaces);
   const int count = progression_.layerCount;
   SetLayerCount(count, 5);
+  std::vector<krImpellerLayerInfo> infos;  // in the order of machining
   for (int i = 0; i < count; ++i) {
     std::vector<krToolPosition::Point> path;
     const double height = static_cast<double>(i) / count;
@@ -41,8 +42,11 @@ void krImpellerMultiLayerCreator::CreateContactBasedLayers(Layers& layers) {
     krImpellerLayerInfo info = describer_.DescribeBlendBetweenLayer(i, count);
     info.givenBlades.push_back(
         MakeBladeAlongCurve(cadcam::kr3dPolyLine<double>(path), krSliceType::AllAroundCounterClockwise));
-    InsertLayer(CreateLayer(info), describer_.DescribeBlendBetweenTransition(i, count), layers);
+    infos.insert(infos.begin(), info);
+    layers.insert(layers.begin(), CreateLayer(info));
   }
+  ConnectHelix([&](int i) { return infos[static_cast<size_t>(i)]; },
+               [&](int i) { return describer_.DescribeBlendBetweenTransition(count - i, count); }, layers);
 }
 
 }  // namespace RotConfSpace

@@ -214,27 +214,23 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   }
   LayerSeries series(*this, static_cast<int>(cuts.size()),
                      [&](int i) { return infos[static_cast<size_t>(i)]; });
+  std::vector<krImpellerLayerInfo> transitions;
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
-    progress_.SetExpectedLayers((isHelical ? 2 : 1) * (cuts.size() - i));
-    const Layer layer = series.Next();
-    layer->place = 2 * cut.place;  // between them there may be transitions
+    progress_.SetExpectedLayers((isHelical ? 2 : 1) * cuts.size() - i);
+    layers.push_back(series.Next());
+    layers.back()->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
-    if (isHelical && !infos[i].isHelixStart) {
-      // Up the blade a transition keeps to it, elsewhere to the hub.
-      krImpellerLayerInfo between = describe(0);
-      if (cutsOnBlade >= 2) {
-        between = describe((cuts[i - 1].offset + cut.offset) / 2);
-        between.turnsOntoBlades = true;
-      }
-      if (const Layer transition = CreateTransitionLayer(between, *layers.back(), *layer)) {
-        transition->place = (layers.back()->place + layer->place) / 2;
-        layers.push_back(transition);
-      }
+    // Up the blade a transition keeps to it, elsewhere to the hub.
+    krImpellerLayerInfo& between = transitions.emplace_back(describe(0));
+    if (cutsOnBlade >= 2) {
+      between = describe((cuts[i - 1].offset + cut.offset) / 2);
+      between.turnsOntoBlades = true;
     }
-    layers.push_back(layer);
   }
+  ConnectHelix([&](int i) { return infos[static_cast<size_t>(i)]; },
+               [&](int i) { return transitions[static_cast<size_t>(i)]; }, layers);
 }
 
 // As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
@@ -354,9 +350,8 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
   }
   const auto create = [&](size_t first, size_t step) {
     const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;
-    LayerSeries series(
-        *this, static_cast<int>(count), [&](int i) { return infos[first + static_cast<size_t>(i) * step]; },
-        false);
+    LayerSeries series(*this, static_cast<int>(count),
+                       [&](int i) { return infos[first + static_cast<size_t>(i) * step]; });
     for (size_t i = first; i < layers.size(); i += step) layers[i] = series.Next();
   };
   create(0, isHelical ? 2 : 1);

@@ -206,13 +206,11 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
 
 // Drawings come one after another, too.
 krImpellerMultiLayerCreator::LayerSeries::LayerSeries(krImpellerMultiLayerCreator& creator, int count,
-                                                      Describe describe, bool hasTransitions)
+                                                      Describe describe)
     : creator_(creator),
       describe_(std::move(describe)),
       count_(count),
-      atOnce_(hasTransitions || creator.visualizer_->IsShown()
-                  ? 1
-                  : static_cast<int>(krOpenMPParams::GetWorkerCount())) {}
+      atOnce_(creator.visualizer_->IsShown() ? 1 : static_cast<int>(krOpenMPParams::GetWorkerCount())) {}
 
 krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::LayerSeries::Next() {
   if (next_ == made_.size()) MakeMore();
@@ -251,13 +249,35 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransition
   return CreateLayer(info);
 }
 
-void krImpellerMultiLayerCreator::InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition,
-                                              Layers& layers) {
-  if (Helper::IsHelical(params_) && !layers.empty()) {
-    if (const Layer between = CreateTransitionLayer(transition, *layer, *layers.front()))
-      layers.insert(layers.begin(), between);
+void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const Describe& describeTransition,
+                                               Layers& layers) {
+  if (!Helper::IsHelical(params_)) return;
+  std::vector<bool> hasCuts{false};  // with one more at both ends
+  for (const Layer& layer : layers) hasCuts.push_back(layer->GetBlades().MeasureLength() > 0);
+  hasCuts.push_back(false);
+  Layers connected;
+  for (size_t i = 0; i < layers.size(); ++i) {
+    krImpellerLayerInfo info = describe(static_cast<int>(i));
+    const bool continues = !info.isHelixStart, isWhole = info.isHelixStart || info.isHelixEnd;
+    info.isHelixStart |= !hasCuts[i];
+    info.isHelixEnd |= !hasCuts[i + 2];
+    Layer layer = layers[i];
+    if (hasCuts[i + 1] && !isWhole && (info.isHelixStart || info.isHelixEnd)) {
+      info.isHelixCorner = false;
+      layer = CreateLayer(info);
+      layer->place = layers[i]->place;
+    }
+    if (i > 0 && continues) {
+      progress_.SetExpectedLayers(layers.size() - i);
+      if (const Layer between =
+              CreateTransitionLayer(describeTransition(static_cast<int>(i)), *connected.back(), *layer)) {
+        between->place = (connected.back()->place + layer->place) / 2;
+        connected.push_back(between);
+      }
+    }
+    connected.push_back(layer);
   }
-  layers.insert(layers.begin(), layer);
+  layers = connected;
 }
 
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
@@ -274,27 +294,19 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
     const double extra = level * distance / levels + Helper::GetFinalCutHeightOffset(params_);
     return describer_.DescribeHubOffsetLayer(i, count, extra);
   });
-  Layers below;  // without the last layer
   for (int i = 0; i < count; ++i) {
-    const krImpellerLayerInfo transition = describer_.DescribeHubOffsetTransition(i, count);
     const Layer layer = series.Next();
-    if (!layer->HasIntersections()) {
-      if (!Helper::IsHelical(params_) || i == 0) break;
-      // The helix begins on the layer below then.
-      layers = below;
-      krImpellerLayerInfo info = describer_.DescribeHubOffsetLayer(i - 1, count);
-      info.isHelixStart = true;
-      InsertLayer(CreateLayer(info), describer_.DescribeHubOffsetTransition(i - 1, count), layers);
-      break;
-    }
-    below = layers;
+    if (!layer->HasIntersections()) break;
     for (int level = 0; level < levels; ++level) {
       const Layer shifted = series.Next();
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
-    InsertLayer(layer, transition, layers);
+    layers.insert(layers.begin(), layer);
   }
+  const int top = static_cast<int>(layers.size()) - 1;
+  ConnectHelix([&](int i) { return describer_.DescribeHubOffsetLayer(top - i, count); },
+               [&](int i) { return describer_.DescribeHubOffsetTransition(top - i + 1, count); }, layers);
 }
 
 void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
@@ -315,8 +327,10 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
       shifted->isFinalCutLayer = true;
       layers.insert(layers.begin(), shifted);
     }
-    InsertLayer(series.Next(), describer_.DescribeBlendBetweenTransition(i, count), layers);
+    layers.insert(layers.begin(), series.Next());
   }
+  ConnectHelix([&](int i) { return describer_.DescribeBlendBetweenLayer(count - 1 - i, count); },
+               [&](int i) { return describer_.DescribeBlendBetweenTransition(count - i, count); }, layers);
 }
 
 void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
@@ -324,22 +338,11 @@ void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
   SetLayerCount(count, 4);
   LayerSeries series(*this, count, [&](int i) { return describer_.DescribeShroudOffsetLayer(i, count); });
   for (int i = 0; i < count; ++i) {
-    Layer layer = series.Next();
-    const bool isLast = layer->HasHubCutsOnly();
-    if (Helper::IsHelical(params_) && isLast && i + 1 < count) {
-      // The helix ends sooner than was planned.
-      krImpellerLayerInfo info = describer_.DescribeShroudOffsetLayer(i, count);
-      info.isHelixEnd = true;
-      layer = CreateLayer(info);
-    }
-    if (Helper::IsHelical(params_) && !layers.empty()) {
-      const krImpellerLayerInfo transition = describer_.DescribeShroudOffsetTransition(i);
-      if (const Layer between = CreateTransitionLayer(transition, *layers.back(), *layer))
-        layers.push_back(between);
-    }
-    layers.push_back(layer);
-    if (isLast) break;
+    layers.push_back(series.Next());
+    if (layers.back()->HasHubCutsOnly()) break;
   }
+  ConnectHelix([&](int i) { return describer_.DescribeShroudOffsetLayer(i, count); },
+               [&](int i) { return describer_.DescribeShroudOffsetTransition(i); }, layers);
 }
 
 void krImpellerMultiLayerCreator::SetLayerCount(int count, int stepsPerLayer) {

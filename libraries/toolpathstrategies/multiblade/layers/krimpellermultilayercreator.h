@@ -78,15 +78,11 @@ class krImpellerMultiLayerCreator {
   // Coarse layers only serve to measure.
   Layer CreateLayer(const krImpellerLayerInfo& info, bool isCoarse = false,
                     krReferenceTool referenceTool = krReferenceTool::None);
+  using Describe = std::function<krImpellerLayerInfo(int number)>;
   // Layers one after another, as many made at once as there are threads.
   class LayerSeries {
    public:
-    using Describe = std::function<krImpellerLayerInfo(int number)>;
-    // With transitions, others are made between them: these come one after another.
-    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe, bool hasTransitions);
-    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe)
-        : LayerSeries(creator, count, std::move(describe),
-                      krImpellerParamsHelper::IsHelical(creator.params_)) {}
+    LayerSeries(krImpellerMultiLayerCreator& creator, int count, Describe describe);
     Layer Next();  // raises what went wrong with it
 
    private:
@@ -107,8 +103,10 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
-  // A layer from the hub or between hub and shroud is machined before those that are there already.
-  void InsertLayer(const Layer& layer, const krImpellerLayerInfo& transition, Layers& layers);
+  // If the job asks for a helix: leads from each layer to the next one, and makes whole rounds of those
+  // before and behind which no other has cuts. Layers are described by their place in the list, the way to a
+  // layer by that layer's.
+  void ConnectHelix(const Describe& describe, const Describe& describeTransition, Layers& layers);
 
   // Both return false when the job ends without a toolpath: because the host refuses how tools lean along the
   // blades, or because it only asked for rails to give offsets along.

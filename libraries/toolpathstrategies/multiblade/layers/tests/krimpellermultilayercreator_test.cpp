@@ -626,11 +626,20 @@ TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
   geoSet.ImpellerGeos.BladeSurfaces =
       misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{Wheel{.bladeCount = 1}.MakeBlade(0)});
   impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
-  for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspBlendBetwHubAndShroud,
-                                   SubPattern::IspOffsetFromShroud}) {
-    SCOPED_TRACE(static_cast<int>(pattern));
+  const struct {
+    SubPattern pattern;
+    double shroudOffset;  // with 10, the first layers lie above the blade
+  } cases[] = {{SubPattern::IspOffsetFromHub, 0},
+               {SubPattern::IspBlendBetwHubAndShroud, 0},
+               {SubPattern::IspBlendBetwHubAndShroud, 10},
+               {SubPattern::IspOffsetFromShroud, 0},
+               {SubPattern::IspOffsetFromShroud, 10}};
+  for (const auto& [pattern, shroudOffset] : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(pattern) << ' ' << shroudOffset);
     impeller.GetPatternParams().SetSubPattern(pattern);
-    const auto layers = Create()->GetRcs();
+    impeller.GetOffsetAndClearanceParams().SetShroudOffset(shroudOffset);
+    auto layers = Create()->GetRcs();
+    std::erase_if(layers, [](const auto& layer) { return layer->GetBlades().empty(); });
     ASSERT_GT(layers.size(), 5);
     const krCut& first = *layers.front()->GetBlades().front()->front()->front();
     const krCut& last = *layers.back()->GetBlades().front()->front()->front();
