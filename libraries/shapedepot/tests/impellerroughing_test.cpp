@@ -148,8 +148,9 @@ TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
 // Where a tool leans over a wide channel, its holder reaches the far end, which stands as high as before.
 TEST(ImpellerRoughing, HoldersKeepOutOfStandingStock) {
   RoughingJob job({.bladeCount = 1, .twist = -0.8});
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetStepover(5);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(12);
   job.GetMachParam().SetCutTolerance(0.05);
