@@ -75,8 +75,10 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
-// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it.
-double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
+// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
+// the holder is in it on any move.
+std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
+                                              const cutcheck::Mill& mill = kMill) {
   std::vector<Point> stock;
   for (double degrees = 2; degrees < 85.5; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
@@ -86,12 +88,16 @@ double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
         stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
     }
   }
-  double deepest = 0;
+  double deepest = 0, deepestHolder = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
       const Point way = p - tip;
       const double height = way.Dot(axis);
-      if (height < 0 || height > kMill.fluteLength) return false;
+      if (height > mill.shankLength) {
+        const double depth = mill.holderDiameter / 2 - (way - axis * height).Length();
+        deepestHolder = std::max(deepestHolder, std::min(depth, height - mill.shankLength));
+      }
+      if (height < 0 || height > mill.fluteLength) return false;
       const double depth = kBallRadius - (way - axis * std::max(height, kBallRadius)).Length();
       if (isRapid) deepest = std::max(deepest, depth);
       return !isRapid && depth > 0;
@@ -116,7 +122,7 @@ double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
       }
     }
   }
-  return deepest;
+  return {deepest, deepestHolder};
 }
 
 // One cut a layer leaves much beside it, also in front of the splitters, and the tool leans otherwise there
@@ -136,7 +142,24 @@ TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
   impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
   impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
   krShapeDepot::krCollisionsReport report;
-  EXPECT_LT(MeasureRapidMovesInStock(job.CalcToolPath(report)), 0.1 * kBallRadius);
+  EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report)).first, 0.1 * kBallRadius);
+}
+
+// Where a tool leans over a wide channel, its holder reaches the far end, which stands as high as before.
+TEST(ImpellerRoughing, HoldersKeepOutOfStandingStock) {
+  RoughingJob job({.bladeCount = 1, .twist = -0.8});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetStepover(5);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(12);
+  job.GetMachParam().SetCutTolerance(0.05);
+  cutcheck::Mill mill = kMill;
+  mill.shankLength = 33;
+  mill.holderDiameter = 45;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 0.1);
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {

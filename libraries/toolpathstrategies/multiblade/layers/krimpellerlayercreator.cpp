@@ -332,6 +332,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
+  FindStock();
   PrepareTilting(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);
