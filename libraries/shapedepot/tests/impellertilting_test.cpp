@@ -292,6 +292,24 @@ void GiveFilletsApart(SmallJob& job) {
   job.SetImpellerGeos(geometry);
 }
 
+// Where low blades end, their fillets reach the tips: no flank is left there that could be led on to the hub.
+TEST(ImpellerTilting, FlatTipsGoRoundBladesWhoseFilletsReachTheTips) {
+  const auto measure = [](bool isApart) {
+    SmallJob job(L"", 2, {.bladeCount = 1, .thickness = 2, .twist = -1, .from = 2, .fillet = 4, .lean = 0.3});
+    if (isApart) GiveFilletsApart(job);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double length = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (!positions[i].isLink && !positions[i - 1].isLink)
+        length += cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+    }
+    return length;
+  };
+  EXPECT_NEAR(measure(true) / measure(false), 1, 0.01);
+}
+
 // Layers above the hub end before the blade does, where that is lower. There the tool lies along the blade
 // as it does below, not as it does at the blade's end. Large fillets have their feet far out below blades
 // that hang over the hub.

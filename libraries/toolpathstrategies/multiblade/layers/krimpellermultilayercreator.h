@@ -66,7 +66,7 @@ class krImpellerMultiLayerCreator {
   void Setup();
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
-  void PrepareSurfaces();
+  void PrepareSurfaces(bool joinsFillets);  // with the blades
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   void SetRulings();

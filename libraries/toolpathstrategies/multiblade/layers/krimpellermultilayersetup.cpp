@@ -70,8 +70,9 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
   geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
-  SetAnalysis(Analyse());
-  PrepareSurfaces();
+  const krImpellerAnalysis analysis = Analyse();
+  SetAnalysis(analysis);
+  PrepareSurfaces(analysis.HasJoinedFillets());
   SetSectorCount();
 
   // A first layer tells how far the blades reach.
@@ -173,7 +174,7 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krImpellerMultiLayerCreator::PrepareSurfaces() {
+void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
   struct Surface {
@@ -183,9 +184,11 @@ void krImpellerMultiLayerCreator::PrepareSurfaces() {
   };
   Meshes closedBlades = geo_->GetBladeSurfaces();
   closedBlades.insert(closedBlades.end(), geo_->bladeLids.begin(), geo_->bladeLids.end());
+  Meshes fillets = geo_->fillets;
+  if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
   std::vector<Surface> all{{closedBlades},
                            {geo_->GetFloorSurface()},
-                           {geo_->fillets},
+                           {fillets},
                            {geo_->GetBladeExtensionSurfaces()},
                            {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes()},
                            {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes()}};
@@ -198,17 +201,17 @@ void krImpellerMultiLayerCreator::PrepareSurfaces() {
                           surface.points = SamplePoints(tool_.GetDiameter(), *rotator_, surface.meshes);
                         }
                       });
-  const auto& [blades, hub, fillets, extensions, check, check2] =
+  const auto& [blades, hub, apart, extensions, check, check2] =
       std::tie(all[0], all[1], all[2], all[3], all[4], all[5]);
   geo_->SetBladeSurfacesCollOpt(blades.mesh);
   geo_->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
-  geo_->filletMesh = fillets.mesh;
+  geo_->filletMesh = apart.mesh;
   geo_->hubMesh = hub.mesh;
   geo_->SetCheckSurfacesCollOpt(check.mesh);
   geo_->SetCheck2SurfacesMesh(check2.mesh);
   geo_->bladePoints = blades.points;
   geo_->bladeExtensionPoints = extensions.points;
-  geo_->filletPoints = fillets.points;
+  geo_->filletPoints = apart.points;
   geo_->hubPoints = hub.points;
   geo_->checkPoints = check.points;
   geo_->check2Points = check2.points;

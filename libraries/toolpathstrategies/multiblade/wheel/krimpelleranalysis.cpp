@@ -190,10 +190,12 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   FindHub(params, input, bladesAndFillets, options);
   checkAbort();
   using Fillets = krImpellerAnalysisOptions::Fillets;
-  const Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
+  Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
   ExtractShroudContour(input.shroud, input.blades);
 
   ExtractBladeContours(bladesAndFillets);
+  hasJoinedFillets_ = fillets == Fillets::Given && ReachTips(input.fillets);
+  if (hasJoinedFillets_) fillets = Fillets::PartOfBlades;
   if (options.findEdgeCurves)
     bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, input.toolRadius);
   checkAbort();
@@ -344,6 +346,16 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets) {
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
   const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());
+}
+
+// Half way up they count as there.
+bool krImpellerAnalysis::ReachTips(const Meshes& fillets) const {
+  return std::ranges::any_of(fillets, [&](const auto& fillet) {
+    return std::ranges::any_of(std::as_const(*fillet).GetPoints(), [&](const Point& point) {
+      return hubContour_->GetSignedDistance(*space_, point) >
+             std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
+    });
+  });
 }
 
 // Large fillets may leave flanks that end in a corner, or part them. All fillets together may be one surface.

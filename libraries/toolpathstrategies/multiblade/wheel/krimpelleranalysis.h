@@ -16,7 +16,8 @@ namespace RotConfSpace {
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
   enum class Fillets { PartOfBlades, Given, Detected };
-  // Where they aren't part of the blades, these are continued to the hub without them.
+  // Where they aren't part of the blades, these are continued to the hub without them. Given ones become a
+  // part where one reaches the tips: there no flank is left that could be continued.
   Fillets fillets = Fillets::PartOfBlades;
   bool splitBlades = false;    // sort the surfaces by blades; the other options do so where they need it
   bool findEdges = false;      // of the blades
@@ -85,6 +86,8 @@ class krImpellerAnalysis {
   const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
   // The same with their fillets. Without them if one fillet belongs to several blades.
   const std::vector<Meshes>& GetBladesWithFillets() const { return bladesWithFillets_; }
+  // Whether given ones became a part of the blades.
+  bool HasJoinedFillets() const { return hasJoinedFillets_; }
   // Both only where fillets are told from the blades.
   const Meshes& GetFillets() const { return fillets_.fillets; }
   const Meshes& GetBladesWithoutFillets() const { return fillets_.bladesWithoutFillets; }
@@ -103,6 +106,7 @@ class krImpellerAnalysis {
                          const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets);
+  bool ReachTips(const Meshes& fillets) const;
   std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
   void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
@@ -113,7 +117,7 @@ class krImpellerAnalysis {
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   Contour hubContour_, shroudContour_, trailContour_;
-  bool isHubFromSecondAttempt_ = false, isReversed_ = false;
+  bool isHubFromSecondAttempt_ = false, isReversed_ = false, hasJoinedFillets_ = false;
   krBladeSilhouette silhouette_;
   PolyLine stockSilhouette_;
   Range hubDistance_, shroudDistance_;
