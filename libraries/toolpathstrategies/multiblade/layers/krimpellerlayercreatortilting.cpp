@@ -85,7 +85,7 @@ void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krTool
 void krImpellerLayerCreator::FindStock() {
   const bool isRoughing =
       impellerParams_.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
-  if (!isRoughing && !info_.isAdaptivePreFinish) return;
+  if ((!isRoughing && !info_.isAdaptivePreFinish) || Helper::IsSkipTilt(*GetParams())) return;
   const double tolerance = 0.02 * GetToolRadius();
   const cadcam::kr2dPolyLine<double> outline = contours_->GetStandingOutline(info_, tolerance);
   if (outline.GetPoints().size() < 4) return;
