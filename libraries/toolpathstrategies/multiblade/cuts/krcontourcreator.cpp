@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/slicer/krcontourlayerdefinition.h"
 #include "mathdef/krangles.h"
@@ -280,8 +281,8 @@ krContourCreator::Contour krContourCreator::CreateLayer(double hubOffset, double
   return layer ? KeepBallOff(layer, toolRadius_, 0.25 * calcTol_) : layer;
 }
 
-cadcam::kr2dPolyLine<double> krContourCreator::GetStandingOutline(const krImpellerLayerInfo& info,
-                                                                  double tolerance) const {
+std::vector<cadcam::kr2dPolyLine<double>> krContourCreator::GetStandingOutlines(
+    const krImpellerLayerInfo& info, double tolerance) const {
   const Contour top =
       GetContour(CreateContour(info.upperHubOffset, info.upperShroudOffset, info.upperBlendValue).layer);
   if (!top || blades_.size() < 3) return {};
@@ -315,8 +316,13 @@ cadcam::kr2dPolyLine<double> krContourCreator::GetStandingOutline(const krImpell
   cadcam::kr2dPolyLine<double> standing;
   for (const Place& place : outline)
     standing.AddPoint(place.height > 0 ? top->FindT(std::clamp(place.t, from, to)).GetPoint() : place.point);
-  cadcam::kr2dPolyLineCleaner::Clean(standing, tolerance);
-  return standing;
+  // Where the layer runs beside the blades' tips, or bends sharply, the outline may cross itself.
+  using namespace cadcam::kr2dPolygonSimplify;
+  PolyLines outlines =
+      SimplifyAndSmooth({standing}, FillRule::NonZero, SmoothType::Opening, tolerance, tolerance / 2);
+  for (auto& outline : outlines) cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  std::erase_if(outlines, [](const auto& outline) { return outline.GetPoints().size() < 4; });
+  return outlines;
 }
 
 // Half of the tolerance is for the contour, and each of its offsets may use up its part.

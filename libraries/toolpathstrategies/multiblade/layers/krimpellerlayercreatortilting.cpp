@@ -87,13 +87,15 @@ void krImpellerLayerCreator::FindStock() {
       impellerParams_.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
   if ((!isRoughing && !info_.isAdaptivePreFinish) || Helper::IsSkipTilt(*GetParams())) return;
   const double tolerance = 0.02 * GetToolRadius();
-  const cadcam::kr2dPolyLine<double> outline = contours_->GetStandingOutline(info_, tolerance);
-  if (outline.GetPoints().size() < 4) return;
   const cadcam::krTCylCoordSpace<double>& space = *GetCylCoordSpace();
-  const auto mesh = meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
-                                                        tolerance, GetUnits(), true);
-  stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
-  stockPoints_ = SamplePoints(2 * GetToolRadius(), *GetVr(), {mesh});
+  meshtools::krMeshes meshes;
+  for (const auto& outline : contours_->GetStandingOutlines(info_, tolerance)) {
+    meshes.push_back(meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
+                                                         tolerance, GetUnits(), true));
+  }
+  if (meshes.empty()) return;
+  stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
+  stockPoints_ = SamplePoints(2 * GetToolRadius(), *GetVr(), meshes);
 }
 
 std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImpellerLayer& layer) const {
