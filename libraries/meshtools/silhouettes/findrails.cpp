@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <map>
+#include <memory>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
@@ -68,15 +70,55 @@ bool LiesAtTop(const cadcam::krTMesh<double>& surface, const Analyzer::Space& sp
   });
 }
 
+// The nearest place of surfaces that come one by one, often hundreds of them. Each part is at least twice as
+// large as the next one, so that few are searched, and no triangle is sorted in often.
+class GrowingSurface {
+ public:
+  void Add(const meshtools::krMeshPointer& mesh) {
+    Part part{{mesh}, mesh->GetNumberOfTriangles(), nullptr};
+    while (!parts_.empty() && parts_.back().size < 2 * part.size) {
+      std::ranges::copy(part.meshes, std::back_inserter(parts_.back().meshes));
+      parts_.back().size += part.size;
+      part = std::move(parts_.back());
+      parts_.pop_back();
+      part.distance = nullptr;
+    }
+    parts_.push_back(std::move(part));
+  }
+
+  Point FindNormal(const Point& point) {
+    double nearest = 1e308;
+    Point normal;
+    for (Part& part : parts_) {
+      if (!part.distance) {
+        part.distance = std::make_unique<distTool::krDistToolMeshPoint>(meshtools::NumberMeshes(part.meshes));
+      }
+      const auto next = part.distance->FindClosest(point);
+      // Without any area there is no normal.
+      if (next.distance >= nearest || next.normal == Point()) continue;
+      nearest = next.distance;
+      normal = next.normal;
+    }
+    return normal;
+  }
+
+ private:
+  struct Part {
+    meshtools::krMeshes meshes;
+    size_t size;  // in triangles
+    std::unique_ptr<distTool::krDistToolMeshPoint> distance;
+  };
+  std::vector<Part> parts_;
+};
+
 // Whether the surface faces elsewhere than what lies next to it, but for a quarter of its area.
-bool TurnsAway(const cadcam::krTMesh<double>& surface, const meshtools::krMeshes& others) {
-  const distTool::krDistToolMeshPoint distance(meshtools::NumberMeshes(others));
+bool TurnsAway(const cadcam::krTMesh<double>& surface, GrowingSurface& others) {
   const double cosine = std::cos(kCrease * mathdef::kDegToRad);
   double area = 0, aligned = 0;
   for (size_t i = 0; i < surface.GetNumberOfTriangles(); ++i) {
     const Point a = surface.GetTrianglePoint(i, 0), b = surface.GetTrianglePoint(i, 1),
                 c = surface.GetTrianglePoint(i, 2);
-    const Point normal = (b - a).Cross(c - a), other = distance.FindClosest((a + b + c) / 3).normal;
+    const Point normal = (b - a).Cross(c - a), other = others.FindNormal((a + b + c) / 3);
     const double size = normal.Length();
     area += size;
     if (std::abs(normal.Dot(other)) > size * other.Length() * cosine) aligned += size;
@@ -109,11 +151,11 @@ meshtools::krMeshes RemoveTop(const meshtools::krMeshes& blade, const Analyzer::
             (counts[region.surface] == 1 &&
              RemoveMeshesOnContourSurface({region.mesh}, space, top, length, 70).empty()));
   };
-  meshtools::krMeshes sides;
+  GrowingSurface sides;
   std::vector<meshtools::krMeshes> kept(blade.size());
   for (const Region& region : regions) {
     if (mayBeTop(region) && TurnsAway(*region.mesh, sides)) continue;
-    sides.push_back(region.mesh);
+    sides.Add(region.mesh);
     kept[region.surface].push_back(region.mesh);
   }
   meshtools::krMeshes result;
