@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
 #include "trials/pointcloud.h"
@@ -42,6 +44,13 @@ double GetLayerHeight(const RandomJob& job, const Point& point) {
   const double fromHub = GetHeight(Wheel::GetHub, point), highest = 35;
   return fromHub / std::max(1.0, fromHub - fromTip) * highest;
 }
+// What a mill with a flat tip leaves halfway between two cuts more than a ball does. It is most where the tip
+// stands on its rim, leaning by half a right angle.
+double GetRidge(const Mill& mill, double halfWay) {
+  const double corner = mill.corner;
+  if (mill.IsBall()) return 0;
+  return (halfWay < corner ? std::hypot(halfWay, corner) : (halfWay + corner) * std::sqrt(0.5)) - corner;
+}
 // The layers' distance is measured away from hub or shroud: on walls that lean, and in fillets, cuts lie
 // farther apart. Wherever the layers begin, a place stays no farther from the nearer one of two cuts.
 void AllowRidges(const RandomJob& job, std::vector<Place>& column) {
@@ -52,20 +61,36 @@ void AllowRidges(const RandomJob& job, std::vector<Place>& column) {
     centers.push_back(place.point + place.normal * radius);
     heights.push_back(GetLayerHeight(job, centers.back()));
   }
-  // The mill's distance when it stands on the column at a height, going on from a place.
-  const auto getGap = [&](size_t i, double way) {
+  const auto getBetween = [&](size_t from, size_t to, double share) {
+    return centers[from] + (centers[to] - centers[from]) * share;
+  };
+  // The lowest cut stands on the hub, where the column may begin a little below it or above.
+  const auto getRoom = [&](size_t i) { return Wheel::GetWayFromHub(centers[i]).first - radius; };
+  size_t lowest = 0;
+  while (lowest + 1 < column.size() && getRoom(lowest) < 0) ++lowest;
+  const size_t other = lowest == 0 ? 1 : lowest - 1;
+  const double room = getRoom(lowest);
+  const Point onHub = getBetween(lowest, other, room < 0.01 ? 0 : room / (room - getRoom(other)));
+  // The ball's centre on the cut so much higher than at a place.
+  const auto findCut = [&](size_t i, double way) -> std::optional<Point> {
     const int step = way > 0 ? 1 : -1;
     size_t k = i;
     while (k + step < column.size() && (heights[k + step] - heights[i]) * step < std::abs(way)) k += step;
-    if (k == 0 && way < 0) return cadcam::Distance(centers[0], column[i].point) - radius;  // on the hub
-    if (k + step >= column.size()) return 1e9;  // there is no more cut
-    const double share = (heights[i] + way - heights[k]) / (heights[k + step] - heights[k]);
-    return cadcam::Distance(centers[k] + (centers[k + step] - centers[k]) * share, column[i].point) - radius;
+    if (k <= lowest && way < 0) return onHub;
+    if (k + step >= column.size()) return {};  // there is no more cut
+    return getBetween(k, k + step, (heights[i] + way - heights[k]) / (heights[k + step] - heights[k]));
   };
   for (size_t i = 0; i < column.size(); ++i) {
+    Place& place = column[i];
     for (double share = 0.05; share < 1; share += 0.1) {
-      const double gap = std::min(getGap(i, share * job.layers), getGap(i, (share - 1) * job.layers));
-      if (gap < 1e8) column[i].left = std::max(column[i].left, gap);
+      const auto above = findCut(i, share * job.layers), below = findCut(i, (share - 1) * job.layers);
+      if (!above && !below) continue;
+      const auto getGap = [&](const std::optional<Point>& center) {
+        return center ? cadcam::Distance(*center, place.point) - radius : 1e9;
+      };
+      const double halfWay = above && below ? cadcam::Distance(*above, *below) / 2
+                                            : cadcam::Distance(above ? *above : *below, centers[i]);
+      place.left = std::max(place.left, std::min(getGap(above), getGap(below)) + GetRidge(job.mill, halfWay));
     }
   }
 }
@@ -148,12 +173,12 @@ std::vector<Place> GetPlaces(const Scene& scene) {
       // The mill's side leaves fillets that are wider than its tip.
       const bool hasFillet = job.kind == Kind::Swarf && job.wheel.fillet > 0;
       // The blade's tip is left to the cut above it.
-      for (size_t i = hasFillet ? Wheel::kArc + 1 : 1; i + 2 < column.size(); ++i) {
-        if (Wheel::GetWayFromHub(column[i]).first < -slack) continue;
+      for (size_t i = hasFillet ? Wheel::kArc + 1 : 1; i + 2 < column.size(); ++i)
         upwards.push_back({column[i], getNormal(i) * side});
-      }
       if (!job.IsBlend() && job.kind != Kind::Swarf) AllowRidges(job, upwards);
-      for (const Place& up : upwards) add(up);
+      for (const Place& up : upwards) {
+        if (Wheel::GetWayFromHub(up.point).first >= -slack) add(up);
+      }
     }
   }
   return places;

@@ -34,44 +34,26 @@ class Cap {
     sine_ = across / length;
     cosine_ = axis.z / length;
     polar = FastAcos(cosine_);
-    azimuth = across > 0 ? std::copysign(FastAcos(axis.x / across), axis.y) : 0;
+    if (across > 0) x = axis.x / across, y = axis.y / across;
+    azimuth = std::copysign(FastAcos(x), y);
   }
   // What it covers in the row's middle, to both sides of its azimuth.
-  double GetWidth(const krSectorTable::krRow& row) const {
-    // Infinite for a cone about z.
-    const double cosine = (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
+  double GetWidth(const krSectorTable::krRow& row) const { return GetWidth(GetWidthCosine(row)); }
+  static double GetWidth(double cosine) {
     if (!(cosine < 1)) return 0;
     return cosine > -1 ? FastAcos(cosine) : kPi;
   }
+  // Infinite for a cone about z.
+  double GetWidthCosine(const krSectorTable::krRow& row) const {
+    return (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
+  }
 
   double polar = 0, azimuth = 0;
+  double x = 1, y = 0;  // towards the azimuth
 
  private:
   double sine_, cosine_, capCosine_;
 };
-
-// Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
-// One end may lie beyond the circle. What is covered all round comes as [-pi, pi]. Empty rows are left out.
-template <class Visitor>
-bool VisitCap(const krSectorTable& table, const std::vector<Boundaries>& rows, size_t first, size_t end,
-              const cadcam::krTPoint3d<double>& axis, double angle, const Visitor& visit) {
-  const Cap cap(axis, angle);
-  constexpr double kSlack = 1e-6;  // rows beyond the cone have no width
-  const double from = std::max(0.0, (cap.polar - angle - kSlack) / table.GetStep() + 0.5);
-  const double to = std::max(0.0, (cap.polar + angle + kSlack) / table.GetStep() + 0.5);
-  const auto count = static_cast<double>(end);
-  first = std::max(first, static_cast<size_t>(std::min(from, count)));
-  end = std::min(end, static_cast<size_t>(std::min(to, count)));
-  for (size_t i = first; i < end; ++i) {
-    if (rows[i].empty()) continue;
-    const double width = cap.GetWidth(table.GetRows()[i]);
-    if (width == 0) continue;
-    const bool isAllRound = width == kPi;
-    if (visit(i, isAllRound ? -kPi : cap.azimuth - width, isAllRound ? kPi : cap.azimuth + width))
-      return true;
-  }
-  return false;
-}
 
 // One end may lie beyond the circle.
 void SubtractAzimuths(Boundaries& row, double low, double high) {
@@ -102,10 +84,13 @@ krSectorTable::krSectorTable(uint32_t rowCount) : step_(kPi / rowCount) {
 }
 
 krDirectionMap::krDirectionMap(const krSectorTable& table)
-    : table_(&table), rows_(table.GetRows().size(), Boundaries{-kPi, kPi}), end_(rows_.size()) {}
+    : table_(&table),
+      rows_(table.GetRows().size(), Boundaries{-kPi, kPi}),
+      gaps_(rows_.size()),
+      end_(rows_.size()) {}
 
 krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet& region)
-    : table_(&table), rows_(table.GetRows().size()), end_(rows_.size()) {
+    : table_(&table), rows_(table.GetRows().size()), gaps_(rows_.size()), end_(rows_.size()) {
   const double step = table.GetStep();
   const std::vector<krSweepPolySet::krColumn>& columns = region.GetColumns();
   for (size_t i = 0; i + 1 < columns.size(); ++i) {
@@ -118,12 +103,54 @@ krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet&
       }
     }
   }
+  for (size_t row = 0; row < end_; ++row) UpdateGap(row);
   SkipEmptyRows();
 }
 
+// Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
+// One end may lie beyond the circle. What is covered all round comes as [-pi, pi]. Rows in which nothing is
+// free there may be left out.
+template <class Visitor>
+bool krDirectionMap::VisitCap(const Point& axis, double angle, const Visitor& visit) const {
+  const Cap cap(axis, angle);
+  constexpr double kSlack = 1e-6;  // rows beyond the cone have no width
+  const double from = std::max(0.0, (cap.polar - angle - kSlack) / table_->GetStep() + 0.5);
+  const double to = std::max(0.0, (cap.polar + angle + kSlack) / table_->GetStep() + 0.5);
+  const auto count = static_cast<double>(end_);
+  const size_t first = std::max(first_, static_cast<size_t>(std::min(from, count)));
+  const size_t end = std::min(end_, static_cast<size_t>(std::min(to, count)));
+  for (size_t i = first; i < end; ++i) {
+    const double cosine = cap.GetWidthCosine(table_->GetRows()[i]);
+    const krGap& gap = gaps_[i];
+    const double aside = gap.x * cap.x + gap.y * cap.y, across = std::abs(gap.x * cap.y - gap.y * cap.x);
+    if (aside >= gap.cosine && cosine >= gap.cosine * aside + gap.sine * across) continue;
+    const double width = Cap::GetWidth(cosine);
+    if (width == 0 || rows_[i].empty()) continue;
+    const bool isAllRound = width == kPi;
+    if (visit(i, isAllRound ? -kPi : cap.azimuth - width, isAllRound ? kPi : cap.azimuth + width))
+      return true;
+  }
+  return false;
+}
+
+void krDirectionMap::UpdateGap(size_t row) {
+  const Boundaries& free = rows_[row];
+  if (free.empty()) return;
+  double from = free.back() - 2 * kPi, to = free.front();
+  for (size_t i = 2; i < free.size(); i += 2)
+    if (free[i] - free[i - 1] > to - from) from = free[i - 1], to = free[i];
+  // A little more isn't worth the time.
+  constexpr double kLeastGrowth = 0.01;
+  const double half = (to - from) / 2, middle = (from + to) / 2;
+  if (half < gaps_[row].half + kLeastGrowth) return;
+  gaps_[row] = {std::cos(middle), std::sin(middle), std::cos(half), std::sin(half), half};
+}
+
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
-  VisitCap(*table_, rows_, first_, end_, direction, angle, [&](size_t i, double low, double high) {
-    if (HasFreeAzimuth(rows_[i], low, high)) SubtractAzimuths(rows_[i], low, high);  // in few rows
+  VisitCap(direction, angle, [&](size_t i, double low, double high) {
+    if (!HasFreeAzimuth(rows_[i], low, high)) return false;  // in most rows
+    SubtractAzimuths(rows_[i], low, high);
+    UpdateGap(i);
     return false;
   });
   SkipEmptyRows();
@@ -149,6 +176,7 @@ void krDirectionMap::SubtractTriangle(const std::array<Point, 3>& corners) {
       }
     }
     for (size_t j = 0; j < inside.size(); j += 2) SubtractInterval(rows_[i], inside[j], inside[j + 1]);
+    if (!inside.empty()) UpdateGap(i);
   }
   SkipEmptyRows();
 }
@@ -159,7 +187,7 @@ void krDirectionMap::SkipEmptyRows() {
 }
 
 bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) const {
-  return VisitCap(*table_, rows_, first_, end_, direction, angle,
+  return VisitCap(direction, angle,
                   [&](size_t i, double low, double high) { return HasFreeAzimuth(rows_[i], low, high); });
 }
 

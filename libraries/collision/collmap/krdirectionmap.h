@@ -49,11 +49,22 @@ class KR_EXPORT krDirectionMap {
   krSweepPolySet ToSweepPolySet(double azimuthMargin, double polarMargin) const;
 
  private:
+  // A stretch of a row without free azimuths. Most cones reach no farther in it, which is told sooner than
+  // how far they reach.
+  struct krGap {
+    double x = 1, y = 0;          // towards the middle
+    double cosine = 1, sine = 0;  // of half its length
+    double half = 0;
+  };
+  template <class Visitor>
+  bool VisitCap(const Point& axis, double angle, const Visitor& visit) const;
+  void UpdateGap(size_t row);
   void SkipEmptyRows();
 
   const krSectorTable* table_;
   std::vector<krSweepPolySet::Boundaries> rows_;
-  size_t first_ = 0, end_;  // no other row has free directions
+  std::vector<krGap> gaps_;  // of each row
+  size_t first_ = 0, end_;   // no other row has free directions
 };
 
 }  // namespace collMap

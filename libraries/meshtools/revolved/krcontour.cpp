@@ -189,20 +189,22 @@ double krContour::GetTOnElementPair(const krContourElement& a, const krContourEl
   return a.t + s * (b.t - a.t);
 }
 
+krContourElement krContour::FindNearest(const Point& point) const {
+  if (elements_.size() < 2) return FindT(GetTAtPoint(point.x, point.y));
+  const Foot foot = FindFoot(point);
+  const krContourElement &a = foot.second[-1], &b = *foot.second;
+  // Beside a bend it may lie on another pair.
+  const bool isBetween = a.t < foot.t && foot.t < b.t - 1e-12;
+  return isBetween ? GetDataAtT(a, b, foot.t) : FindT(foot.t);
+}
+
 double krContour::GetSignedDistance(const cadcam::krTCylCoordSpace<double>& space,
                                     const cadcam::krTPoint3d<double>& point) const {
   const cadcam::krTPoint3d<double> offset = point - space.GetOrigin();
   const Point profilePoint(offset.Cross(space.GetRotationAxis()).Length(),
                            offset.Dot(space.GetRotationAxis()));
-  const auto getDistance = [&](const krContourElement& element) {
-    return element.GetUnitNormal().Dot(profilePoint - element.GetPoint());
-  };
-  if (elements_.size() < 2) return getDistance(FindT(GetTAtPoint(profilePoint.x, profilePoint.y)));
-  const Foot foot = FindFoot(profilePoint);
-  const krContourElement &a = foot.second[-1], &b = *foot.second;
-  // Beside a bend it may lie on another pair.
-  const bool isBetween = a.t < foot.t && foot.t < b.t - 1e-12;
-  return getDistance(isBetween ? GetDataAtT(a, b, foot.t) : FindT(foot.t));
+  const krContourElement nearest = FindNearest(profilePoint);
+  return nearest.GetUnitNormal().Dot(profilePoint - nearest.GetPoint());
 }
 
 void krContour::SetBoundaryPoints(double t1, double t2) {

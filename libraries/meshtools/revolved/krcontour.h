@@ -63,6 +63,8 @@ class KR_EXPORT krContour {
   // length for points beyond the ends. An empty contour raises.
   double GetTAtPoint(double x, double y) const;
   static double GetTOnElementPair(const krContourElement& a, const krContourElement& b, double x, double y);
+  // The curve there.
+  krContourElement FindNearest(const Point& point) const;
   // How far to the right of this profile the point lies, at its angle about the axis; negative to the left.
   double GetSignedDistance(const cadcam::krTCylCoordSpace<double>& space,
                            const cadcam::krTPoint3d<double>& point) const;

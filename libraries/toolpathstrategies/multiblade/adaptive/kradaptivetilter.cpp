@@ -141,7 +141,10 @@ class krAdaptiveTilter::Channel {
         cuts, [](const Cut& cut) { return cut.start.allowed; }, startPolars);
     FitSpline(
         cuts, [](const Cut& cut) { return cut.end.allowed; }, endPolars);
-    if (startPolars.GetSamples().empty() || endPolars.GetSamples().empty()) return false;
+    // Beside a wall that can't be reached the other one's curve leads as far as the cuts go.
+    if (startPolars.GetSamples().empty()) startPolars = endPolars;
+    if (endPolars.GetSamples().empty()) endPolars = startPolars;
+    if (endPolars.GetSamples().empty()) return false;
 
     for (Cut& cut : cuts) {
       cut.start.azimuths = GetCrossSectionAlongY(cut.start.region, startPolars.Eval(cut.key));

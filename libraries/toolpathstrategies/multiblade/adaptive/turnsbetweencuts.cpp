@@ -14,6 +14,7 @@ constexpr double kReaches[] = {0.05, 0.15, 0.45};
 // Looked at in any case: mostly nothing but the given directions asks for turns like these.
 constexpr double kNoticeableTurn = kSharpTurn / 4;
 constexpr double kLess = 0.9;  // of a turn, that is worth another path
+constexpr double kRounding = 1e-9;
 
 // Cuts that go on as the one before ends, as one.
 class Chain {
@@ -34,11 +35,12 @@ class Chain {
   void SpreadTurns(const krNewTilterInterface& tilter) {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
-    for (auto turn = FindSharpTurn(shortWay, path_, -1, kNoticeableTurn); turn;
-         turn = FindSharpTurn(shortWay, path_, turn->to, kNoticeableTurn)) {
+    near_ = path_.begin();
+    while (const auto turn = FindSharpTurn(shortWay, path_, near_, kNoticeableTurn)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }
+      GoTo(turn->to + kRounding);
     }
   }
 
@@ -52,17 +54,24 @@ class Chain {
   }
 
  private:
+  // To the last position that isn't higher, or the first one of all.
+  void GoTo(double height) {
+    while (near_ != path_.begin() && (*near_)->GetHeight() > height) --near_;
+    near_ = path_.AdvanceToHeight(near_, height);
+  }
+
   // Keeps the directions at the stretch's ends, but not those at the chain's. Unless the tool turns clearly
   // less than before, all stays as it is. Returns whether there is a path without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
-    const auto isBefore = [&](const auto& position) { return position->GetHeight() < stretch.from; };
-    const auto isInside = [&](const auto& position) { return position->GetHeight() <= stretch.to; };
-    const auto first = std::find_if_not(path_.begin(), path_.end(), isBefore);
-    const auto last = std::find_if_not(first, path_.end(), isInside);
+    GoTo(stretch.from - kRounding);
+    auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
+    auto last = first;
+    while (last != path_.end() && (*last)->GetHeight() <= stretch.to) ++last;
     // In a short chain several turns, and all reaches, may ask for the same stretch.
     const std::pair ends{*first, *std::prev(last)};
     if (ends == lastEnds_) return wasEven_;
     lastEnds_ = ends;
+    const krTurn heights{ends.first->GetHeight(), ends.second->GetHeight()};
     const auto cut = std::make_shared<krCut>();
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
@@ -78,16 +87,28 @@ class Chain {
       krCut& tilted = *slice.front();
       lastEnds_ = {tilted.front(), tilted.back()};  // from a cache come others
       path_.erase(first, last);
+      first = tilted.begin();
       path_.splice(last, tilted);
     } else {
       auto position = first;
       for (const auto& copy : *original) **position++ = *copy;
     }
-    path_.SetHeights();
+    near_ = first;
+    RestoreHeights(heights, first, last);
     return wasEven_ = sharpest < kSharpTurn;
   }
 
-  krCut path_;  // where a cut begins, it's marked
+  // They were counted from the stretch's start. Places that were added follow bends and make it longer by a
+  // hair; the rest of the path stays as it is.
+  static void RestoreHeights(const krTurn& ends, krCut::iterator first, krCut::iterator last) {
+    const double length = (*std::prev(last))->GetHeight();
+    const double scale = length > 0 ? (ends.to - ends.from) / length : 0;
+    for (auto position = first; position != last; ++position)
+      (*position)->SetHeight(ends.from + (*position)->GetHeight() * scale);
+  }
+
+  krCut path_;            // where a cut begins, it's marked
+  krCut::iterator near_;  // the place that was looked at last
   std::vector<krCut*> cuts_;
   // Of the stretch that was tilted last. Owned: others must not come to lie at their addresses.
   std::pair<std::shared_ptr<krToolPosition>, std::shared_ptr<krToolPosition>> lastEnds_;

@@ -23,7 +23,7 @@ class krNewTilterInterface;
 class krRetractToLayer;
 class krStaticPosCreator;
 class krToolPositionCreator;
-class krUntouchedHub;
+class krUntouchedPlaces;
 
 class krImpellerLayer {
  public:
@@ -67,7 +67,7 @@ class krImpellerLayer {
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;
   misc::krAutoPointer<krRetractToLayer> retractToLayer;
   misc::krAutoPointer<krNewTilterInterface> tilter;
-  misc::krAutoPointer<krUntouchedHub> untouchedHub;  // of flat tips that finish it
+  misc::krAutoPointer<krUntouchedPlaces> untouchedPlaces;  // of flat tips that finish hub or blades
 
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;

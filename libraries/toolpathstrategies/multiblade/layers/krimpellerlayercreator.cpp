@@ -25,7 +25,7 @@
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
-#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
 
@@ -290,8 +290,10 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
     auto fillets =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
     if (GetGeo()->filletMesh) fillets->AddMesh(GetGeo()->filletMesh, GetBladeOffset());
-    layer->untouchedHub = misc::MakeAutoPointer<krUntouchedHub>(GetBullMajor(), GetBullMinor(), fillets);
+    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
   }
+  if (staticPosCreator_->bladeApproach && !Helper::IsBlendFinish(job))
+    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;

@@ -191,15 +191,19 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;
-  if (info_.isAdaptive) params.maxSideTiltAngle = 0;  // on its way from blade to blade the tool has no side
+  // On its way from blade to blade the tool has no side.
+  if (info_.isAdaptive) params.maxSideTiltAngle = 0;
+  params.standsUpright = info_.isAdaptive;
   // On the other side a flat tip that leans away from a blade is high above the hub.
   if (GetBullMajor() > 0 && Helper::IsHubFinish(*GetParams()))
     params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
   if (const auto limit = GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
   params.calcTolerance = GetCalcTol();
   params.impellerSize = GetSize();
-  params.leastShortWay =
+  // The finest mills cut wheels that are as small.
+  const double millimetre =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
+  params.leastShortWay = std::min(GetToolRadius(), millimetre);
   params.tipDescent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
   params.levelsFinalCuts = Helper::NeedRoughAreas(*GetParams());
   params.sideTiltSmoothDistance =

@@ -10,6 +10,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
 
@@ -59,6 +60,7 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     if (approach) approach->KeepOff(position, blade, tool);
   };
   const std::vector<krToolStop> stops = FollowTool(cut, creator.retractor.Get(), placeTool, keepOff);
+  if (approach && options.untouched) options.untouched->AddCut(stops);
   double length = 0;
   for (size_t i = 1; i < stops.size(); ++i) {
     const bool isTouching =

@@ -11,6 +11,8 @@
 
 namespace RotConfSpace {
 
+class krUntouchedPlaces;
+
 class krCutConverter {
  public:
   // The tool turns by at most the angle from point to point, in radians; an angle of 0 sets no limit.
@@ -23,6 +25,7 @@ class krCutConverter {
     double nonCuttingFeedFactor = 1;                     // where the tool only moves on
     bool retracts = false;                               // tools with a flat tip are put onto their layer
     const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
+    krUntouchedPlaces* untouched = nullptr;              // told of tools with a flat tip that cut blades
   };
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
   void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);

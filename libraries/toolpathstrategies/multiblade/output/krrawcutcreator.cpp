@@ -6,16 +6,13 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
-#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
 
 namespace {
 
 using Attributes = cadcam::krTPGenericAttributes;
-
-// Of a hub below flat tips. Most jobs leave less somewhere, above all where cuts end.
-constexpr double kWorstUntouched = 4;
 
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
@@ -116,10 +113,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps =
-        clearsChannels &&
-        (left.hasGaps || left.hasLostCuts || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-         (layer->untouchedHub && layer->untouchedHub->MeasureWorst() > kWorstUntouched * toolRadius_));
+    hasGaps = clearsChannels && (left.hasGaps || left.hasLostCuts ||
+                                 layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+                                 IsUntouched(layer->untouchedPlaces.Get()));
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. Below a hub's
     // only layer there is none that would meet what is left.
     if (avoidsIncompleteLayers && left.isTorn && (left.hasGaps || left.hasLostCuts) &&
@@ -136,9 +132,16 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
-    if (converter_.GetLongestUntouched() > toolRadius_) WarnOfBladesOutOfReach();
+    if (converter_.GetLongestUntouched() > toolRadius_ || IsUntouched(options_.untouched))
+      WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);
+}
+
+bool krRawCutCreator::IsUntouched(const krUntouchedPlaces* places) const {
+  // Most jobs leave less somewhere, above all where cuts end.
+  constexpr double kWorst = 4;
+  return places && places->MeasureWorst() > kWorst * toolRadius_;
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.
@@ -172,6 +175,11 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
                                 interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
+  if (layer.GetPointCreator()->bladeApproach && !options_.untouched && layer.untouchedPlaces) {
+    // What one layer leaves may be touched on another.
+    options_.untouched = layer.untouchedPlaces.Get();
+    options_.untouched->CutBlades(layer.contactAndNormalFinder, layer.layerHeight);
+  }
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {
     int sliceIndex = 0;

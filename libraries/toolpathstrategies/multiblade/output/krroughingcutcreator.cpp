@@ -18,7 +18,7 @@
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
-#include "toolpathstrategies/multiblade/tool/kruntouchedhub.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
 
@@ -161,7 +161,8 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
          PlanRoughingCuts(params_, *area, {layer.layerHeight, layer.isFinalCutLayer}, side))
       cuts.push_back(
           {.areaIndex = areaIndex, .area = area.get(), .plan = cut, .contacts = contacts_.MakePart()});
-    if (layer.untouchedHub) layer.untouchedHub->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
+    if (layer.untouchedPlaces)
+      layer.untouchedPlaces->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
     ++areaIndex;
   }
   MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);
@@ -233,7 +234,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
     const std::vector<krToolStop> stops = FollowTool(*part, layer.toolRetractor.Get(), placeTool);
-    if (layer.untouchedHub && cut.level == 0) layer.untouchedHub->AddCut(stops);
+    if (layer.untouchedPlaces && cut.level == 0) layer.untouchedPlaces->AddCut(stops);
     for (const auto& [position, tool, isOnLeap] : stops) {
       place.position = position.get();
       double offset =

@@ -55,8 +55,9 @@ struct krNewTilterParams {
 
   uint32_t tiltMethods = kTiltWindowBand;
   krTiltSmoothing smoothing = krTiltSmoothing::None;
-  bool keepCutEnds = false;  // the ends of all cuts have their directions already
-  bool swarfTilt = false;    // cuts that are free as they stand aren't touched
+  bool keepCutEnds = false;    // the ends of all cuts have their directions already
+  bool standsUpright = false;  // the tool leans only where something is in its way, whatever lead is given
+  bool swarfTilt = false;      // cuts that are free as they stand aren't touched
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
 

@@ -159,7 +159,7 @@ bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
              last = tip;
              position->SetHeight(way);
            }
-           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut).has_value();
+           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut, cut->begin()).has_value();
            cut->SetHeights();  // the ball's again
            return isSharp;
          });

@@ -12,46 +12,58 @@
 namespace RotConfSpace {
 namespace {
 
-// The positions of a cut. Those of a closed one come again behind its end, which is its start.
-class Walk {
- public:
-  Walk(krCut& cut, bool isClosed) : positions_(cut.begin(), cut.end()), isClosed_(isClosed) {
-    if (!isClosed) return;
-    length_ = cut.GetLength();
-    positions_.pop_back();
-  }
-  size_t GetCount() const { return positions_.size(); }
-  size_t GetEnd() const { return isClosed_ ? 2 * GetCount() : GetCount(); }
-  const std::shared_ptr<krToolPosition>& operator[](size_t i) const { return positions_[i % GetCount()]; }
-  double GetHeight(size_t i) const { return (*this)[i]->GetHeight() + (i < GetCount() ? 0 : length_); }
-
- private:
-  std::vector<std::shared_ptr<krToolPosition>> positions_;
-  bool isClosed_;
-  double length_ = 0;
+struct Place {
+  double height;
+  std::shared_ptr<krToolPosition> position;
 };
+double GetHeight(const Place& place) {
+  return place.height;
+}
+double GetHeight(const std::shared_ptr<krToolPosition>& position) {
+  return position->GetHeight();
+}
+const krToolPosition::Point& GetDirection(const Place& place) {
+  return place.position->GetToolDir();
+}
+const krToolPosition::Point& GetDirection(const std::shared_ptr<krToolPosition>& position) {
+  return position->GetToolDir();
+}
+
+// All of a closed cut, whose end is its start, and a short way more.
+std::vector<Place> GetPlaces(double shortWay, const krCut& cut, bool isClosed) {
+  std::vector<Place> places;
+  for (const auto& position : cut) places.push_back({position->GetHeight(), position});
+  if (!isClosed || places.empty()) return places;
+  places.pop_back();
+  const double length = cut.GetLength();
+  for (size_t i = 0, count = places.size(); i < count; ++i) {
+    places.push_back({places[i].height + length, places[i].position});
+    if (places[i].height > shortWay) break;
+  }
+  return places;
+}
 
 // Calls visit(from, to, turn) for each short way that begins or ends at a position, until it returns true.
 // The positions are those next to its ends. Between positions tools turn evenly.
-template <class Visit>
-void VisitTurns(double shortWay, const Walk& walk, size_t start, const Visit& visit) {
-  const auto getDirection = [&](size_t before, double height) {
-    const double from = walk.GetHeight(before), way = walk.GetHeight(before + 1) - from;
+template <class Iterator, class Visit>
+void VisitTurns(double shortWay, Iterator start, Iterator end, const Visit& visit) {
+  const auto getDirection = [](Iterator before, double height) {
+    const Iterator after = std::next(before);
+    const double from = GetHeight(*before), way = GetHeight(*after) - from;
     const double share = way > 0 ? (height - from) / way : 1;
-    return mathdef::TurnTowards(walk[before]->GetToolDir(), walk[before + 1]->GetToolDir(), share);
+    return mathdef::TurnTowards(GetDirection(*before), GetDirection(*after), share);
   };
   const auto getTurn = [](const krToolPosition::Point& a, const krToolPosition::Point& b) {
     return mathdef::SafeAcos(a.Dot(b), 1e-9);
   };
-  for (size_t from = start, to = start; from < walk.GetCount() && to < walk.GetEnd(); ++to) {
-    for (; walk.GetHeight(to) - walk.GetHeight(from) > shortWay; ++from) {
-      const auto end = getDirection(to - 1, walk.GetHeight(from) + shortWay);
-      if (visit(from, to, getTurn(walk[from]->GetToolDir(), end))) return;
+  for (Iterator from = start, to = start; to != end; ++to) {
+    for (; GetHeight(*to) - GetHeight(*from) > shortWay; ++from) {
+      const auto last = getDirection(std::prev(to), GetHeight(*from) + shortWay);
+      if (visit(*from, *to, getTurn(GetDirection(*from), last))) return;
     }
-    const size_t before = from > start ? from - 1 : from;
-    const auto first =
-        from > start ? getDirection(before, walk.GetHeight(to) - shortWay) : walk[from]->GetToolDir();
-    if (visit(before, to, getTurn(first, walk[to]->GetToolDir()))) return;
+    const Iterator before = from != start ? std::prev(from) : from;
+    const auto first = from != start ? getDirection(before, GetHeight(*to) - shortWay) : GetDirection(*from);
+    if (visit(*before, *to, getTurn(first, GetDirection(*to)))) return;
   }
 }
 
@@ -76,13 +88,10 @@ void LevelTurns(double shortWay, krCut& cut) {
 
 }  // namespace
 
-std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd, double limit) {
-  const Walk walk(cut, false);
-  size_t from = 0;
-  while (from + 1 < walk.GetCount() && walk.GetHeight(from + 1) <= lastEnd) ++from;
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, krCut::iterator from, double limit) {
   std::optional<krTurn> found;
-  VisitTurns(shortWay, walk, from, [&](size_t first, size_t last, double turn) {
-    if (turn > limit) found = {walk.GetHeight(first), walk.GetHeight(last)};
+  VisitTurns(shortWay, from, cut.end(), [&](const auto& first, const auto& last, double turn) {
+    if (turn > limit) found = {GetHeight(first), GetHeight(last)};
     return found.has_value();
   });
   return found;
@@ -91,11 +100,32 @@ std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd,
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
   double sharpest = 0;
-  VisitTurns(shortWay, Walk(cut, isClosed), 0, [&](size_t, size_t, double turn) {
+  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
+  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place&, const Place&, double turn) {
     sharpest = std::max(sharpest, turn);
     return false;
   });
   return sharpest;
+}
+
+std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
+                                                         double limit) {
+  cut.SetHeights();
+  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
+  const Place *from = nullptr, *to = nullptr;
+  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place& first, const Place& last, double turn) {
+    if (turn > limit) {
+      from = &first;
+      to = &last;
+      limit = turn;
+    }
+    return false;
+  });
+  if (from == to) return {};
+  const krToolPosition::Point &start = GetDirection(*from), &end = GetDirection(*to);
+  const Place* middle = from + 1;
+  while (middle < to && GetDirection(*middle).Dot(start) > GetDirection(*middle).Dot(end)) ++middle;
+  return middle->position == cut.front() ? (middle + 1)->position : middle->position;
 }
 
 void LevelSharpTurns(double shortWay, krCut& cut) {

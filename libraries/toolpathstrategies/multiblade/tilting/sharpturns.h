@@ -9,8 +9,9 @@
 
 namespace RotConfSpace {
 
-// Within a short way, which is this part of the wheel's size, or a millimetre on small wheels. Cuts are split
-// where the tool turns on the spot; turns are spread before it comes to that.
+// Within a short way, which is this part of the wheel's size, or a millimetre on small wheels; on the smallest
+// ones, the radius of the ball. Cuts are split where the tool turns on the spot; turns are spread before it
+// comes to that.
 inline constexpr double kShortWay = 0.01;
 inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0.9 * kTurnOnTheSpot;
 
@@ -18,11 +19,15 @@ inline constexpr double kTurnOnTheSpot = 10 * mathdef::kDegToRad, kSharpTurn = 0
 struct krTurn {
   double from, to;
 };
-// The first one of an open cut that turns farther than the limit, or the next one behind the end of another.
-std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, double lastEnd = -1,
+// The first one from a position of an open cut on that turns farther than the limit.
+std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, krCut::iterator from,
                                     double limit = kSharpTurn);
 // How far the tool turns within the short way, at the most.
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed = false);
+// The first position behind the middle of the sharpest turn, but never the cut's first one. None where no
+// turn is farther than the limit.
+std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
+                                                         double limit);
 inline bool HasSharpTurn(double shortWay, krCut& cut, bool isClosed) {
   return GetSharpestTurn(shortWay, cut, isClosed) > kSharpTurn;
 }

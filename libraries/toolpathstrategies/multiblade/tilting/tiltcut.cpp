@@ -38,6 +38,8 @@ constexpr int kMostPasses = 200;
 constexpr int kMostWholePasses = 12;
 // By so much the lead may leave its limits where the tool would turn on the spot otherwise.
 constexpr double kLeadSlack = 10 * kDegToRad;
+// Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
+constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -103,9 +105,10 @@ class CutTilting {
       if (params_.swarfTilt) info.leadSlack = FindLeadSlack(info.GetLead(position->GetToolDir()));
       if (position->IsExtended()) {
         info.extended = true;
-      } else if (checkFirst_) {
+      } else if (checkFirst_ || params_.standsUpright) {
         info.hasCurrentDirection = true;
-        info.current = AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir());
+        info.current = AnglesFromDirection(tilter_.GetFrame(),
+                                           checkFirst_ ? position->GetToolDir() : position->GetHubDir());
       } else {
         info.leadTiltGiven = true;
         info.prescribedLead = info.workingLead =
@@ -153,6 +156,7 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
+    if (isDone) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
@@ -206,6 +210,17 @@ class CutTilting {
     return true;
   }
 
+  bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {
+    return std::ranges::any_of(piece, [&](const auto& position) { return infos_[position].*mark; });
+  }
+
+  // Turns from one position to the next are marked already.
+  void MarkSharpestTurn(krCut& piece, bool isClosed) {
+    if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
+    const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed, kFarthestTurn);
+    if (place && !infos_[place].keepDirection) infos_[place].splitBefore = true;
+  }
+
   std::string GetPassFolder() const { return "Iteration_" + std::to_string(passNumber_) + "/"; }
 
   void Show(const std::string& name, const krCut& cut) const {
@@ -242,12 +257,8 @@ class CutTilting {
   // Where this method would have to split the piece, another one may do without; or the same one when the
   // tool may turn early. Returns false where there is nothing to split.
   bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
-    const auto isAnyMarked = [&](bool krPositionTiltInfo::*mark) {
-      return std::any_of((*at)->begin(), (*at)->end(),
-                         [&](const auto& position) { return infos_[position].*mark; });
-    };
-    const bool isUnusable = isAnyMarked(&krPositionTiltInfo::noFreeDirection);
-    if (!isUnusable && !isAnyMarked(&krPositionTiltInfo::splitBefore)) return false;
+    const bool isUnusable = IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
+    if (!isUnusable && !IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();

@@ -11,6 +11,9 @@
 
 namespace {
 
+// Distances from a profile change by as much as the point moves, and beside its corners faster.
+constexpr double kSteepest = 1.5;
+
 // How sharply a profile bends off a tool that stands on it, as 1 / radius. Its points lie as near to each
 // other as the tolerance needs, but for those at corners.
 double FindSharpestBend(const RotConfSpace::krContour& profile, double tolerance) {
@@ -28,6 +31,47 @@ double FindSharpestBend(const RotConfSpace::krContour& profile, double tolerance
   return sharpest;
 }
 
+// Where the profile's smoothed direction is not that of the curve itself. What stands beside them may touch
+// several places that lie near to each other.
+std::vector<double> FindCorners(const RotConfSpace::krContour& profile) {
+  constexpr double kMostDeviation = 0.05;  // the sine
+  const auto& elements = profile.GetElements();
+  std::vector<double> corners;
+  for (size_t i = 1; i < elements.size(); ++i) {
+    const auto way = (elements[i].GetPoint() - elements[i - 1].GetPoint()).Normalized();
+    const auto deviates = [&](const RotConfSpace::krContourElement& element) {
+      return std::abs(way.Cross(element.GetTangent())) > kMostDeviation * element.GetTangent().Length();
+    };
+    if (deviates(elements[i - 1]) || deviates(elements[i])) corners.push_back(elements[i].t);
+  }
+  return corners;
+}
+
+// A place along a line, how far it is off the profile, and how fast that grows.
+struct LinePlace {
+  double at, gap, slope;
+};
+
+// The least gap between two places, in a valley between them. No less than what is enough is sought.
+template <class Measure>
+LinePlace FindValley(const Measure& measure, LinePlace from, LinePlace to, double enough) {
+  constexpr int kMostSteps = 20;
+  double low = from.slope, high = to.slope;  // that of an end that stays counts less each time
+  for (int i = 0; i < kMostSteps; ++i) {
+    // Below both tangents there is nothing.
+    const double meeting = (to.gap - from.gap - to.slope * (to.at - from.at)) / (from.slope - to.slope);
+    if (from.gap + from.slope * meeting >= enough) break;
+    const LinePlace middle = measure(std::lerp(from.at, to.at, low / (low - high)));
+    if (middle.gap < enough) return middle;
+    if (middle.slope < 0) {
+      from = middle, low = middle.slope, high /= 2;
+    } else {
+      to = middle, high = middle.slope, low /= 2;
+    }
+  }
+  return from.gap < to.gap ? from : to;
+}
+
 }  // namespace
 
 krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& space,
@@ -43,6 +87,110 @@ krBullNoseDropper::krBullNoseDropper(const cadcam::krTCylCoordSpace<double>& spa
     throw krTpengineEx(0, L"Nothing is left of the profile that the tool is to touch");
   sharpestBend_ = FindSharpestBend(*profile_, tolerance);
   profile_ = RotConfSpace::krContourUtilities::AddPoints(profile_, profile_->GetLength() / 500);
+  corners_ = FindCorners(*profile_);
+}
+
+krBullNoseDropper::Place krBullNoseDropper::Measure(const cc::krStaticPos::Point& point) const {
+  const auto offset = point - space_.GetOrigin();
+  const double height = offset.Dot(space_.GetRotationAxis());
+  const auto outward = offset - space_.GetRotationAxis() * height;
+  const double radius = outward.Length();
+  const auto nearest = profile_->FindNearest({radius, height});
+  const auto normal = nearest.GetUnitNormal(), tangent = nearest.GetTangent();
+  const double gap = normal.Dot(RotConfSpace::krContour::Point(radius, height) - nearest.GetPoint());
+  // The foot moves along the curve, which the smoothed normal isn't quite across.
+  const auto& elements = profile_->GetElements();
+  const auto second =
+      std::clamp(profile_->FindSegmentIndex(nearest.t), elements.begin() + 1, elements.end() - 1);
+  const auto along = (second->GetPoint() - second[-1].GetPoint()) * second[-1].inverseLength;
+  const auto turn = (second->GetTangent() - second[-1].GetTangent()) * second[-1].inverseLength;
+  const double speed = tangent.Dot(along) - gap * turn.Dot(normal);
+  const auto away = speed > 0.2 ? normal - tangent * (normal.Dot(along) / speed) : normal;
+  return {gap, nearest.t, outward * (radius > 0 ? away.x / radius : 0) + space_.GetRotationAxis() * away.y};
+}
+
+// Beside a smooth part of the profile directions off it tell at once how far the tool has to go, and where on
+// its rim it will stand. Then places all round tell whether it touches nothing else. False where it does so
+// within its rim, or where the profile has corners: then the tool may be near its place.
+bool krBullNoseDropper::DropOntoSmoothPart(cc::krStaticPos& position) const {
+  using Point = cc::krStaticPos::Point;
+  constexpr int kMostStands = 4;
+  // From where it stands, in degrees; beside that valleys may be narrow.
+  constexpr double kRimPlaces[] = {4, 12, 25, 45, 75, 105, 140, 180, 220, 255, 285, 315, 335, 348, 356};
+  const Point &axis = position.axis, across = space_.GetRotationAxis().Cross(axis);
+  if (across.SquaredLength() < 1e-6) return false;
+  // Points of one height lie on a line along the disc's level.
+  const Point level = across.Normalized(), rising = axis.Cross(level);
+  Point center = position.point + axis * cornerRadius_;
+  const auto measureRim = [&](double angle) {
+    const Point outward = level * std::cos(angle) + rising * std::sin(angle);
+    const Place place = Measure(center + outward * discRadius_);
+    return LinePlace{angle, place.gap, place.away.Dot(axis.Cross(outward)) * discRadius_};
+  };
+  const double enough = -tolerance_ / 4;
+  const Place start = Measure(center);
+  double angle = std::atan2(-start.away.Dot(rising), -start.away.Dot(level));
+  for (int i = 0; i < kMostStands; ++i) {
+    if (!StandOnRim(axis, level, rising, center, angle)) return false;
+    const double reach = kSteepest * discRadius_, end = Measure(center).t;
+    const auto corner = std::ranges::lower_bound(corners_, std::min(start.t, end) - reach);
+    if (corner != corners_.end() && *corner < std::max(start.t, end) + reach) {
+      const Point settled = center - axis * cornerRadius_;
+      if (Distance(settled, position.point) < discRadius_) position.point = settled;
+      return false;
+    }
+    // Within the rim it can only stand on what is nearest to the part's axis at some height.
+    const double along = -level.Dot(center - space_.GetOrigin());
+    if (std::abs(along) < discRadius_) {
+      const auto measureInside = [&](double rise) {
+        const Place place = Measure(center + level * along + rising * rise);
+        return LinePlace{rise, place.gap, place.away.Dot(rising)};
+      };
+      const double half = std::sqrt(discRadius_ * discRadius_ - along * along);
+      const LinePlace low = measureInside(-half), high = measureInside(half);
+      if (low.slope < 0 && high.slope > 0 && FindValley(measureInside, low, high, enough).gap < enough)
+        return false;
+    }
+    LinePlace lowest{angle, 0, 0}, last = lowest;
+    for (const double degrees : kRimPlaces) {
+      const LinePlace next = measureRim(angle + degrees * mathdef::kDegToRad);
+      const bool isValley = next.gap >= enough && last.slope < 0 && next.slope > 0;
+      lowest = isValley ? FindValley(measureRim, last, next, enough) : next;
+      if (lowest.gap < enough) break;
+      last = next;
+    }
+    if (lowest.gap >= enough) {
+      position.point = center - axis * cornerRadius_;
+      return true;
+    }
+    angle = lowest.at;
+  }
+  return false;
+}
+
+// Down, and round to where the rim is lowest.
+bool krBullNoseDropper::StandOnRim(const cc::krStaticPos::Point& axis, const cc::krStaticPos::Point& level,
+                                   const cc::krStaticPos::Point& rising, cc::krStaticPos::Point& center,
+                                   double& angle) const {
+  constexpr int kMostSteps = 20;
+  constexpr double kLeastRise = 0.2, kLongestTurn = 0.5;
+  const double accuracy = tolerance_ / 50;
+  double lastAngle = NAN, lastSlope = 0;
+  for (int i = 0; i < kMostSteps; ++i) {
+    const cc::krStaticPos::Point outward = level * std::cos(angle) + rising * std::sin(angle);
+    const Place place = Measure(center + outward * discRadius_);
+    const double rise = axis.Dot(place.away), slope = place.away.Dot(axis.Cross(outward)) * discRadius_;
+    if (!(rise > kLeastRise)) return false;
+    double bend = (slope - lastSlope) / (angle - lastAngle);
+    if (!(bend > 0)) bend = discRadius_ * std::sqrt(std::max(1e-4, 1 - rise * rise));
+    const double turn = std::clamp(-slope / bend, -kLongestTurn, kLongestTurn);
+    const double gap = place.gap + slope * turn / 2;
+    center -= axis * (gap / rise);
+    if (std::abs(gap) < accuracy && std::abs(slope * turn) < accuracy) return true;
+    lastAngle = angle, lastSlope = slope;
+    angle += turn;
+  }
+  return false;
 }
 
 // The least value between two places, sought beside all that are lower than their neighbours. While the tool
@@ -98,8 +246,6 @@ class krBullNoseDropper::LeastSearch {
 
  private:
   static constexpr size_t kParts = 24;
-  // Distances from a profile change by as much as the point moves, and beside its corners faster.
-  static constexpr double kSteepest = 1.5;
 
   // How much less than at both ends of a stretch there may be between them.
   double GetReach(double length) const { return std::min(slope_ * length, bend_ * length * length / 8); }
@@ -146,6 +292,10 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
   const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
+  if (discRadius_ > 0 && profile_->GetElements().size() > 1 && DropOntoSmoothPart(dropped)) {
+    position = dropped;
+    return true;
+  }
   LeastSearch rim(0, 2 * mathdef::kPi, discRadius_, sharpestBend_, tolerance_),
       line(-mathdef::kPi / 2, mathdef::kPi / 2, discRadius_, sharpestBend_, tolerance_);
   bool isExact = false;

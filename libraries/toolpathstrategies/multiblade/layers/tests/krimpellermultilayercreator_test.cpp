@@ -584,6 +584,44 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
 }
 
+// How fast tools may turn is counted in millimetres, but not in more of them than the ball measures. Else
+// those on the smallest wheels would lean all along a blade to turn slowly round its edge.
+TEST_F(ImpellerJob, SmallWheelsAreTiltedAsLargerOnes) {
+  constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  job.SetResearchProjectSettings(L"");
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  std::vector<Wheel::Point> directions[2];
+  const double ballRadii[] = {1, 0.1};
+  for (const size_t i : {0, 1}) {
+    const double scale = ballRadii[i] / kBallRadius;
+    const auto makeSmall = [&](const meshtools::krMeshes& meshes) {
+      meshtools::krMeshes small;
+      for (const auto& mesh : meshes) {
+        small.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh));
+        small.back()->ChangePoints([&](auto& points) {
+          for (auto& point : points) point *= scale;
+        });
+      }
+      return misc::MakeAutoPointer<meshtools::krMeshes>(small);
+    };
+    geoSet.ImpellerGeos.BladeSurfaces = makeSmall(blades);
+    geoSet.ImpellerGeos.HubSurfaces = makeSmall({Wheel::MakeHub()});
+    job.SetCutTolerance(kTolerance * scale);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(20 * scale);
+    const cadcam::krSpherMill mill({kMetric, 2 * ballRadii[i], 20 * scale, 50 * scale,
+                                    cadcam::CreateCylindricalHolder(30 * scale, 20 * scale, kMetric),
+                                    cadcam::CreateCylindricalArbor(30 * scale, 20 * scale, kMetric)});
+    const auto layers = Create(mill.Clone())->GetRcs();
+    ASSERT_EQ(layers.size(), 1);
+    for (const auto& position : *layers.front()->GetBlades().front()->front()->front())
+      directions[i].push_back(position->GetToolDir());
+  }
+  ASSERT_EQ(directions[0].size(), directions[1].size());
+  for (size_t i = 0; i < directions[0].size(); ++i)
+    EXPECT_GT(directions[0][i].Dot(directions[1][i]), std::cos(0.02)) << i;
+}
+
 // Small balls have room within thick blades, and flat mills are lifted off the ways that were planned.
 TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
   job.SetResearchProjectSettings(L"");

@@ -13,6 +13,7 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace {
 
@@ -211,6 +212,47 @@ krToolObstacle MakeObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh) {
                       .Clone(),
                   parts, kMetric, false);
   return {mesh, manager.GetCollTool({})};
+}
+
+// A ball touches the lowest place of a fillet, but a disc stands on both sides of it.
+TEST_F(RawCuts, WarnsOfFilletsThatFlatTipsLeave) {
+  for (const double fillet : {3.5, 20.0}) {
+    constexpr int kParts = 64;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const auto get = [&](double x, int i) {
+      const double angle = i * mathdef::kPi / kParts;
+      return Point(x, -fillet * std::cos(angle), fillet * (1 - std::sin(angle)));
+    };
+    for (int i = 0; i < kParts; ++i) {
+      triangles.AddTriangle(get(-99, i), get(99, i), get(99, i + 1));
+      triangles.AddTriangle(get(-99, i), get(99, i + 1), get(-99, i + 1));
+    }
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+    mesh->Assign(triangles);
+    const auto groove = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh});
+    const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+    blades->AddMesh(groove, 0);
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
+    approach->AddSurface(MakeObstacle(groove), MakeObstacle(groove));
+    const auto layer =
+        MakeLayer({{MakeCut({MakePosition({0, 0, kBallRadius}), MakePosition({9, 0, kBallRadius})})}});
+    for (const auto& position : *layer->GetBlades().front()->front()->front()) position->SetHubDir({0, 0, 1});
+    layer->layerHeight = 1;
+    layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
+    layer->GetPointCreator()->bladeApproach = approach;
+    layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
+    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(kDiscRadius, kCornerRadius);
+    size_t warnings = 0;
+    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
+      ++warnings;
+      return 1;
+    });
+    EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(warnings, fillet < 2 * kBallRadius ? 1 : 0) << fillet;
+  }
 }
 
 // The hub rises from the wall that it stands on, so that the disc's far side would get into it.

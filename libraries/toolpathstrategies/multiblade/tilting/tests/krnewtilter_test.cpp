@@ -420,6 +420,33 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   }
 }
 
+// The cut turns back within half a millimetre, and the tool has to lean forwards all along it. However close
+// its positions lie, no machine turns its tool that fast.
+TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = 45 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.leastShortWay = 1;
+  setup.params.impellerSize = 1;  // the limits are looked at every tenth
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += t > 49 && t < 51 ? 0.02 : 0.5) ts.push_back(t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  const Point up(0, 0, 1), round = up.Cross(channel.MakePosition(1, 50)->GetHubDir());
+  for (const auto& position : *slice->front()) {
+    const double turn = mathdef::kPi * std::clamp((position->GetSphereCenter().z - 49.75) / 0.5, 0.0, 1.0);
+    position->SetCutDir(up * std::cos(turn) + round * std::sin(turn));
+  }
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  double length = 0;
+  for (const auto& cut : *slice) {
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+    length += cut->GetLength();
+  }
+  EXPECT_NEAR(length, ts.back() - ts.front(), 0.05);
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
@@ -699,6 +726,33 @@ TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
     ASSERT_EQ(slice->front()->size(), given->front()->size());
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
     EXPECT_EQ(slice->front()->front()->GetToolDir() == given->front()->front()->GetToolDir(), reach == 2);
+  }
+}
+
+// The cut ends a little way below a wide ledge. To keep its lead the tool would have to lie down beside it.
+TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
+  const test::Channel channel;
+  for (const bool standsUpright : {false, true}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 60 * kDegToRad;
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.standsUpright = standsUpright;
+    const auto slice = MakeLeaningSlice(channel, 20, 80, 0.5, [](double) { return 0; });
+    const krToolPosition& end = *slice->front()->back();
+    const Point edge = end.GetSphereCenter() + end.GetHubDir() * 10 - end.GetCutDir() * 3;
+    const Point side = end.GetHubDir().Cross(end.GetCutDir()) * 12;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(edge - side, edge + side, edge + end.GetCutDir() * 50);
+    const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    ledge->Assign(triangles);
+    setup.AddMeshes(0, {ledge}, false);
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    double farthest = 0;
+    for (const auto& position : *slice->front())
+      farthest = std::max(farthest, mathdef::SafeAcos(position->GetToolDir().Dot(position->GetHubDir())));
+    EXPECT_EQ(farthest < 30 * kDegToRad, standsUpright) << farthest / kDegToRad;
   }
 }
 

@@ -75,8 +75,11 @@ TEST(SharpTurns, AreFoundOneByOne) {
   }
   cut.SetHeights();
   std::vector<double> ends;
-  for (auto turn = FindSharpTurn(1, cut); turn && ends.size() < 10; turn = FindSharpTurn(1, cut, turn->to))
+  for (auto from = cut.begin(); ends.size() < 10; from = cut.AdvanceToHeight(from, ends.back())) {
+    const auto turn = FindSharpTurn(1, cut, from);
+    if (!turn) break;
     ends.push_back(turn->to);
+  }
   EXPECT_EQ(ends, (std::vector<double>{0, 5, 9, 18}));
 }
 

@@ -1,0 +1,94 @@
+#include "toolpathstrategies/multiblade/adaptive/kradaptivetilter.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krmills.h"
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using test::Channel;
+using Point = krToolPosition::Point;
+
+constexpr double kTolerance = 0.01;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+krNewTilterInterface MakeTilter(const meshtools::krMeshPointer& obstacle) {
+  const collMap::krVirtualRotator rotator(Point(0, 0, 1));
+  const auto mill = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      .units = kMetric,
+      .diameter = 2 * Channel::kBallRadius,
+      .fluteLength = 5,
+      .shoulderLength = 50,
+      .holder = cadcam::CreateCylindricalHolder(10, 20, kMetric),
+      .arbor = cadcam::CreateCylindricalArbor(2 * Channel::kBallRadius, 20, kMetric)});
+  const cc::krCollOpPartsParams parts{.checkCuttingPart = true, .checkShoulder = true};
+  const auto positions = misc::MakeAutoPointer<krStaticPosCreator>();
+  positions->toolCenterToTipDist = Channel::kBallRadius;
+  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(rotator, 180);
+  const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(mill, parts);
+  krNewTilterParams params;
+  params.mapMeshes.AddMesh(0, 0);
+  maps->AddTool(SamplePoints(0.5, rotator, {obstacle}), mill,
+                {.ballRadius = Channel::kBallRadius,
+                 .pivotHeight = Channel::kBallRadius,
+                 .parts = parts,
+                 .tolerance = kTolerance / 4});
+  params.checkedMeshes.AddMesh(0, 0);
+  checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{obstacle}),
+                   {kTolerance, 0, 0}, kTolerance);
+  params.mapCreator = maps;
+  params.collisionChecker = checker;
+  params.staticPosCreator = positions;
+  params.minLeadAngle = -45 * mathdef::kDegToRad;
+  params.maxLeadAngle = 60 * mathdef::kDegToRad;
+  params.minAxisAngle = 70 * mathdef::kDegToRad;
+  params.maxAxisAngle = 110 * mathdef::kDegToRad;
+  params.calcTolerance = kTolerance;
+  params.impellerSize = 100;
+  params.swellDistance = 4;
+  return krNewTilterInterface(params);
+}
+
+// A roof hangs low over the line on which all cuts begin, or end.
+TEST(AdaptiveTilter, CutsReachOneWallWhereTheOtherIsBlocked) {
+  constexpr double kWidth = 1.5, kStep = 0.05, kHeight = 3, kOverhang = 12;
+  const Channel channel;
+  for (const bool isStart : {false, true}) {
+    const auto wall = channel.MakePosition(isStart ? 0 : kWidth, 50);
+    const Point up = wall->GetHubDir(), along(0, 0, 100);
+    const Point inwards = along.Cross(up).Normalized() * (isStart ? 1 : -1);
+    const Point edge = wall->GetSphereCenter() + up * kHeight + inwards * kOverhang;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(edge - along, edge + along, edge - inwards * 100);
+    const auto roof = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    roof->Assign(triangles);
+
+    krBlade blade;
+    for (double t = 40; t <= 60; t += 2) {
+      const auto slice = std::make_shared<krSlice>();
+      slice->push_back(std::make_shared<krCut>());
+      for (double angle = 0; angle < kWidth + kStep / 2; angle += kStep)
+        slice->front()->push_back(channel.MakePosition(angle, t));
+      blade.push_back(slice);
+    }
+    krAdaptiveTilter::Options options;
+    options.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilter(roof));
+    options.cutDirection = misc::MakeAutoPointer<krSetCutDir>(1);
+    krAdaptiveTilter(options).TiltBlade(blade);
+    EXPECT_EQ(blade.size(), 11);
+    for (const auto& slice : blade) {
+      slice->SetHeights();
+      const double all = (Channel::kHubRadius + Channel::kBallRadius) * kWidth;
+      EXPECT_LT(slice->GetLength(), all - 1);
+      EXPECT_GT(slice->GetLength(), all - kOverhang);
+    }
+  }
+}
+
+}  // namespace

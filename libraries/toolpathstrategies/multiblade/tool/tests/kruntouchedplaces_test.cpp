@@ -1,0 +1,105 @@
+#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "mathdef/krangles.h"
+#include "meshtools/krmeshes.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = krToolPosition::Point;
+
+constexpr double kRadius = 8, kSpacing = 5;
+
+// A cut along x on a flat hub. Over the stretch the mill leans aside, and stands on its rim.
+double MeasureBesideStretch(double length, double degrees) {
+  const auto makeStop = [](double x, double angle) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({x, 0, kRadius});
+    position->SetHubDir({0, 0, 1});
+    const Point axis(0, std::sin(angle), std::cos(angle));
+    const double drop = kRadius * (1 - std::sin(angle)) / std::cos(angle);
+    return krToolStop{position, {position->GetSphereCenter() - axis * drop, axis, {1, 0, 0}}};
+  };
+  std::vector<krToolStop> stops;
+  for (double x = 0; x <= 10 * kRadius; x += 0.5)
+    stops.push_back(makeStop(x, x < length ? degrees * mathdef::kDegToRad : 0));
+  krUntouchedPlaces hub(kRadius, 0, {});
+  hub.AllowSpacing(kSpacing);
+  hub.AddCut(stops);
+  return hub.MeasureWorst();
+}
+
+// What a disc that leans by 45 degrees leaves below its ball's middle is 0.29 radii deep: on a short stretch
+// that's worse than a little more than allowed on a long one.
+TEST(krUntouchedPlaces, DeepPlacesCountMoreThanLongOnes) {
+  EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 0), 0);
+  const double limit = 1.5 * kSpacing * kSpacing / (8 * kRadius) + 0.03 * kRadius;
+  const double left = kRadius * (1 + std::sqrt(0.5) - std::sqrt(2));
+  // At its end the upright disc comes near.
+  const double whole = 3 * kRadius - left, ramp = (left * left - limit * limit) / 2;
+  EXPECT_NEAR(MeasureBesideStretch(4 * kRadius, 45), (whole * left + ramp) / limit, 0.03 * whole);
+  EXPECT_GT(MeasureBesideStretch(2.5 * kRadius, 45), MeasureBesideStretch(3 * kRadius, 15));
+}
+
+// Between a floor and a wall along x.
+misc::krAutoPointer<krContactAndNormalFinder> MakeFillet(double radius) {
+  constexpr int kParts = 64;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto get = [&](double x, int i) {
+    const double angle = i * mathdef::kPi / 2 / kParts;
+    return Point(x, radius * (1 - std::sin(angle)), radius * (1 - std::cos(angle)));
+  };
+  for (int i = 0; i < kParts; ++i) {
+    triangles.AddTriangle(get(-99, i), get(99, i), get(99, i + 1));
+    triangles.AddTriangle(get(-99, i), get(99, i + 1), get(-99, i + 1));
+  }
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh->Assign(triangles);
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kRadius);
+  blades->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{mesh}), 0);
+  return misc::MakeAutoPointer<krContactAndNormalFinder>(blades, misc::krAutoPointer<krContour>(), space, 0);
+}
+
+// Two layers, in which the ball touches floor and wall. An upright disc that touches them there, too, leaves
+// what lies between them, and one that is lifted onto the fillet leaves the floor.
+TEST(krUntouchedPlaces, FlatTipsLeaveWideFillets) {
+  constexpr double kFillet = 10, kLength = 20, kGap = kFillet - kRadius;
+  const double allowed = 0.03 * kRadius, ridge = kGap / 2;  // the two balls are kGap apart, up and aside
+  const double middle = kFillet * (1 - std::sqrt(0.5));
+  const double byBall = std::hypot(kFillet - middle, kRadius - middle) - kRadius;
+  const struct {
+    const char* name;
+    double corner;
+    Point low, high;  // the tips
+    double share;
+  } cases[] = {
+      {"ball", kRadius, {0, kFillet, 0}, {0, kRadius, kGap}, 0},
+      {"between",
+       0,
+       {0, kFillet + kRadius, 0},
+       {0, kRadius, kFillet},
+       (kFillet - middle) / (ridge + allowed + byBall)},
+      {"floor", 0, {0, kFillet, 4}, {0, kRadius, kFillet}, 4 / (ridge + allowed)},
+  };
+  for (const auto& [name, corner, low, high, share] : cases) {
+    krUntouchedPlaces places(kRadius - corner, corner);
+    places.CutBlades(MakeFillet(kFillet), kGap);
+    for (const bool isHigh : {false, true}) {
+      std::vector<krToolStop> stops;
+      for (const double x : {0.0, kLength}) {
+        const auto position = std::make_shared<krToolPosition>();
+        position->SetSphereCenter(isHigh ? Point(x, kRadius, kFillet) : Point(x, kFillet, kRadius));
+        position->SetHubDir({0, 0, 1});
+        stops.push_back({position, {(isHigh ? high : low) + Point(x, 0, 0), {0, 0, 1}, {1, 0, 0}}});
+      }
+      places.AddCut(stops);
+    }
+    EXPECT_NEAR(places.MeasureWorst(), share * kLength, 0.02 * share * kLength) << name;
+  }
+}
+
+}  // namespace
