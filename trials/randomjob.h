@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "cadcam/tools/krmills.h"
 #include "params/krimpelleradaptiveparams.h"
@@ -39,6 +40,9 @@ struct Mill {
 };
 
 struct RandomJob {
+  // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
+  static constexpr int kLinkFeed = 4321;
+
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps. Others have
   // the wheel as CAD systems hand it in.
   RandomJob(uint64_t seed, bool isHard, bool isCad) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
@@ -184,7 +188,9 @@ struct RandomJob {
     params.SetCutTolerance(tolerance);
     params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
     params.SetResearchProjectFlg(true);
-    params.SetResearchProjectSettings(kind == Kind::NewBlend ? L"NewBlendFinish=true" : L"");
+    params.SetResearchProjectSettings(kind == Kind::NewBlend   ? L"NewBlendFinish=true"
+                                      : kind == Kind::Adaptive ? L"NCFeed=" + std::to_wstring(kLinkFeed)
+                                                               : L"");
 
     using Patterns = krImpellerPatternParams;
     Patterns& pattern = impeller.GetPatternParams();
