@@ -129,11 +129,18 @@ class Surface {
     deepest = std::max(deepest, depth);
     if (most < deepest + 1e-4 || std::max((a - middle).SquaredLength(), (b - middle).SquaredLength()) < 1e-4)
       return;
-    const Point ab = (a + b) / 2, bc = (b + c) / 2, ca = (c + a) / 2;
-    Refine(pose, body, ab, bc, ca, deepest);
-    Refine(pose, body, a, ab, ca, deepest);
-    Refine(pose, body, ab, b, bc, deepest);
-    Refine(pose, body, ca, bc, c, deepest);
+    // Across the longest side: the facets of CAD systems may be long and thin.
+    const std::array corners{a, b, c, a, b};
+    size_t longest = 0;
+    for (size_t i = 1; i < 3; ++i) {
+      if (cadcam::SquaredDistance(corners[i], corners[i + 1]) >
+          cadcam::SquaredDistance(corners[longest], corners[longest + 1]))
+        longest = i;
+    }
+    const Point &from = corners[longest], &to = corners[longest + 1], &top = corners[longest + 2];
+    const Point half = (from + to) / 2;
+    Refine(pose, body, from, half, top, deepest);
+    Refine(pose, body, half, to, top, deepest);
   }
 
   std::vector<std::array<Point, 3>> triangles_;

@@ -2,11 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <random>
 #include <string>
 
 #include "cadcam/tools/krmills.h"
-#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
@@ -19,6 +17,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "shapedepot/krshapedepot.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "trials/cadwheel.h"
 
 namespace trials {
 
@@ -40,27 +39,16 @@ struct Mill {
   bool IsBall() const { return corner >= radius; }
 };
 
-class Dice {
- public:
-  explicit Dice(uint64_t seed) : random_(seed * 0x9E3779B97F4A7C15 + 1) {}
-  double Get(double low, double high) {
-    return low + (high - low) * static_cast<double>(random_() >> 11) * 0x1p-53;
-  }
-  bool Is(double probability) { return Get(0, 1) < probability; }
-  int Pick(int low, int high) { return static_cast<int>(std::floor(Get(low, high + 1))); }
-
- private:
-  std::mt19937_64 random_;
-};
-
 struct RandomJob {
   // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
   static constexpr int kLinkFeed = 4321;
 
-  // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
-  RandomJob(uint64_t seed, bool isHard) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+  // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps. Others have
+  // the wheel as CAD systems hand it in.
+  RandomJob(uint64_t seed, bool isHard, bool isCad) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
     Dice dice(seed + (isHard ? 0x10000000 : 0));
     MakeWheel(dice, isHard);
+    if (isCad) HandInCadWheel(seed);
     MakeMill(dice, isHard);
     if (dice.Is(isHard ? 0.4 : 0.15)) MakeClamps(dice);
     SetParameters(dice);
@@ -86,7 +74,7 @@ struct RandomJob {
   double splitterEnd = 0;
   Mill mill{};
   double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
-  meshtools::krMeshes blades;
+  meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
   std::unique_ptr<Mesh> clamps;
   krShapeDepot depot;
@@ -103,6 +91,17 @@ struct RandomJob {
     hasSplitters = wheel.bladeCount % 2 == 0 && dice.Is(0.4);
     splitterEnd = dice.Get(45, 65);
     for (int blade = 0; blade < wheel.bladeCount; ++blade) blades.push_back(GetBlade(blade).MakeBlade(blade));
+  }
+
+  void HandInCadWheel(uint64_t seed) {
+    CadWheel cad(seed);
+    blades.clear();
+    for (int number = 0; number < wheel.bladeCount; ++number) {
+      const CadWheel::Blade blade = cad.MakeBlade(GetBlade(number), number);
+      blades.insert(blades.end(), blade.flanks.begin(), blade.flanks.end());
+      fillets.insert(fillets.end(), blade.fillets.begin(), blade.fillets.end());
+    }
+    hub = cad.MakeHub();
   }
 
   void MakeMill(Dice& dice, bool isHard) {
@@ -166,10 +165,12 @@ struct RandomJob {
 
   void SetParameters(Dice& dice) {
     krImpellerGeos geometry;
-    krMeshArray bladeArray, hubArray;
+    krMeshArray bladeArray, filletArray, hubArray;
     for (const auto& blade : blades) bladeArray.AddMesh(*blade);
+    for (const auto& fillet : fillets) filletArray.AddMesh(*fillet);
     hubArray.AddMesh(*hub);
     geometry.SetBladeSurfaces(bladeArray);
+    if (!fillets.empty()) geometry.SetFilletSurfaces(filletArray);
     geometry.SetHubSurfaces(hubArray);
     kr5axParams& params = depot.GetMachParam();
     krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();

@@ -25,7 +25,9 @@ using Meshes = std::map<int, const Mesh*>;
 
 Meshes GetBlades(const RandomJob& job) {
   Meshes meshes;
-  for (const auto& blade : job.blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  for (const auto* surfaces : {&job.blades, &job.fillets}) {
+    for (const auto& surface : *surfaces) meshes[static_cast<int>(meshes.size())] = surface.Get();
+  }
   return meshes;
 }
 

@@ -1,7 +1,7 @@
 // Chooses the tool's directions for channels that are cleared in arcs.
 //
 // A cut runs from one wall to the other. At its ends the tool stands as upright as it can, and changes little
-// from cut to cut; between its ends each cut is tilted like any other.
+// from cut to cut; between them it leans only where something is in its way.
 #pragma once
 
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
