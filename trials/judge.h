@@ -9,6 +9,7 @@ namespace trials {
 
 struct Move : Pose {
   bool isLink = false, isRapid = false;
+  bool isOnCleared = false;  // from one adaptive cut to the next
 };
 
 std::vector<Move> GetMoves(const cadcam::krToolPath& path);
@@ -39,6 +40,7 @@ struct Worst {
 struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
+  Worst stock;                            // how deep shank and holder are in it on all others
   Worst turn;                             // in degrees, on a millimetre of the mill's way
   double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
   Worst leanAt;
@@ -67,7 +69,7 @@ struct Scene {
 void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
-// Rapid moves in stock, too, where the job is the first to cut.
+// Moves in stock, too, where the job is the first to cut.
 void MeasureUncutPlaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 
 }  // namespace trials

@@ -9,7 +9,7 @@ namespace {
 using mathdef::kDegToRad;
 
 struct Line {
-  Point foot, way;
+  Point foot, way, out;  // away from the blade
 
   double GetSquaredDistance(const Point& p) const {
     const Point from = p - foot;
@@ -26,7 +26,8 @@ std::vector<Line> GetBladeLines(const RandomJob& job) {
     const Wheel one = job.GetBlade(blade);
     for (int place = 0; place < Wheel::kPlaces; place += 2) {
       const Point foot = one.GetPlace(blade, place, 0, job.mill.radius);
-      lines.push_back({foot, one.GetPlace(blade, place, 1, job.mill.radius) - foot});
+      lines.push_back({foot, one.GetPlace(blade, place, 1, job.mill.radius) - foot,
+                       (foot - one.GetPlace(blade, place, 0)).Normalized()});
     }
   }
   return lines;
@@ -48,6 +49,73 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
   return false;
 }
 
+// Beside a blade whose lines lie askew to the cut, a mill may lean as they do, stand upright to the cut, or
+// anything between.
+class Side {
+ public:
+  Side(const Line& line, const Point& cut)
+      : out_(line.out), along_((cut - out_ * out_.Dot(cut)).Normalized()), up_(out_.Cross(along_)) {
+    if (up_.Dot(line.way) < 0) up_ = -up_;
+    const double lead = GetLead(line.way);
+    least_ = std::min(0.0, lead);
+    most_ = std::max(0.0, lead);
+  }
+  // In radians.
+  double GetLean(const Point& axis) const {
+    const double lead = GetLead(axis);
+    return std::max(least_ - lead, lead - most_);
+  }
+  // Whether the mill would lie along the blade as closely while it leans less to the same side.
+  bool HasRoom(const Scene& scene, const Point& center, const Point& axis) const {
+    constexpr double kSame = 0.05, kMostLead = 28 * kDegToRad, kMostTilt = 14;
+    const bool isBehind = GetLead(axis) < least_;
+    const double first = least_ - (isBehind ? kMostLead : 0), last = most_ + (isBehind ? 0 : kMostLead);
+    const double most = GetGap(scene, center, axis).mean + kSame;
+    for (double lead = first; lead <= last; lead += 7 * kDegToRad) {
+      const Point upright = up_ * std::cos(lead) + along_ * std::sin(lead);
+      for (double tilt = -kMostTilt; tilt <= kMostTilt; tilt += 0.25) {
+        const Point other = upright * std::cos(tilt * kDegToRad) + out_ * std::sin(tilt * kDegToRad);
+        const Gap gap = GetGap(scene, center, other);
+        if (gap.mean <= most && scene.IsFree(center + out_ * gap.push, other)) return true;
+      }
+    }
+    return false;
+  }
+
+ private:
+  // How far the mill's side stays off the blade on average, once it is pushed out of it.
+  struct Gap {
+    double mean = 1e9, push = 0;
+  };
+
+  double GetLead(const Point& way) const { return std::atan2(way.Dot(along_), way.Dot(up_)); }
+
+  Gap GetGap(const Scene& scene, const Point& center, const Point& axis) const {
+    constexpr double kStep = 2, kSquare = 0.25;
+    const Mill& mill = scene.job.mill;
+    const double slope = std::tan(mill.taper * kDegToRad);
+    Gap gap;
+    double sum = 0;
+    int count = 0;
+    for (double height = 0; height < mill.flute - mill.radius; height += kStep) {
+      const Point place = center + axis * height;
+      const auto nearest = scene.toBlades.FindClosest(place);
+      // Beside fillets, and above the blade, there is nothing to lie against.
+      if (std::abs((place - nearest.closest).Dot(axis)) > kSquare * nearest.distance) continue;
+      const double distance = scene.IsInBlade(place) ? -nearest.distance : nearest.distance;
+      const double here = distance - mill.radius - height * slope;
+      gap.push = std::max(gap.push, -here);
+      sum += here;
+      ++count;
+    }
+    if (count > 0) gap.mean = sum / count + gap.push;
+    return gap;
+  }
+
+  Point out_, along_, up_;
+  double least_ = 0, most_ = 0;
+};
+
 }  // namespace
 
 void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
@@ -63,6 +131,7 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
     for (size_t i = begin; i < end; ++i) centers.push_back(scene.GetCenter(moves[i]));
     size_t before = 0, after = 0;
     for (size_t i = 1; i < centers.size(); ++i) {
+      if (moves[begin + i].isOnCleared) continue;
       const auto getWay = [&](size_t j) { return cadcam::Distance(centers[j], centers[i]); };
       while (before + 1 < i && getWay(before + 1) > beside) ++before;
       after = std::max(after, i);
@@ -76,6 +145,7 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
 
       const Point axis = moves[begin + i].axis;
       const Point upright = axis - along * axis.Dot(along);
+      std::optional<Side> side;
       Point wanted = upright.Length() > 1e-6 ? upright.Normalized() : cadcam::GetPerpendicular(along);
       if (!lines.empty()) {
         const auto getDistance = [&](const Line& line) { return line.GetSquaredDistance(centers[i]); };
@@ -84,12 +154,17 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
         if (scene.job.IsRoughing() && getDistance(nearest) > std::pow(scene.job.bladeOffset + 1.2, 2))
           continue;
         wanted = nearest.way.Normalized();
+        if (scene.job.kind == Kind::Swarf) side.emplace(nearest, along);
       }
-      const double step = getWay(i - 1), lean = axis.Cross(wanted).Length();
+      const double step = getWay(i - 1);
+      const double lean = side ? std::sin(std::clamp(side->GetLean(axis), 0.0, mathdef::kPi / 2))
+                               : axis.Cross(wanted).Length();
       straight += step;
       if (lean <= most) continue;
       if ((sinceLook += step) > 1) {
-        hadRoom = HasRoom(scene, centers[i], wanted, lines.empty() ? std::optional(along) : std::nullopt);
+        hadRoom =
+            side ? side->HasRoom(scene, centers[i], axis)
+                 : HasRoom(scene, centers[i], wanted, lines.empty() ? std::optional(along) : std::nullopt);
         sinceLook = 0;
       }
       if (!hadRoom) continue;

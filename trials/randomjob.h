@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <random>
+#include <string>
 
 #include "cadcam/tools/krmills.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -53,6 +54,9 @@ class Dice {
 };
 
 struct RandomJob {
+  // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
+  static constexpr int kLinkFeed = 4321;
+
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
   RandomJob(uint64_t seed, bool isHard) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
     Dice dice(seed + (isHard ? 0x10000000 : 0));
@@ -183,7 +187,9 @@ struct RandomJob {
     params.SetCutTolerance(tolerance);
     params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
     params.SetResearchProjectFlg(true);
-    params.SetResearchProjectSettings(kind == Kind::NewBlend ? L"NewBlendFinish=true" : L"");
+    params.SetResearchProjectSettings(kind == Kind::NewBlend   ? L"NewBlendFinish=true"
+                                      : kind == Kind::Adaptive ? L"NCFeed=" + std::to_wstring(kLinkFeed)
+                                                               : L"");
 
     using Patterns = krImpellerPatternParams;
     Patterns& pattern = impeller.GetPatternParams();

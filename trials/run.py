@@ -11,10 +11,10 @@ import os
 import re
 import subprocess
 
-# The largest value that is no fault: depths in tolerances, rapid moves in stock in mm, degrees in a
+# The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
 # millimetre, per cent of the straight cuts, and of what was asked for.
 GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
-         "rapid": 0.1, "turn": 10, "lean": 5, "uncut": 0.5}
+         "rapid": 0.1, "stock": 0.5, "turn": 10, "lean": 5, "uncut": 0.5}
 
 
 def get_faults(line):
@@ -22,7 +22,7 @@ def get_faults(line):
     if "time" not in values:
         return ["failed"]
     return [f"{name}={values[name]}" for name, goal in GOALS.items()
-            if float(values[name]) > goal and not (name == "uncut" and values["warnings"] != "0")]
+            if float(values.get(name, 0)) > goal and not (name == "uncut" and values["warnings"] != "0")]
 
 
 def run(arguments, program, seed):

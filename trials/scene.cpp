@@ -10,7 +10,8 @@ std::vector<Move> GetMoves(const cadcam::krToolPath& path) {
         for (const auto& move : *section) {
           moves.push_back({{move->GetPosition(), Point(move->GetToolOrientation())},
                            section->GetKind() == cadcam::krTPSectionKind::Link,
-                           move->GetMoveBoolean()});
+                           move->GetMoveBoolean(),
+                           std::abs(move->GetMoveScalar() - RandomJob::kLinkFeed) < 1e-3});
         }
       }
     }

@@ -90,14 +90,15 @@ int main(int count, char** arguments) {
     std::cout.precision(3);
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
-    std::cout << " rapid=" << verdict.rapid.value << " turn=" << verdict.turn.value
-              << " lean=" << 100 * verdict.lean << " uncut=" << 100 * verdict.uncut
-              << " warnings=" << warnings.size() << " moves=" << moves.size() << " time=" << time.count()
-              << '\n';
+    std::cout << " rapid=" << verdict.rapid.value << " stock=" << verdict.stock.value
+              << " turn=" << verdict.turn.value << " lean=" << 100 * verdict.lean
+              << " uncut=" << 100 * verdict.uncut << " warnings=" << warnings.size()
+              << " moves=" << moves.size() << " time=" << time.count() << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);
     Show("rapid", verdict.rapid, moves);
+    Show("stock", verdict.stock, moves);
     Show("turn", verdict.turn, moves);
     Show("lean", verdict.leanAt, moves);
     if (verdict.uncut > 0)

@@ -198,18 +198,28 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
     }
   }
   stock.Sort();
+  constexpr double kLook = 3;  // holders are so large that looking at each place takes long
+  double way = kLook;
+  Point last;
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
+    const auto look = [&](const Body& body, Worst& worst) {
+      stock.VisitNear(pose, body, 0, [&](uint32_t k) {
+        worst.Update(-body.GetDistance(pose, stock.points[k]), i);
+        return true;
+      });
+    };
+    const Tool& tool = scene.tool;
     if (moves[i].isRapid) {
-      for (const Body* body : {&scene.tool.cutter, &scene.tool.shank, &scene.tool.holder}) {
-        stock.VisitNear(pose, *body, 0, [&](uint32_t k) {
-          verdict.rapid.Update(-body->GetDistance(pose, stock.points[k]), i);
-          return true;
-        });
-      }
-    } else {
-      stock.VisitNear(pose, scene.tool.cutter, 0,
-                      [&](uint32_t k) { return scene.tool.cutter.GetDistance(pose, stock.points[k]) > 0; });
+      for (const Body* body : {&tool.cutter, &tool.shank, &tool.holder}) look(*body, verdict.rapid);
+      return;
     }
+    stock.VisitNear(pose, tool.cutter, 0,
+                    [&](uint32_t k) { return tool.cutter.GetDistance(pose, stock.points[k]) > 0; });
+    way += cadcam::Distance(last, pose.tip);
+    last = pose.tip;
+    if (way < kLook) return;
+    way = 0;
+    for (const Body* body : {&tool.shank, &tool.holder}) look(*body, verdict.stock);
   });
   // The mill's centre fits there, and wasn't.
   const auto isWanted = [&](const Point& p) {

@@ -75,8 +75,10 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
-// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it.
-double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
+// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
+// the holder is in it on any move.
+std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
+                                              const cutcheck::Mill& mill = kMill) {
   std::vector<Point> stock;
   for (double degrees = 2; degrees < 85.5; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
@@ -86,12 +88,16 @@ double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
         stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
     }
   }
-  double deepest = 0;
+  double deepest = 0, deepestHolder = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
       const Point way = p - tip;
       const double height = way.Dot(axis);
-      if (height < 0 || height > kMill.fluteLength) return false;
+      if (height > mill.shankLength) {
+        const double depth = mill.holderDiameter / 2 - (way - axis * height).Length();
+        deepestHolder = std::max(deepestHolder, std::min(depth, height - mill.shankLength));
+      }
+      if (height < 0 || height > mill.fluteLength) return false;
       const double depth = kBallRadius - (way - axis * std::max(height, kBallRadius)).Length();
       if (isRapid) deepest = std::max(deepest, depth);
       return !isRapid && depth > 0;
@@ -116,7 +122,7 @@ double MeasureRapidMovesInStock(const cadcam::krToolPath& path) {
       }
     }
   }
-  return deepest;
+  return {deepest, deepestHolder};
 }
 
 // One cut a layer leaves much beside it, also in front of the splitters, and the tool leans otherwise there
@@ -136,7 +142,24 @@ TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
   impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
   impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
   krShapeDepot::krCollisionsReport report;
-  EXPECT_LT(MeasureRapidMovesInStock(job.CalcToolPath(report)), 0.1 * kBallRadius);
+  EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report)).first, 0.1 * kBallRadius);
+}
+
+// Where a tool leans over a wide channel, its holder reaches the far end, which stands as high as before.
+TEST(ImpellerRoughing, HoldersKeepOutOfStandingStock) {
+  RoughingJob job({.bladeCount = 1, .twist = -0.8});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetStepover(5);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(12);
+  job.GetMachParam().SetCutTolerance(0.05);
+  cutcheck::Mill mill = kMill;
+  mill.shankLength = 33;
+  mill.holderDiameter = 45;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 0.1);
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
@@ -294,23 +317,32 @@ TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
 }
 
-// The ball for which arcs are made clears blades that twist where a flat tip below it doesn't. Up along its
-// axis the mill would leave most of the wall.
-TEST(ImpellerRoughing, FlatMillsGoRoundArcsRatherThanToLeapUpBlades) {
-  RoughingJob job(Wheel{.bladeCount = 7});
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  const auto positions = cutcheck::GetPositions(path);
-  double length = 0, rising = 0;
-  for (size_t i = 1; i < positions.size(); ++i) {
-    if (positions[i].isLink) continue;
-    const Point way = positions[i].tip - positions[i - 1].tip;
-    length += way.Length();
-    if (std::abs(way.Dot(positions[i].axis)) > 0.7 * way.Length()) rising += way.Length();
+// The ball for which cuts are made clears blades that twist or lean where a flat tip below it doesn't. Up
+// along its axis the mill would leave most of the wall.
+TEST(ImpellerRoughing, FlatMillsGoAsideRatherThanToLeapUpBlades) {
+  using Type = krImpellerPatternParams::RoughingType;
+  for (const auto& [type, wheel] : {std::pair{Type::RtAdaptive, Wheel{.bladeCount = 7}},
+                                    {Type::RtFlowline, Wheel{.bladeCount = 9, .lean = 0.15}}}) {
+    SCOPED_TRACE(wheel.bladeCount);
+    RoughingJob job(wheel);
+    job.ClearOneLayer(type);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    const auto positions = cutcheck::GetPositions(path);
+    double length = 0, rising = 0, leap = 0, longestLeap = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (positions[i].isLink) continue;
+      const Point way = positions[i].tip - positions[i - 1].tip;
+      const double rise = way.Dot(positions[i].axis);
+      length += way.Length();
+      if (std::abs(rise) > 0.7 * way.Length()) rising += way.Length();
+      leap = rise > 0.9 * way.Length() ? leap + rise : 0;
+      longestLeap = std::max(longestLeap, leap);
+    }
+    EXPECT_LT(rising, 0.01 * length);
+    EXPECT_LT(longestLeap, 0.5);
   }
-  EXPECT_LT(rising, 0.01 * length);
 }
 
 // Where blades end side by side, none of the channels has the room in front of all others.

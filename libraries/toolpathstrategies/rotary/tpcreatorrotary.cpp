@@ -83,6 +83,28 @@ Meshes GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) 
   return meshes;
 }
 
+// Cuts go round the part only: the host learns which of them run into other bodies.
+void MarkCollisions(const krTPCreatorArguments& arguments, const Meshes& bodies, double tolerance,
+                    TPCuts& cuts) {
+  if (bodies.empty()) return;
+  krLinkCollisionUtils collisions(arguments.tool, tolerance);
+  collisions.AddMeshes(bodies, 0);
+  std::vector<CContour*> contours;
+  for (slice& cutsSlice : cuts.GetPassList().back().GetSliceList()) {
+    for (const auto& contour : cutsSlice.GetContList()) {
+      if (!contour->linkType) contours.push_back(contour.Get());
+    }
+  }
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(contours.size()), [&](int32_t i) {
+    std::vector<CIntersectionPoint>& points = contours[static_cast<size_t>(i)]->points;
+    for (size_t k = 1; k < points.size(); ++k) {
+      CContour move;
+      move.points = {points[k - 1], points[k]};
+      points[k].isColliding = collisions.IsCollide(move);
+    }
+  });
+}
+
 // A cylinder that the job asks for, if it clears everything; else one a little outside.
 double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
   const bool isUserDefined =
@@ -180,6 +202,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);
+  MarkCollisions(arguments_, checkSurfaces, 0.25 * config.cutTolerance, cuts);
 }
 
 bool TPCreatorFactoryRotary::IsApplicable(const kr5axParams& params) const {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/slicer/krcontourlayerdefinition.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
@@ -277,6 +279,50 @@ krContourCreator::Contour krContourCreator::CreateLayer(double hubOffset, double
   Contour layer = GetContour(contours.layer);
   if (layer) layer = FitToBlades(*layer, blades_, reach_);
   return layer ? KeepBallOff(layer, toolRadius_, 0.25 * calcTol_) : layer;
+}
+
+std::vector<cadcam::kr2dPolyLine<double>> krContourCreator::GetStandingOutlines(
+    const krImpellerLayerInfo& info, double tolerance) const {
+  const Contour top =
+      GetContour(CreateContour(info.upperHubOffset, info.upperShroudOffset, info.upperBlendValue).layer);
+  if (!top || blades_.size() < 3) return {};
+  struct Place {
+    Point point;
+    double t, height;  // of the layer's place below it, and above that
+  };
+  const auto find = [&](const Point& point) {
+    const double t = top->GetTAtPoint(point.x, point.y);
+    const krContourElement below = top->FindT(t);
+    return Place{point, t, (point - below.GetPoint()).Dot(below.GetUnitNormal())};
+  };
+  std::vector<Point> closed = blades_;
+  closed.push_back(blades_.front());
+  const Contour blades = krContourUtilities::AddPoints(krContour::FromPoints(closed), toolRadius_ / 4);
+  std::vector<Place> outline;
+  double from = 1e308, to = -1e308;
+  for (const krContourElement& element : blades->GetElements()) {
+    const Place next = find(element.GetPoint());
+    if (!outline.empty() && (outline.back().height > 0) != (next.height > 0)) {
+      const Place& last = outline.back();
+      const Place border =
+          find(last.point + (next.point - last.point) * (last.height / (last.height - next.height)));
+      from = std::min(from, border.t);
+      to = std::max(to, border.t);
+      outline.push_back({border.point, border.t, 0});
+    }
+    outline.push_back(next);
+  }
+  if (from > to && outline.front().height > 0) return {};
+  cadcam::kr2dPolyLine<double> standing;
+  for (const Place& place : outline)
+    standing.AddPoint(place.height > 0 ? top->FindT(std::clamp(place.t, from, to)).GetPoint() : place.point);
+  // Where the layer runs beside the blades' tips, or bends sharply, the outline may cross itself.
+  using namespace cadcam::kr2dPolygonSimplify;
+  PolyLines outlines =
+      SimplifyAndSmooth({standing}, FillRule::NonZero, SmoothType::Opening, tolerance, tolerance / 2);
+  for (auto& outline : outlines) cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  std::erase_if(outlines, [](const auto& outline) { return outline.GetPoints().size() < 4; });
+  return outlines;
 }
 
 // Half of the tolerance is for the contour, and each of its offsets may use up its part.

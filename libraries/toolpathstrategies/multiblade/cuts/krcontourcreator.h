@@ -46,6 +46,11 @@ class krContourCreator {
   // the ground. Missing when nothing is left.
   Contour CreateLayer(double hubOffset, double shroudOffset, double blendValue) const;
 
+  // What stands of the blank beside the blades while the layer is machined, up to the one before it: closed
+  // outlines in radius and height, none when nothing is left.
+  std::vector<cadcam::kr2dPolyLine<double>> GetStandingOutlines(const krImpellerLayerInfo& info,
+                                                                double tolerance) const;
+
   // How far layers go beyond the blades.
   struct Reach {
     double always = 0;                 // until the ball is clear of them, if need be on straight ends

@@ -115,10 +115,13 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
-  if (GetBullMajor() > 0 && (Helper::IsHubFinish(*GetParams()) || info_.isAdaptive)) AddToolBodyToRetractor();
-  if (GetBullMajor() > 0 && !Helper::NeedRoughAreas(*GetParams())) SetUpBladeApproach();
+  const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
+  if (GetBullMajor() > 0 && isInChannels) AddToolBodyToRetractor();
+  if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
-  if (toolRetractor_ && info_.isAdaptive) toolRetractor_->GoOffWalls(bladeChecker_, GetToolCenterToTipDist());
+  const bool isFlatRoughing = GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*GetParams());
+  if (toolRetractor_ && (isFlatRoughing || info_.isAdaptive))
+    toolRetractor_->GoOffWalls(bladeChecker_, GetToolCenterToTipDist());
   if (const auto surfaces = GetCheckSurfaces(); !surfaces.empty()) {
     checkSurfaceChecker_ =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
@@ -329,6 +332,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
+  FindStock();
   PrepareTilting(*layer);
   DoTrimSlices(*layer);
   AdvanceProgress(0.5);

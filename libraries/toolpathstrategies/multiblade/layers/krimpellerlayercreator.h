@@ -145,6 +145,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
   krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
+  void FindStock();
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;
   // Where the layer lies between hub and shroud, as the host counts.
@@ -168,6 +169,9 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
   misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
   misc::krAutoPointer<krToolPositionCreator> positionCreator_;
+  // What stands of the blank while a channel's layer is cut.
+  krRotaryConfigurationSpaceGeo::CollMesh stock_;
+  collMap::krObstacles stockPoints_;
 };
 
 }  // namespace RotConfSpace

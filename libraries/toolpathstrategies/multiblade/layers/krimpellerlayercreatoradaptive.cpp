@@ -241,6 +241,7 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   };
   add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
   add(GetGeo()->hubMesh, offsets.GetHubOffset());
+  add(stock_, 0);
   for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
   return checker;
 }

@@ -2,8 +2,10 @@
 #include "collision/collmap/krtiltrotarymapcreator.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerpatternparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
@@ -16,6 +18,7 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/krcheckcutcollisions.h"
 #include "toolpathstrategies/multiblade/tool/krtemporarypositions.h"
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace RotConfSpace {
 
@@ -23,9 +26,9 @@ using Helper = krImpellerParamsHelper;
 
 namespace {
 
-// The numbers by which collisions are traced back to their surfaces. The first three repeat themselves round
+// The numbers by which collisions are traced back to their surfaces. The first ones repeat themselves round
 // the wheel, see krRotaryConfigurationSpaceGeo::sectorCount.
-enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, CheckSurfaces, Check2Surfaces, Hub };
+enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, Stock, CheckSurfaces, Check2Surfaces, Hub };
 
 // Where the hub is finished. A flat tip that leans aside cuts with the side of its rim alone: it leaves steps
 // between cuts, and a wedge below blades that lean over the hub. Leaning forwards, too, it is as round across
@@ -77,6 +80,23 @@ void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krTool
 }
 
 }  // namespace
+
+// What a holder meets when the tool leans far over the channels.
+void krImpellerLayerCreator::FindStock() {
+  const bool isRoughing =
+      impellerParams_.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
+  if ((!isRoughing && !info_.isAdaptivePreFinish) || Helper::IsSkipTilt(*GetParams())) return;
+  const double tolerance = 0.02 * GetToolRadius();
+  const cadcam::krTCylCoordSpace<double>& space = *GetCylCoordSpace();
+  meshtools::krMeshes meshes;
+  for (const auto& outline : contours_->GetStandingOutlines(info_, tolerance)) {
+    meshes.push_back(meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
+                                                         tolerance, GetUnits(), true));
+  }
+  if (meshes.empty()) return;
+  stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
+  stockPoints_ = SamplePoints(2 * GetToolRadius(), *GetVr(), meshes);
+}
 
 std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImpellerLayer& layer) const {
   using Strategy = krImpellerTiltParams::TiltStrategy;
@@ -132,8 +152,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
   const double clearance = extraClearance + (Helper::NeedRoughAreas(*GetParams()) ? 0.2 : 0);
   const cc::krCollOpPartsParams parts = MakeToolPartsBlock(clearance, 0);
-  const cc::krCollOpPartsParams mapParts =
-      MakeToolPartsBlock(clearance, 0.25 * GetParams()->GetCutTolerance());
+  cc::krCollOpPartsParams mapParts = MakeToolPartsBlock(clearance, 0.25 * GetParams()->GetCutTolerance());
 
   krNewTilterParams params;
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*GetVr(), 180);
@@ -153,6 +172,11 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
     checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
   };
+  const auto setParts = [&](const cc::krCollOpPartsParams& checked) {
+    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
+    last.manager.SetParams(checked);
+    last.tool = last.manager.GetCollTool(last.offsets);
+  };
   add(Blades, geo.GetBladeSurfacesCollOpt(), geo.bladePoints, offsets.GetBladeOffset());
   add(BladeExtensions, geo.GetBladeExtensionSurfacesCollOpt(), geo.bladeExtensionPoints,
       offsets.GetBladeOffset());
@@ -164,9 +188,14 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     // The ball touches the hub on purpose, but not the flutes above it.
     cc::krCollOpPartsParams body = parts;
     body.checkTip = false;
-    cc::krCollOpMeshSet::Entry& hub = checker->GetEntries().back();
-    hub.manager.SetParams(body);
-    hub.tool = hub.manager.GetCollTool(hub.offsets);
+    setParts(body);
+  }
+  if (stock_ && parts.checkHolder) {
+    // All the rest of the tool cuts.
+    cc::krCollOpPartsParams holder = parts;
+    for (auto* all : {&holder, &mapParts}) all->checkCuttingPart = all->checkTip = all->checkShoulder = false;
+    add(Stock, stock_, stockPoints_, 0);
+    setParts(holder);
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
     const double offset = entry.offsets.GetOffsetValue();

@@ -189,7 +189,7 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
   return best;
 }
 
-// Beside low ends with wide fillets a tool may lie down to leave hardly less.
+// Beside low ends with wide fillets a tool may lie down to leave hardly less, or even more.
 krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, const Rails& rails,
                                             const krSwarfRest& rest, Trial best) const {
   constexpr double kMostLeaning = 0.02;
@@ -203,7 +203,7 @@ krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, co
   const double more = 2 * params_.GetCutTolerance();
   const bool isWorth = other.rest <= best.rest + more && other.cost <= best.cost + more &&
                        MeasureLeaning(other.lowest, rulings) < leaning / 2;
-  return isWorth ? std::move(other) : std::move(best);
+  return isWorth || other.cost < best.cost ? std::move(other) : std::move(best);
 }
 
 }  // namespace RotConfSpace

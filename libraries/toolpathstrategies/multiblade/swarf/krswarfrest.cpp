@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 
 krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails)
@@ -17,6 +18,12 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
     if (height == 0) return;
     const Point axis = (ends.upper - ends.lower) / height;
     const double flutes = std::min(height, tool_.fluteLength);
+    constexpr double kEdge = 15 * mathdef::kDegToRad;  // turns by more from one column to the next
+    const auto turnsTo = [&](size_t other) {
+      return ends.upperOut.Dot(rails[other].upperOut) < std::cos(kEdge);
+    };
+    const bool isOnEdge =
+        turnsTo(i > 0 ? (i - 1) * step : 0) || turnsTo(std::min((i + 1) * step, rails.size() - 1));
     const int count = static_cast<int>(std::ceil(kWithFlutes * height / std::max(flutes, height / 8)));
     for (int k = 0; k < count; ++k) {
       const double share = (k + 0.5) / count;
@@ -24,7 +31,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
       const Point out = ends.GetWayOut(share, axis);
       const double far = tool_.radius + height / 8;
       if (const auto surface = flank.FindFromOutside(place, out, far, -far))
-        columns[i].push_back({place + out * *surface, out});
+        columns[i].push_back({place + out * *surface, out, isOnEdge});
     }
   });
   for (const auto& column : columns) places_.insert(places_.end(), column.begin(), column.end());
@@ -88,9 +95,15 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
     }
     rests[i] = isAboveTip && isBelowShank ? std::max(rest, 0.0) : kNotAsked;
   });
+  std::vector<double> onSides;
+  for (size_t i = 0; i < rests.size(); ++i)
+    if (!places_[i].isOnEdge && rests[i] != kNotAsked) onSides.push_back(rests[i]);
   std::erase(rests, kNotAsked);
   if (rests.empty()) return {};
-  const auto most = rests.begin() + rests.size() * 19 / 20;
-  std::nth_element(rests.begin(), most, rests.end());
-  return {std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size(), *most};
+  Amount amount{.mean = std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size()};
+  if (onSides.empty()) return amount;
+  const auto most = onSides.begin() + onSides.size() * 49 / 50;
+  std::nth_element(onSides.begin(), most, onSides.end());
+  amount.most = *most;
+  return amount;
 }

@@ -7,7 +7,7 @@
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
 struct krSwarfPass {
-  static constexpr double kWhole = 0.95;  // from here on, the blade counts as cut all along
+  static constexpr double kWhole = 0.98;  // from here on, the blade counts as cut all along
   std::vector<krSwarfPathPoint> way{};    // whatever stands there
   // Where the tool passes over the blade, or something is in its way, the path has a gap.
   std::list<std::list<cc::krStaticPos>> pieces{};
@@ -21,7 +21,7 @@ class krSwarfRest {
   // Of the places that lie between the corner of the lowest pass's tip and the flutes of the highest.
   struct Amount {
     double mean = 0;  // where more than the tool's radius stays, that counts
-    double most = 0;  // but for a twentieth of the places
+    double most = 0;  // on the blade's sides, but for a fiftieth of them
   };
 
   // The rails tell where to look for the blade's sides.
@@ -31,7 +31,8 @@ class krSwarfRest {
 
  private:
   struct Place {
-    Point point, out;  // of the blade's side, and away from it
+    Point point, out;  // of the blade's surface, and away from it
+    bool isOnEdge = false;
   };
 
   krSwarfTool tool_;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "collision/checking/krcheckcolltool.h"
 
 namespace RotConfSpace {
 
@@ -84,6 +85,10 @@ void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
   const auto ballCenter = position.point + position.axis * toolCenterToTipDist_;
   const Dropper dropper = GetDropper(level);
   PutDown(*dropper, position);
+  const bool isFree = std::ranges::none_of(surfaces_, [&](const Surface& surface) {
+    return cc::CheckPosition(*surface.obstacle.mesh, surface.obstacle.tool->GetPrimitives(), position);
+  });
+  if (isFree) return;
   if (walls_) GoOffWall(*dropper, ballCenter, position);
   LiftOff(position, true);
 }

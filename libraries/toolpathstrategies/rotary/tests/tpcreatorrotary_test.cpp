@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "examples/cutcheck.h"
+#include "params/krcollctrlopparams.h"
+#include "params/krcollctrlparams.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krleadcontroller.h"
@@ -205,6 +207,34 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   std::vector<double> edges;
   for (int i = 0; i < 20; ++i) edges.push_back(i * mathdef::kPi / 10);
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
+}
+
+TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {
+  constexpr double kChuckEnd = 6;
+  RotaryJob job;
+  job.geoSet.CheckSurfaces[0] =
+      misc::MakeAutoPointer<std::vector<BossedShaft::Mesh>>(1, shaft::Revolve({{-10, 40}, {kChuckEnd, 40}}));
+  EXPECT_EQ(job.Calculate(GetTPCreatorFactoryRotary()).CountCollisions(), 0) << "nothing is to be checked";
+  krCollCtrlOpParams& control = job.params.GetCollControl().GetCollCtrlOperations().front();
+  control.SetStatus(true);
+  control.SetCheckSurfaces(true);
+  const cadcam::krToolPath path = job.Calculate(GetTPCreatorFactoryRotary());
+  int count = 0;
+  for (const auto& slice : path.GetChildren().front()->GetChildren()) {
+    for (const auto& section : slice->GetChildren()) {
+      if (section->GetKind() == cadcam::krTPSectionKind::Link) continue;
+      double before = 1e9;
+      for (const auto& move : *section) {
+        const double x = move->GetPosition().x, lowest = std::min(x, before);
+        const double room = lowest - kChuckEnd - 3;
+        const bool isTouching = room < 0 && before < 1e9;
+        EXPECT_TRUE(std::abs(room) < 0.1 || isTouching == (move->GetMoveFlags() != 0)) << x;
+        count += move->GetMoveFlags() != 0;
+        before = x;
+      }
+    }
+  }
+  EXPECT_GT(count, 10);
 }
 
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {

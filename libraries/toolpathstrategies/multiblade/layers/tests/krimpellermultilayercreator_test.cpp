@@ -447,6 +447,41 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
   }
 }
 
+// Where nothing tells how to lean, the tool would turn on the spot.
+TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const Wheel low{.bladeCount = 2,
+                  .thickness = 3.28,
+                  .twist = -1.14,
+                  .from = 2.22,
+                  .to = 76.3,
+                  .fillet = 4.73,
+                  .lean = 0.18};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{low.MakeBlade(0)});
+  constexpr double kRadius = 2.97;
+  const auto paths = Create(cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kRadius, 38.6, 81,
+                                                 cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
+                                                 cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
+                                .Clone())
+                         ->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  const std::vector<cc::krStaticPos> path(paths.front().begin(), paths.front().end());
+  const auto getCenter = [&](size_t i) { return path[i].point + path[i].axis * kRadius; };
+  double worst = 0;
+  for (size_t from = 0; from < path.size(); ++from) {
+    double way = 0;
+    for (size_t to = from + 1; to < path.size(); ++to) {
+      way += cadcam::Distance(getCenter(to - 1), getCenter(to));
+      if (way > 1) break;
+      worst = std::max(worst, std::acos(std::min(1.0, path[from].axis.Dot(path[to].axis))));
+    }
+  }
+  EXPECT_LT(worst * 180 / std::numbers::pi, 5);
+}
+
 // Faces of a solid are meshed one by one: a coarse tip stands out beside the hollow side of its blade.
 TEST_F(ImpellerJob, SwarfPassesGoRoundCoarseTips) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

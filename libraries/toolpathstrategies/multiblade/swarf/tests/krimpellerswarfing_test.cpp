@@ -228,6 +228,27 @@ TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, wheel.thickness / 2);
 }
 
+// Where something tore a pass, a strip of the blade as high as itself stays. Edges are no sides.
+TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
+  constexpr double kRadius = 2, kTolerance = 0.01;
+  const Wheel wheel{.thickness = 4, .twist = 0.5};
+  const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
+  const auto section = swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance));
+  const auto getRest = [&](int place) {
+    const Point foot = wheel.GetPlace(0, place, 0, kRadius);
+    krSwarfPass pass{.pieces = {{}}};
+    for (const auto& position : section) {
+      if (cadcam::Distance(position.tool.point + position.tool.axis * kRadius, foot) > 5)
+        pass.pieces.back().push_back(position.tool);
+      else if (!pass.pieces.back().empty())
+        pass.pieces.emplace_back();
+    }
+    return swarfing.MakeRest().Measure({pass}).most;
+  };
+  EXPECT_GT(getRest(Wheel::kAlong / 2), 0.3);
+  EXPECT_LT(getRest(Wheel::kAlong + Wheel::kRound / 2), 0.2);
+}
+
 TEST(ImpellerSwarfing, TheToolGoesRoundInOnePass) {
   constexpr double kTolerance = 0.01;
   const struct {

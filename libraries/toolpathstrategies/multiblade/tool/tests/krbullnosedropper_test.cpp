@@ -61,7 +61,7 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
         const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * kDisc;
         lowest = std::min(lowest, hub->GetSignedDistance(space, rim));
       }
-      EXPECT_GT(lowest, -kTolerance) << t << " " << lean;
+      EXPECT_NEAR(lowest, 0, kTolerance) << t << " " << lean;
     }
   }
 }
