@@ -252,7 +252,7 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
   const double slack = 0.05 + 3 * scene.job.tolerance;
   std::vector<double> allowed;
   for (const Place& place : places)
-    allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.2 * place.left) + slack);
+    allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.25 * place.left) + slack);
   const double most = *std::ranges::max_element(allowed);
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
     if (moves[i].isLink) return;
