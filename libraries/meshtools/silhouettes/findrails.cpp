@@ -19,7 +19,8 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Analyzer = krImpellerSilhouetteAnalyzer;
 
-constexpr double kCrease = 30;  // degrees
+constexpr double kCrease = 30;     // degrees
+constexpr double kNoArea = 2e-12;  // twice the area of triangles on one line, up to rounding
 
 krSilhouetteCurve FindRail(Analyzer::Curves& curves, const Analyzer::Space& space, const krContour& contour,
                            const krRailTolerances& tolerances) {
@@ -95,7 +96,7 @@ class GrowingSurface {
       }
       const auto next = part.distance->FindClosest(point);
       // Without any area there is no normal.
-      if (next.distance >= nearest || next.normal == Point()) continue;
+      if (next.distance >= nearest || next.normal.Length() <= kNoArea) continue;
       nearest = next.distance;
       normal = next.normal;
     }

@@ -292,7 +292,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (GetBullMajor() > 0 && Helper::IsHubFinish(job)) {
     auto fillets =
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-    if (GetGeo()->filletMesh) fillets->AddMesh(GetGeo()->filletMesh, GetBladeOffset());
+    if (const meshtools::krMeshes& meshes = GetGeo()->fillets; !meshes.empty())
+      fillets->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), GetBladeOffset());
     layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
   }
   if (staticPosCreator_->bladeApproach && !Helper::IsBlendFinish(job))

@@ -86,7 +86,8 @@ void krImpellerLayerCreator::FindStock() {
   const bool isRoughing =
       impellerParams_.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
   if ((!isRoughing && !info_.isAdaptivePreFinish) || Helper::IsSkipTilt(*GetParams())) return;
-  const double tolerance = 0.02 * GetToolRadius();
+  // Holders are large, also those of fine mills.
+  const double detail = std::max(GetToolRadius(), GetSize() / 100), tolerance = 0.02 * detail;
   const cadcam::krTCylCoordSpace<double>& space = *GetCylCoordSpace();
   meshtools::krMeshes meshes;
   for (const auto& outline : contours_->GetStandingOutlines(info_, tolerance)) {
@@ -95,7 +96,7 @@ void krImpellerLayerCreator::FindStock() {
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
-  stockPoints_ = SamplePoints(2 * GetToolRadius(), *GetVr(), meshes);
+  stockPoints_ = SamplePoints(2 * detail, *GetVr(), meshes);
 }
 
 std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImpellerLayer& layer) const {

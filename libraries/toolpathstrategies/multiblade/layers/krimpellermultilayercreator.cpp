@@ -280,12 +280,15 @@ void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const D
   layers = connected;
 }
 
+// Levels between the layers, for final cuts along the walls. A helix is one cut along them already.
+int krImpellerMultiLayerCreator::GetFinalCutLevels() const {
+  if (!Helper::IsFinalCutAlongWall(params_) || Helper::IsHelical(params_)) return 0;
+  return std::max(0, Helper::GetFinalCutShiftedLevels(params_));
+}
+
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
   const int count = progression_.layerCount;
-  // Levels between the layers, for final cuts along the walls.
-  const int levels = Helper::IsFinalCutAlongWall(params_) && Helper::GetFinalCutOutputType(params_) != 2
-                         ? std::max(0, Helper::GetFinalCutShiftedLevels(params_))
-                         : 0;
+  const int levels = Helper::GetFinalCutOutputType(params_) != 2 ? GetFinalCutLevels() : 0;
   const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
   SetLayerCount(count * (levels + 1), 4);
   LayerSeries series(*this, count * (levels + 1), [&](int number) {
@@ -311,8 +314,7 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
 
 void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
   const int count = progression_.layerCount;
-  const int levels =
-      Helper::IsFinalCutAlongWall(params_) ? std::max(0, Helper::GetFinalCutShiftedLevels(params_)) : 0;
+  const int levels = GetFinalCutLevels();
   SetLayerCount(count * (levels + 1), 5);
   LayerSeries series(*this, count * (levels + 1), [&](int number) {
     const int i = number / (levels + 1), level = number % (levels + 1);

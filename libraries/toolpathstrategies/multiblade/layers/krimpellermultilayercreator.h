@@ -103,6 +103,7 @@ class krImpellerMultiLayerCreator {
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
+  int GetFinalCutLevels() const;
   // If the job asks for a helix: leads from each layer to the next one, and makes whole rounds of those
   // before and behind which no other has cuts. Layers are described by their place in the list, the way to a
   // layer by that layer's.

@@ -101,7 +101,7 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
   std::erase(rests, kNotAsked);
   if (rests.empty()) return {};
   Amount amount{.mean = std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size()};
-  if (onSides.empty()) return amount;
+  if (onSides.empty()) onSides = rests;  // of a round post
   const auto most = onSides.begin() + onSides.size() * 49 / 50;
   std::nth_element(onSides.begin(), most, onSides.end());
   amount.most = *most;

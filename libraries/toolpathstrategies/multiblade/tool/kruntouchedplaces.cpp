@@ -106,7 +106,9 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
   const double ridge = GetRidge(above ? Distance(stand.center, above->center) : layerDistance_);
   const auto measure = [&](const Point& place, double leftByBall) {
     const double limit = leftByBall + ridge + 0.03 * radius;
-    return MeasureLeft(place, stand, tips, limit) / limit;
+    const double left = MeasureLeft(place, stand, tips, limit);
+    // The job may ask for less than the blade: then the ball leaves less than nothing.
+    return left <= limit ? 0 : left / std::max(limit, 0.03 * radius);
   };
   const double share = measure(*touched, Distance(*touched, stand.center) - radius);
   if (!above) return share;

@@ -711,7 +711,11 @@ TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
     SCOPED_TRACE(testing::Message() << static_cast<int>(pattern) << ' ' << shroudOffset);
     impeller.GetPatternParams().SetSubPattern(pattern);
     impeller.GetOffsetAndClearanceParams().SetShroudOffset(shroudOffset);
+    job.SetResearchProjectSettings(L"SkipTilt=true\nFinalCutAlongWall=true");
+    const size_t count = Create()->GetRcs().size();
+    job.SetResearchProjectSettings(L"SkipTilt=true");
     auto layers = Create()->GetRcs();
+    EXPECT_EQ(count, layers.size()) << "a helix needs no final cuts";
     std::erase_if(layers, [](const auto& layer) { return layer->GetBlades().empty(); });
     ASSERT_GT(layers.size(), 5);
     const krCut& first = *layers.front()->GetBlades().front()->front()->front();

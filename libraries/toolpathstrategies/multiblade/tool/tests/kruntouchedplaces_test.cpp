@@ -76,8 +76,10 @@ TEST(krUntouchedPlaces, FlatTipsLeaveWideFillets) {
     double corner;
     Point low, high;  // the tips
     double share;
+    double depth = 0;  // of all cuts in floor and wall
   } cases[] = {
       {"ball", kRadius, {0, kFillet, 0}, {0, kRadius, kGap}, 0},
+      {"deep", kRadius, {0, kFillet, 0}, {0, kRadius, kGap}, 0, 1},
       {"between",
        0,
        {0, kFillet + kRadius, 0},
@@ -85,16 +87,17 @@ TEST(krUntouchedPlaces, FlatTipsLeaveWideFillets) {
        (kFillet - middle) / (ridge + allowed + byBall)},
       {"floor", 0, {0, kFillet, 4}, {0, kRadius, kFillet}, 4 / (ridge + allowed)},
   };
-  for (const auto& [name, corner, low, high, share] : cases) {
+  for (const auto& [name, corner, low, high, share, depth] : cases) {
     krUntouchedPlaces places(kRadius - corner, corner);
     places.CutBlades(MakeFillet(kFillet), kGap);
     for (const bool isHigh : {false, true}) {
       std::vector<krToolStop> stops;
       for (const double x : {0.0, kLength}) {
         const auto position = std::make_shared<krToolPosition>();
-        position->SetSphereCenter(isHigh ? Point(x, kRadius, kFillet) : Point(x, kFillet, kRadius));
+        const Point along(x, -depth, -depth);
+        position->SetSphereCenter(along + (isHigh ? Point(0, kRadius, kFillet) : Point(0, kFillet, kRadius)));
         position->SetHubDir({0, 0, 1});
-        stops.push_back({position, {(isHigh ? high : low) + Point(x, 0, 0), {0, 0, 1}, {1, 0, 0}}});
+        stops.push_back({position, {(isHigh ? high : low) + along, {0, 0, 1}, {1, 0, 0}}});
       }
       places.AddCut(stops);
     }
