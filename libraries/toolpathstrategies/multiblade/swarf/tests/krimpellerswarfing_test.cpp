@@ -238,7 +238,7 @@ TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
     const Point foot = wheel.GetPlace(0, place, 0, kRadius);
     krSwarfPass pass{.pieces = {{}}};
     for (const auto& position : section) {
-      if (cadcam::Distance(position.tool.point + position.tool.axis * kRadius, foot) > 5)
+      if (cadcam::Distance(position.tool.point + position.tool.axis * kRadius, foot) > 3.5)
         pass.pieces.back().push_back(position.tool);
       else if (!pass.pieces.back().empty())
         pass.pieces.emplace_back();
