@@ -69,6 +69,7 @@ class krImpellerMultiLayerCreator {
   void PrepareSurfaces(bool joinsFillets);  // with the blades
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
+  krBladeRulings FindBladeRulings(size_t blade, const krBladeFinder& finder) const;
   void SetRulings();
   void SetSwarfPaths();
   // Along foot and top of a blade, the lower one in the direction of the job.

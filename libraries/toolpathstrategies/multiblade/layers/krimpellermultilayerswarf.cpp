@@ -72,7 +72,8 @@ void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove
 
 }  // namespace
 
-void krImpellerMultiLayerCreator::SetRulings() {
+krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
+                                                             const krBladeFinder& finder) const {
   const krContour &hub = *geo_->GetFloorContour(), &top = *geo_->topContour;
   const auto makeRail = [this](const cadcam::kr3dPolyLine<double>& rail, const krContour& contour) {
     return krBladeRail{rail.GetPoints(), [this, &contour](const krBlade::Point& point) {
@@ -80,18 +81,20 @@ void krImpellerMultiLayerCreator::SetRulings() {
                          return contour.GetTAtPoint(place.x, place.y);
                        }};
   };
+  const auto rails = FindSwarfRails(blade);
+  meshtools::krMeshes flanks = geo_->separateBlades[finder.Find(rails.upper.GetPoints().front())];
+  if (geo_->fillets.empty()) {
+    const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
+    if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
+  }
+  return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius());
+}
+
+void krImpellerMultiLayerCreator::SetRulings() {
   // With their fillets, another one of the blades may come first.
   const krBladeFinder finder(geo_->separateBlades);
-  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i) {
-    const auto rails = FindSwarfRails(i);
-    meshtools::krMeshes flanks = geo_->separateBlades[finder.Find(rails.upper.GetPoints().front())];
-    if (geo_->fillets.empty()) {
-      const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
-      if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
-    }
-    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(
-        FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius())));
-  }
+  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i)
+    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(FindBladeRulings(i, finder)));
 }
 
 void krImpellerMultiLayerCreator::SetSwarfPaths() {
@@ -100,11 +103,13 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
   krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, std::move(layers));
   bool isWhole = true, isHeldAbove = false;
   double rest = 0;
+  const krBladeFinder finder(geo_->separateBlades);
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     progress_.SetExpectedLayers(count - i);  // nothing else follows
-    krSwarfedBlade blade =
-        cutter.Cut(geo_->bladesWithFillets[i], FindSwarfRails(i), *progress_.GetCreateProgress());
+    krSwarfedBlade blade = cutter.Cut(
+        geo_->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i, finder); },
+        *progress_.GetCreateProgress());
     for (krSwarfPass& pass : blade.passes) swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
     isWhole &= blade.isWhole;
     isHeldAbove |= blade.isHeldAbove;

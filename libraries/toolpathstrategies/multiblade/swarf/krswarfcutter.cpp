@@ -12,7 +12,6 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
-#include "toolpathstrategies/multiblade/swarf/pairrails.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -104,14 +103,15 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
       fillets_(geo.fillets),
       filletShape_(geo.fillets, space) {}
 
-krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress) {
+krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails,
+                                  const GetRulings& getRulings, Progress& progress) {
   if (layers_.empty()) return {.isWhole = !rails.hasOthers};
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
     meshtools::krMeshes whole = blade;
     whole.insert(whole.end(), fillets_.begin(), fillets_.end());
-    cut = CutNew(whole, rails, progress);
+    cut = CutNew(whole, rails, getRulings, progress);
     known_.emplace_back(std::move(shape), *cut);
   }
   lean_ = cut->lean;
@@ -135,10 +135,10 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
 }
 
 krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
-                                     Progress& progress) const {
+                                     const GetRulings& getRulings, Progress& progress) const {
   Trial trial = Try(whole, rails, lean_);
   const krSwarfRest rest = trial.swarfing->MakeRest();
-  trial = StandUp(whole, rails, rest, ChooseLean(whole, rails, rest, std::move(trial)));
+  trial = StandUp(whole, rails, rest, getRulings, ChooseLean(whole, rails, rest, std::move(trial)));
   krSwarfedBlade blade{.lean = trial.lean, .cost = trial.cost};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
@@ -191,11 +191,11 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
 
 // Beside low ends with wide fillets a tool may lie down to leave hardly less, or even more.
 krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, const Rails& rails,
-                                            const krSwarfRest& rest, Trial best) const {
+                                            const krSwarfRest& rest, const GetRulings& getRulings,
+                                            Trial best) const {
   constexpr double kMostLeaning = 0.02;
   if (best.lean == krSwarfLean::AsBlade) return best;
-  const krBladeRulings rulings = FindSideLines(krSwarfFlank(tool_, params_, rails.surfaces),
-                                               rails.lower.GetPoints(), rails.upper.GetPoints());
+  const krBladeRulings rulings = getRulings();
   const double leaning = MeasureLeaning(best.lowest, rulings);
   if (leaning <= kMostLeaning) return best;
   Trial other = Try(whole, rails, krSwarfLean::AsBlade);

@@ -1,11 +1,13 @@
 // Cuts the blades of a wheel with the tool's side, one after another.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
 #include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfclearance.h"
@@ -26,6 +28,8 @@ struct krSwarfedBlade {
 class krSwarfCutter {
  public:
   using Rails = krImpellerSilhouetteAnalyzer::SwarfRails;
+  // The lines along the blade, as FindRulings finds them.
+  using GetRulings = std::function<krBladeRulings()>;
   using Progress = interact::krUpdateHandlerExecutant;
 
   // The space must outlive it. On the last layer the tool meets all of a blade.
@@ -33,19 +37,21 @@ class krSwarfCutter {
                 const cadcam::krTCylCoordSpace<double>& space, std::vector<krBullNoseDropper> layers);
 
   // The tool follows the lower rail.
-  krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, Progress& progress);
+  krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, const GetRulings& getRulings,
+                     Progress& progress);
 
  private:
   struct Trial;
 
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
-  krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, Progress& progress) const;
+  krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, const GetRulings& getRulings,
+                        Progress& progress) const;
   Trial Try(const meshtools::krMeshes& whole, const Rails& rails, krSwarfLean lean) const;
   void Rate(const krSwarfRest& rest, Trial& trial) const;
   Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
                    Trial first) const;
   Trial StandUp(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
-                Trial best) const;
+                const GetRulings& getRulings, Trial best) const;
 
   krSwarfTool tool_;
   krSwarfParams params_;

@@ -140,39 +140,24 @@ void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
   for (size_t i = 0; i < places.size(); ++i) places[i].lower = getPlace(i, shares[i]);
 }
 
-struct Sides {
-  std::vector<krRailPair> rails, ways;
-  std::vector<krSwarfFlank::Nearest> nearest;  // above the fillets
-};
-
-// The rails are paired from where the blade's sides would meet the hub.
-Sides FindSides(const krSwarfFlank& flank, const Points& lower, const Points& upper) {
+// Pairs the rails from where the blade's sides would meet the hub. The foot of a fillet lies beside the
+// blade. Round the blade's ends it is longer, too, and the rails would be paired askew.
+std::vector<krRailPair> PairAlongSides(const krSwarfFlank& flank, const Points& lower, const Points& upper) {
   constexpr double kBelowTop = 0.2;  // of the blade's height, where no fillet reaches
   const double radius = flank.GetTool().radius;
-  Sides sides;
-  const auto pair = [&](const Points& feet) {
-    sides.rails = PairPoints(feet, upper, radius / 10);
-    sides.ways = FindWaysOut(sides.rails);
-    sides.nearest.resize(sides.rails.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(sides.rails.size()), [&](int32_t i) {
-      const krRailPair& ends = sides.rails[i];
-      const Point place = ends.upper + (ends.lower - ends.upper) * kBelowTop;
-      sides.nearest[i] = flank.FindNearest(place + sides.ways[i].upper * radius);
-    });
-  };
-  pair(lower);
-  // The foot of a fillet lies beside the blade. Round the blade's ends it is longer, too, and the rails would
-  // be paired askew.
-  std::vector<double> widths;
-  for (size_t i = 0; i < sides.rails.size(); ++i)
-    widths.push_back(sides.nearest[i].wayOut.Dot(sides.rails[i].lower - sides.nearest[i].point));
+  const std::vector<krRailPair> rails = PairPoints(lower, upper, radius / 10), ways = FindWaysOut(rails);
+  std::vector<double> widths(rails.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
+    const krRailPair& ends = rails[i];
+    const Point place = ends.upper + (ends.lower - ends.upper) * kBelowTop;
+    const krSwarfFlank::Nearest nearest = flank.FindNearest(place + ways[i].upper * radius);
+    widths[i] = nearest.wayOut.Dot(ends.lower - nearest.point);
+  });
   const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
   std::ranges::nth_element(widths, middle);
   Points feet;
-  for (size_t i = 0; i < sides.rails.size(); ++i)
-    feet.push_back(sides.rails[i].lower - sides.ways[i].lower * *middle);
-  pair(feet);
-  return sides;
+  for (size_t i = 0; i < rails.size(); ++i) feet.push_back(rails[i].lower - ways[i].lower * *middle);
+  return PairPoints(feet, upper, radius / 10);
 }
 
 // The stretch between two t of a rail that runs up from the lower one to the higher one.
@@ -220,7 +205,7 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
                                   bool followsSides) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const std::vector<krRailPair> rails = followsSides ? FindSides(flank, lower, upper).rails
+  const std::vector<krRailPair> rails = followsSides ? PairAlongSides(flank, lower, upper)
                                                      : PairPoints(lower, upper, flank.GetTool().radius / 10),
                                 ways = FindWaysOut(rails);
   std::vector<krRailPair> places = rails;
@@ -243,19 +228,6 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
     places[i].upper = rails[i].upper + out.Normalized() * flank.GetRadius(height);
   }
   return places;
-}
-
-RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank, const Points& lower, Points upper) {
-  if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const double radius = flank.GetTool().radius;
-  const auto [rails, ways, sides] = FindSides(flank, lower, upper);
-  std::vector<RotConfSpace::krBladeRulings::Line> lines;
-  for (size_t i = 0; i < rails.size(); ++i) {
-    const Point &out = sides[i].wayOut, up = rails[i].upper - rails[i].lower, along = up - out * up.Dot(out);
-    // Where a blade has no height it tells no direction.
-    if (along.Length() > 1e-6 * radius) lines.push_back({rails[i].upper + out * radius - along, along});
-  }
-  return RotConfSpace::krBladeRulings(std::move(lines));
 }
 
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,

@@ -14,18 +14,13 @@
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
                                   std::vector<krSwarfFlank::Point> upper, bool followsSides);
 
-// The lines that join these rails beside the blade's sides.
-RotConfSpace::krBladeRulings FindSideLines(const krSwarfFlank& flank,
-                                           const std::vector<krSwarfFlank::Point>& lower,
-                                           std::vector<krSwarfFlank::Point> upper);
-
 struct krBladeRail {
   // How far along the part a point lies.
   using GetT = std::function<double(const krSwarfFlank::Point&)>;
   std::vector<krSwarfFlank::Point> points;
   GetT getT;
 };
-// For tools that only lean as the blade does: these lines join the rails, too, beside the flanks, which are
-// given without their fillets. The radius is that of the tool.
+// The lines that join the rails beside the flanks, which are given without their fillets. The radius is that
+// of the tool.
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
                                          krBladeRail upper, double radius);
