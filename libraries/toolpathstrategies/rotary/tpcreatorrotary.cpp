@@ -83,9 +83,10 @@ Meshes GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) 
   return meshes;
 }
 
-// Cuts go round the part only: the host learns which of them run into other bodies.
-void MarkCollisions(const krTPCreatorArguments& arguments, const Meshes& bodies, double tolerance,
-                    TPCuts& cuts) {
+// Cuts go round the part only: the host learns which of them run into other bodies. Whatever the job's
+// collision control would do then, and with all of the tool, as links keep off these bodies.
+void MarkCollidingCuts(const krTPCreatorArguments& arguments, const Meshes& bodies, double tolerance,
+                       TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   if (bodies.empty()) return;
   krLinkCollisionUtils collisions(arguments.tool, tolerance);
   collisions.AddMeshes(bodies, 0);
@@ -96,6 +97,7 @@ void MarkCollisions(const krTPCreatorArguments& arguments, const Meshes& bodies,
     }
   }
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(contours.size()), [&](int32_t i) {
+    progress.CheckAbort();
     std::vector<CIntersectionPoint>& points = contours[static_cast<size_t>(i)]->points;
     for (size_t k = 1; k < points.size(); ++k) {
       CContour move;
@@ -202,7 +204,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);
-  MarkCollisions(arguments_, checkSurfaces, 0.25 * config.cutTolerance, cuts);
+  MarkCollidingCuts(arguments_, checkSurfaces, 0.25 * config.cutTolerance, cuts, progress);
 }
 
 bool TPCreatorFactoryRotary::IsApplicable(const kr5axParams& params) const {

@@ -19,7 +19,7 @@ struct krSwarfedBlade {
   // The lowest pass goes all round the blade. One that others run into stands for all of them.
   bool isWhole = false;
   bool isHeldAbove = false;  // something is in the way of arbor or holder
-  double rest = 0;           // what stays on the blade's sides, but for a fiftieth of them
+  double rest = 0;           // what stays on the blade's sides, but for a hundredth of them
   // How the tool leans best, and how much the lowest pass leaves then.
   krSwarfLean lean = krSwarfLean::Freely;
   double cost = 0;

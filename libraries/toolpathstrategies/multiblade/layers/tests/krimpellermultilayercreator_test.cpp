@@ -65,6 +65,18 @@ struct ImpellerJob : testing::Test {
     space = creator.GetCylCoordSpace();
     return layers;
   }
+  // One pass of a ball mill round a single blade.
+  auto CreateSwarfPaths(const Wheel& one, double radius, double fluteLength, double shoulderLength) {
+    impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    geoSet.ImpellerGeos.BladeSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{one.MakeBlade(0)});
+    const auto units = measures::krUnitsFactory::Metric;
+    const cadcam::krSpherMill mill({units, 2 * radius, fluteLength, shoulderLength,
+                                    cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)});
+    return Create(mill.Clone())->GetSwarfPaths();
+  }
   // From the top of the blade down.
   void SetBlendFinish(int cutsOnBlade, int cutsOnHub, double stepover) {
     using Blend = krImpellerBlendFinishParams;
@@ -420,19 +432,10 @@ TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
 
 // Beside the low end a wide fillet leaves little of the blade's side, and any direction would fit it.
 TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
-  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
   job.SetCutTolerance(0.03);
   const Wheel low{.bladeCount = 2, .thickness = 1.3, .twist = -0.45, .from = 7.5, .to = 79.7, .fillet = 4.14};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{low.MakeBlade(0)});
   constexpr double kRadius = 4.12;
-  const auto paths = Create(cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kRadius, 43, 77,
-                                                 cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
-                                                 cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
-                                .Clone())
-                         ->GetSwarfPaths();
+  const auto paths = CreateSwarfPaths(low, kRadius, 43, 77);
   ASSERT_EQ(paths.size(), 1);
   for (const auto& tool : paths.front()) {
     const Wheel::Point center = tool.point + tool.axis * kRadius;
@@ -449,9 +452,6 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
 
 // Where nothing tells how to lean, the tool would turn on the spot.
 TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
-  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
   const Wheel low{.bladeCount = 2,
                   .thickness = 3.28,
                   .twist = -1.14,
@@ -459,14 +459,8 @@ TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
                   .to = 76.3,
                   .fillet = 4.73,
                   .lean = 0.18};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{low.MakeBlade(0)});
   constexpr double kRadius = 2.97;
-  const auto paths = Create(cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kRadius, 38.6, 81,
-                                                 cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
-                                                 cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
-                                .Clone())
-                         ->GetSwarfPaths();
+  const auto paths = CreateSwarfPaths(low, kRadius, 38.6, 81);
   ASSERT_EQ(paths.size(), 1);
   const std::vector<cc::krStaticPos> path(paths.front().begin(), paths.front().end());
   const auto getCenter = [&](size_t i) { return path[i].point + path[i].axis * kRadius; };
