@@ -285,6 +285,43 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
   }
 }
 
+// The first layer leaves the blades where the hub is thickest, and clears both ends of the channels.
+TEST(ImpellerRoughing, ClearsBothEndsOfALayerThatPassesOverTheBladesBetween) {
+  meshtools::test::Wheel wheel;
+  wheel.hub = [](double s) { return Wheel::PlanePoint(50 + 8 * std::sin(std::numbers::pi * s), 70 * s); };
+  wheel.tips = [](double s) { return Wheel::PlanePoint(80, 70 * s); };
+  meshtools::test::Wheel shroud;
+  shroud.hub = wheel.tips;
+  for (const bool hasShroud : {false, true}) {
+    SCOPED_TRACE(hasShroud);
+    krImpellerGeos geometry;
+    krMeshArray blades, hubs, shrouds;
+    for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
+    hubs.AddMesh(*wheel.MakeHub());
+    shrouds.AddMesh(*shroud.MakeHub());
+    geometry.SetBladeSurfaces(blades);
+    geometry.SetHubSurfaces(hubs);
+    if (hasShroud) geometry.SetShroudSurfaces(shrouds);
+    RoughingJob job;
+    job.SetImpellerGeos(geometry);
+    krImpellerMachLayerDefParams& layers =
+        job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetMachLayerDefParams();
+    layers.SetLimitNumberOfLayersFlg(false);
+    layers.SetDistBetwLayers(8);
+    krShapeDepot::krCollisionsReport report;
+    ASSERT_EQ(4, job.CalcToolPath(report).GetPassesCount());
+    cadcam::krToolPath first(kMetric);
+    first.GetChildren().push_back(job.GetToolPath().GetChildren().front());
+    int low = 0, middle = 0, high = 0;
+    for (const auto& position : cutcheck::GetPositions(first)) {
+      if (!position.isLink) ++(position.tip.z < 25 ? low : position.tip.z < 45 ? middle : high);
+    }
+    EXPECT_GT(low, 0);
+    EXPECT_EQ(0, middle);
+    EXPECT_GT(high, 0);
+  }
+}
+
 // Hosts may hand in one blade only: its channel leads nearly once round the wheel.
 TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
