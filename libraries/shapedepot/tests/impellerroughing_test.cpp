@@ -287,13 +287,15 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
 
 // The first layer leaves the blades where the hub is thickest, and clears both ends of the channels.
 TEST(ImpellerRoughing, ClearsBothEndsOfALayerThatPassesOverTheBladesBetween) {
-  meshtools::test::Wheel wheel;
-  wheel.hub = [](double s) { return Wheel::PlanePoint(50 + 8 * std::sin(std::numbers::pi * s), 70 * s); };
-  wheel.tips = [](double s) { return Wheel::PlanePoint(80, 70 * s); };
-  meshtools::test::Wheel shroud;
-  shroud.hub = wheel.tips;
-  for (const bool hasShroud : {false, true}) {
+  // Blades may go on beyond a shroud.
+  for (const auto& [bulge, hasShroud] : {std::pair(8.0, false), {6.0, true}}) {
     SCOPED_TRACE(hasShroud);
+    meshtools::test::Wheel wheel, shroud;
+    wheel.hub = [bulge](double s) {
+      return Wheel::PlanePoint(50 + bulge * std::sin(std::numbers::pi * s), 70 * s);
+    };
+    wheel.tips = [](double s) { return Wheel::PlanePoint(80, 70 * s); };
+    shroud.hub = [](double s) { return Wheel::PlanePoint(78, 70 * s); };
     krImpellerGeos geometry;
     krMeshArray blades, hubs, shrouds;
     for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
@@ -304,10 +306,10 @@ TEST(ImpellerRoughing, ClearsBothEndsOfALayerThatPassesOverTheBladesBetween) {
     if (hasShroud) geometry.SetShroudSurfaces(shrouds);
     RoughingJob job;
     job.SetImpellerGeos(geometry);
-    krImpellerMachLayerDefParams& layers =
-        job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetMachLayerDefParams();
-    layers.SetLimitNumberOfLayersFlg(false);
-    layers.SetDistBetwLayers(8);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetCutParams().SetCutDirection(Cuts::CutDirection::CdZigStartFromLeadEdge);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
     krShapeDepot::krCollisionsReport report;
     ASSERT_EQ(4, job.CalcToolPath(report).GetPassesCount());
     cadcam::krToolPath first(kMetric);
